@@ -1,5 +1,5 @@
-// What a large block takes on its way to an engine and back: bench_adjustment FOLDER. Its text stands beside that of
-// nlohmann's library, its solution beside ogr2ogr, which copies the rows that came of it.
+// Reading and writing the documents of a large block adjustment: bench_adjustment FOLDER. The JSON text is compared
+// with the nlohmann library, the solution tables with ogr2ogr, which copies the same rows.
 #include "bench/stopwatch.h"
 #include "platform/core/file.h"
 #include "platform/core/json.h"

@@ -1,6 +1,6 @@
 #!/usr/bin/python3
-"""Images in differing light made one picture: what comes of it beside numpy and scikit-image, and how long it takes beside
-gdal_translate: bench/balance.py [folder]"""
+"""Colour balancing of images in different light: results compared with numpy and scikit-image, time with gdal_translate.
+Usage: bench/balance.py [folder]"""
 import os, subprocess, sys, tempfile
 from concurrent.futures import ThreadPoolExecutor
 

@@ -1,4 +1,4 @@
-// Balances a mosaic dataset, and writes what came of it for others to compare:
+// Balances the colours of a mosaic dataset and writes the result for comparisons (see balance.py):
 // bench_balance CITY.qmd METHOD SURFACE THREADS [FOLDER]
 #include <vexa/color_correction.h>
 #include <vexa/mosaic.h>

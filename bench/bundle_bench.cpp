@@ -1,5 +1,6 @@
-// What the adjustment of a large flight takes, beside Ceres Solver: bench_bundle PHOTOS [ceres]. Photos of 4000 x 3000 pixels from 100 m
-// overlap by 80 and 65 %, each point is in half of those that could show it, and the lens isn't known.
+// Bundle adjustment of a large simulated flight, compared with Ceres Solver: bench_bundle PHOTOS [ceres]. The photos
+// have 4000 x 3000 pixels and were taken from 100 m with overlaps of 80 and 65 %. Each point is measured in half of the
+// photos that show it, and the lens is calibrated, too.
 #include "adjustment_engine/bundle.h"
 
 #include <ceres/ceres.h>

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Chains of functions beside GDAL's virtual rasters and numpy: bench/chains.py [folder]"""
+"""Chains of raster functions, compared with GDAL's virtual rasters and numpy. Usage: bench/chains.py [folder]"""
 import os, subprocess, sys, tempfile
 import numpy as np
 from osgeo import gdal

@@ -1,4 +1,4 @@
-// Chains of functions over two rasters of one size, read whole: bench_chains first.tif second.tif (see chains.py)
+// Reads chains of functions over two rasters of the same size (see chains.py): bench_chains first.tif second.tif
 #include <vexa/function_raster.h>
 
 #include "bench/stopwatch.h"

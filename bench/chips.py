@@ -1,10 +1,10 @@
 #!/usr/bin/python3
-"""An image cut into chips with labels, beside the plain tiles of gdal_retile.py.
+"""Cutting an image into chips with labels, compared with gdal_retile.py, which makes tiles without labels.
 
     bench/chips.py [SIZE]        20480 cells a side without arguments
 
-Prints seconds, the least of three: on one core, and on all of them. A folder gets each run's files anew, as file systems
-are slow where others have just gone.
+Prints the least time of three runs in seconds, on one core and on all cores. Each run writes into a new folder, because file
+systems are slow in a folder whose files were just deleted.
 """
 
 import os

@@ -1,6 +1,7 @@
-"""Colours of a block adjusted by scipy, with one unknown a place: color_points.py FOLDER, after bench_color_points SIDE TERMS FOLDER.
+"""Solves the block of bench_color_points by scipy, with an unknown for each place, and compares the results.
 
-Tells by how much corrected values differ at most, in levels of 255."""
+Usage: color_points.py FOLDER, after bench_color_points SIDE TERMS FOLDER. Prints the greatest difference of corrected values, in
+levels of 255."""
 import sys
 from pathlib import Path
 

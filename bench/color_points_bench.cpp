@@ -1,5 +1,5 @@
-// Colours of a large block of images adjusted at once: bench_color_points [images a side] [terms]
-// With a third word the block is written into this folder, and what came of it, for color_points.py to solve it, too.
+// Adjusts the colours of a large block of images by common points: bench_color_points [images a side] [terms] [folder]
+// With a folder, the block and the result are written there, so that color_points.py can solve the same block.
 #include "bench/stopwatch.h"
 #include "color/points/point_adjustment.h"
 

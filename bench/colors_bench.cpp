@@ -1,4 +1,5 @@
-// An image in 256 colours and back beside GDAL's rgb2pct and pct2rgb, whole files: bench_colors [size] [folder]
+// Converts an image to 256 colours and back, from file to file, compared with GDAL's rgb2pct and pct2rgb:
+// bench_colors [size] [folder]
 #include <vexa/colormap.h>
 #include <vexa/raster_dataset.h>
 

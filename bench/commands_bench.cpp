@@ -1,6 +1,6 @@
-// What commands cost beside plain threads and beside GDAL's programs, with the same number of threads:
+// The overhead of commands, compared with plain threads and with GDAL's programs on the same number of threads:
 //
-//     bench_commands [FOLDER]       for the rasters that it makes; they stay
+//     bench_commands [FOLDER]       the folder for the test rasters, which are kept
 #include <vexa/generation.h>
 
 #include "bench/stopwatch.h"

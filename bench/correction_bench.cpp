@@ -1,5 +1,5 @@
-// Corrections of colours beside OpenCV's single steps, on one thread each, and a mosaic dataset with and without them:
-// bench_correction [folder]
+// Colour corrections of planes compared with the same steps in OpenCV on one thread, and reading a mosaic dataset with
+// and without corrections: bench_correction [folder]
 #include <vexa/mosaic.h>
 
 #include "bench/stopwatch.h"

@@ -1,4 +1,4 @@
-// Fast marching from the middle of a square raster, for distance_march.py.
+// Fast marching (Sethian 1996) from the middle of a square raster, for distance_march.py.
 //
 //     cost SIZE COSTS RESULT         plain fast marching; prints the seconds from rasters in memory to results in memory
 //     walk SIZE HEIGHTS RESULT       the time that a walker takes over the hills

@@ -1,12 +1,12 @@
 #!/usr/bin/python3
-"""Plain fast marching against scikit-fmm and ITK, walking time by fast marching against GRASS r.walk.
+"""Fast marching (Sethian 1996) compared with scikit-fmm and ITK, and walking times by it compared with GRASS r.walk.
 
     bench/distance_march.py [SIZE...]          4096 and 10000 without arguments
 
-Prints a Markdown table of time and peak memory; needs the packages in bench/packages.txt. All get the same raster and one
-source in the middle, and use one thread. Times run from rasters in memory to results in memory, those of GRASS over a
-command that reads and writes files. On uniform ground the results are compared with ITK's; where costs change from cell to
-cell they differ, since its front cannot move diagonally between two dear cells.
+Prints a Markdown table of time and peak memory; needs the packages in bench/packages.txt. All use the same raster,
+one source in the middle and one thread. The time is that from rasters in memory to results in memory; for GRASS it is that of
+a command that reads and writes files. With uniform costs the results are compared with those of ITK. With varying costs they
+differ, because ITK's front can't move diagonally between two expensive cells.
 """
 
 import os

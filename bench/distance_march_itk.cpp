@@ -1,4 +1,4 @@
-// The same as "cost" of distance_march.cpp by ITK, which wants speeds in place of costs.
+// The command "cost" of distance_march.cpp, computed by ITK. ITK needs speeds, which are the reciprocals of costs.
 
 #include <itkFastMarchingImageFilter.h>
 

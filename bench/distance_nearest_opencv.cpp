@@ -1,4 +1,4 @@
-// The nearest source by OpenCV, for distances.py:  SIZE SOURCES DISTANCES LABELS
+// Finds the nearest source of each cell by OpenCV, for distances.py:  SIZE SOURCES DISTANCES LABELS
 //
 // Sources are the cells above 0 in a raster of 16-bit numbers; results are floats and 32-bit labels.
 

@@ -1,4 +1,4 @@
-// Network distance from the middle of a square raster, for distance_network.py.
+// Cost distance over a network of cells from the middle of a square raster, for distance_network.py.
 //
 //     make KIND SIZE RASTER          writes a raster of floats: uniform, random or maze-like costs, or the heights of hills
 //     cost SIZE COSTS RESULT         one block on one thread; prints the seconds from rasters in memory to results in memory

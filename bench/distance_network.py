@@ -1,12 +1,12 @@
 #!/usr/bin/python3
-"""Network distance against scikit-image's MCP_Geometric and GRASS r.cost, walking time against r.walk.
+"""Cost distance over a network of cells compared with scikit-image's MCP_Geometric and GRASS r.cost, walking times with r.walk.
 
     bench/distance_network.py [SIZE...]        4096 and 10000 without arguments
 
-Prints a Markdown table of time, peak memory and agreement; needs the packages in bench/packages.txt. All get the same
-raster and one source in the middle, and use one thread. Times run from costs in memory to results in memory; GRASS knows no
-such mode and is timed as a whole command, which reads and writes rasters in files. Its walkers follow another rule than
-ours, so there only the times compare.
+Prints a Markdown table of time, peak memory and agreement; needs the packages in bench/packages.txt. All use the
+same raster, one source in the middle and one thread. The time is that from costs in memory to results in memory; for GRASS it
+is that of a whole command, which reads and writes files. r.walk has another rule for walking speed, so only its time is
+compared.
 """
 
 import os

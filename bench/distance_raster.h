@@ -1,6 +1,6 @@
 #pragma once
-// What the distance benchmarks share: square rasters of floats in files, a host that has nothing else to do, and a
-// watch.
+// Common parts of the distance benchmarks: square rasters of floats in files, a minimal host for the engine, and a
+// stopwatch.
 
 #include "distance_engine/frame/engine.h"
 

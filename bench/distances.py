@@ -1,11 +1,11 @@
 #!/usr/bin/python3
-"""Distance operations as whole commands, against OpenCV, SciPy, GRASS and the engine alone.
+"""Distance operations as whole commands, compared with OpenCV, SciPy, GRASS and the distance engine alone.
 
     bench/distances.py [SIZE...]        10000 without arguments
 
-Prints two Markdown tables of wall time and peak memory; needs the packages in bench/packages.txt. The nearest of 1,000
-sources, with its number, goes from file to file everywhere. Accumulated costs come from one source in the middle, for which the
-engine alone has its rasters in memory and one thread; `vexa run` and GRASS read and write files.
+Prints two Markdown tables of wall time and peak memory; needs the packages in bench/packages.txt. The first is
+for the nearest of 1,000 sources and its number; all programs read and write files. The second is for accumulated costs from
+one source in the middle; the engine alone works in memory on one thread, `vexa run` and GRASS read and write files.
 """
 
 import os

@@ -1,4 +1,5 @@
-// Edits kept aside and read again beside plain writes and reads of as many bytes: edits_bench [folder]
+// Writes edits of a raster to the edit journal and reads them again, compared with plain writes and reads of the same
+// size: edits_bench [folder]
 #include "bench/stopwatch.h"
 #include "platform/raster_core/owned_plane.h"
 #include "raster/edit_journal.h"

@@ -1,11 +1,11 @@
 #!/usr/bin/python3
-"""What users do with whole rasters, as commands of the host program and of GDAL's tools, one after the other.
+"""Common tasks on whole rasters by the host program, compared with GDAL's tools.
 
     bench/files.py FILE.tif...
 
-Prints a Markdown table: seconds of ours and theirs, the least of three, and the ratio; then the same for the processors' time.
-The files must lie in a map. GDAL's tools make files as ours are, tiled and packed like the source, on all cores. Who sets
-GDAL_CACHEMAX sets it for both; else each has its own.
+Prints a Markdown table: the least time of three runs in seconds for both, and the ratio; then the same for processor time.
+The files must be georeferenced. GDAL's tools run on all cores and write files like ours, tiled and compressed like the source.
+GDAL_CACHEMAX, if set, applies to both; otherwise each program has its own default.
 """
 
 import json

@@ -1,5 +1,5 @@
-// Pixel filters beside OpenCV, GDAL and numpy: one thread, pixels in memory, everybody the same. Prints a Markdown
-// table of milliseconds, the best of several runs each.
+// Pixel filters compared with OpenCV, GDAL and numpy, on one thread with pixels in memory. Prints a Markdown table with
+// the best time of several runs in milliseconds.
 //
 //     bench_filters [SIZE [PART]]       of the square planes, 4096 without an argument; convolution, focal, lookup or
 //     pansharpening

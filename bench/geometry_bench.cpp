@@ -1,5 +1,5 @@
-// Ten million points into another reference: PROJ's own array call, our projection of plain arrays, and a multipoint
-// object that is filled, projected and read as a host does it. Every round is timed by itself; the best of five counts.
+// Projects ten million points by PROJ's array function, by our projection of plain arrays, and by a multipoint object
+// that is filled, projected and read as by a host. The time is the best of five runs.
 #include "bench/stopwatch.h"
 #include "platform/com/activation.h"
 #include "platform/geometry/objects.h"

@@ -1,5 +1,5 @@
-// Depressions filled by the library's own engine, and by the one for operations of hosts, which knows nothing of this one:
-// bench_host_operation surface.tif filled.tif
+// Fills depressions by the library's own engine, and by the engine for operations of hosts, which knows nothing of this
+// operation: bench_host_operation surface.tif filled.tif
 #include <vexa/operation_blocks.h>
 
 #include "bench/stopwatch.h"

@@ -1,10 +1,10 @@
 #!/usr/bin/python3
-"""Labels that a function gives to features, against GDAL's rasterized features and NumPy.
+"""Classification of features by a function, compared with features rasterized by GDAL and means by NumPy.
 
-    bench/labels.py [CELLS...]      a side of a chip, 64 and 224 without arguments
+    bench/labels.py [CELLS...]      sides of the chips, 64 and 224 without arguments
 
-Features have holes and several parts, lie across the image's edge, and go into the function four at a time. Prints how many
-labels differ, and what asking the function takes beside its own work. Needs the packages in bench/packages.txt.
+The features have holes and several parts, and some lie across the edge of the image. The function gets four at a time. Prints
+how many labels differ, and the time that calling the function takes besides its own work. Needs the packages in bench/packages.txt.
 """
 
 import math

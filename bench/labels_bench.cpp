@@ -1,9 +1,10 @@
-// Labels that a function gives to features, and what it takes to ask it:
+// Classifies features by a function, and measures the overhead of calling it:
 //
 //     bench_labels IMAGE.tif FEATURES.gpkg SIZE      chips of so many cells a side
 //
-// The features stand in the table "features" and have a field "number". Prints "number label" for each of their parts, whose
-// label is the mean of the first band in it, and at last what share of its own time the function waited for.
+// The features are in the table "features" with a field "number". Prints "number label" for each part of a feature; the
+// label is the mean of the first band in it. At the end it prints how long the function waited, as a share of its own
+// working time.
 #include <vexa/double_rect.h>
 #include <vexa/generation.h>
 

@@ -1,8 +1,8 @@
-// Features and their matches beside those of OpenCV, on one thread each:
+// Detection and matching of features compared with OpenCV, on one thread:
 //
 //     bench_matching PHOTO PHOTO
 //
-// Without photos it takes two images of a made-up flight, whose matches are known.
+// Without photos it uses two images of a simulated flight, whose matches are known.
 #include "matching/least_squares_match.h"
 #include "matching/match_features.h"
 #include "matching/robust_fit.h"

@@ -1,5 +1,5 @@
-// A mosaic of a thousand files beside a virtual file of GDAL's over the same, and one over a catalog of a hundred thousand
-// images: bench_mosaic [folder] [bands]
+// Reads a mosaic of a thousand files, compared with a virtual raster of GDAL over the same files, and a mosaic over a
+// catalog of a hundred thousand images: bench_mosaic [folder] [bands]
 #include <vexa/mosaic_raster.h>
 #include <vexa/raster_dataset.h>
 

@@ -1,10 +1,10 @@
 #!/usr/bin/python3
-"""Networks of images from the same tracks, against COLMAP on one thread.
+"""Image networks (structure from motion) from given tracks, compared with COLMAP on one thread.
 
     bench/network.py [PHOTOS]
 
-A made-up flight of 200 images with 100,000 sights and errors of 0.3 pixel; with a folder of photos, whose file cameras.csv says
-where they were, these, too: COLMAP finds their features. Distances are those that remain after a similarity transform.
+Uses a simulated flight of 200 images with 100,000 observations and errors of 0.3 pixels, and optionally a folder of photos with
+their positions in cameras.csv, whose features COLMAP finds. The printed distances remain after a similarity transform.
 """
 
 import csv

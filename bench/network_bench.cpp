@@ -1,6 +1,6 @@
-// Builds a network of images from tracks on the standard input: the camera (focal length, principal point, K1, K2, P1, P2), how many
-// images, points and sights there are, then each sight as image, point, x and y. Tells the seconds that it took, then where each
-// image with a place was.
+// Builds an image network (structure from motion) from tracks on standard input: the camera (focal length, principal
+// point, K1, K2, P1, P2), the numbers of images, points and observations, and each observation as image, point, x and
+// y. Prints the time in seconds, and the position of each image that could be placed.
 #include "adjustment_engine/network.h"
 
 #include <chrono>

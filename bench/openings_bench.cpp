@@ -1,4 +1,5 @@
-// Threads that each open the same mosaic dataset and read windows all over it: bench_openings City.qmd [threads] [windows]
+// Opens a mosaic dataset in several threads at once and reads windows at random places:
+// bench_openings City.qmd [threads] [windows]
 #include <vexa/host.h>
 #include <vexa/mosaic.h>
 #include <vexa/pixel.h>

@@ -1,11 +1,11 @@
 #!/usr/bin/python3
-"""Filling depressions, flow direction and flow accumulation against SAGA and GRASS.
+"""Filling of depressions, flow direction and flow accumulation, compared with SAGA and GRASS.
 
     bench/operations.py [SIZE...]        10000 without arguments
 
-Prints a Markdown table of wall time and peak memory; needs the packages in bench/packages.txt. Everybody gets the same
-hills in the form that suits him, and is timed as a whole command: reading, working, writing. Fill levels are compared cell
-by cell with SAGA's. (SAGA's flow accumulation takes twenty times as long as GRASS and is left out.)
+Prints a Markdown table of wall time and peak memory; needs the packages in bench/packages.txt. All get the same
+hills in their own file format, and are timed as whole commands, with reading and writing. Filled heights are compared cell by
+cell with those of SAGA. (SAGA's flow accumulation takes twenty times as long as GRASS and is left out.)
 """
 
 import os

@@ -1,4 +1,4 @@
-// A satellite's image brought onto hilly ground by its rational polynomials, beside gdalwarp with as many threads:
+// Orthorectifies a satellite image with RPC over a DEM, compared with gdalwarp on the same number of threads:
 // bench_ortho [folder] [cells a side]
 #include <vexa/raster_dataset.h>
 

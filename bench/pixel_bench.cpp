@@ -1,5 +1,5 @@
-// Resampling against GDAL's warp kernel and OpenCV, and what moves whole planes against memcpy. Everybody gets the same
-// pixels and the same places, on one thread; times are processor time, the best of several runs.
+// Resampling compared with GDAL's warp kernel and OpenCV, and copies of whole planes compared with memcpy. All use the
+// same pixels and positions on one thread. Times are processor time, the best of several runs.
 #include <vexa/pixel_access.h>
 
 #include "platform/com/activation.h"

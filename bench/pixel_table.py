@@ -1,10 +1,10 @@
 #!/usr/bin/python3
-"""Cells of a raster of 10,000 x 10,000 by a clause, beside numpy on the same array.
+"""Selecting cells of a raster by an SQL clause, compared with numpy. The raster has 10,000 x 10,000 cells.
 
     bench/pixel_table.py
 
 Prints a Markdown table of the best times; needs the packages in bench/packages.txt. Results are compared. Cells are counted
-in memory, counted in the file, and read from it as rows. The file was read before, and numpy has its array in memory.
+in memory, counted in the file, and read from the file as rows. The file is in the system's cache, numpy's array in memory.
 """
 
 import os

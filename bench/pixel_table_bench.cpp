@@ -1,5 +1,5 @@
-// Cells of a raster by a clause: counted in memory and from the file, and read row by row. Started by pixel_table.py, which
-// does the same in numpy.
+// Selects cells of a raster by an SQL clause: counted in memory and in the file, and read as rows. Started by
+// pixel_table.py, which does the same in numpy.
 #include <vexa/pixel_table.h>
 
 #include "bench/stopwatch.h"

@@ -1,4 +1,5 @@
-// Ten million points through polynomials that were fitted to control points: GDAL's transformer and ours, one thread each.
+// Transforms ten million points by polynomials fitted to control points, compared with GDAL's transformer on one
+// thread.
 #include "bench/stopwatch.h"
 #include "xform/poly2.h"
 

@@ -1,5 +1,5 @@
-// Complex pixels read and turned into amplitude and phase, beside GDAL's derived bands over the same file in memory; and
-// places on the earth into the image of a real satellite. One thread each.
+// Reads complex pixels as amplitude and phase, compared with GDAL's derived bands over the same file in memory; and
+// moves places on the earth into the image of a real satellite. Both run on one thread.
 #include "bench/stopwatch.h"
 #include "platform/com/activation.h"
 #include "platform/com/variant.h"

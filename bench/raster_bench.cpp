@@ -1,4 +1,4 @@
-// Rasters read and saved through their interfaces, beside GDAL doing the same: bench_rasters [folder] [cells a side]
+// Reads and saves rasters by the interfaces for hosts, compared with GDAL: bench_rasters [folder] [cells a side]
 #include <vexa/raster_dataset.h>
 #include <vexa/statistics.h>
 

@@ -1,6 +1,6 @@
 #!/usr/bin/python3
-"""Reports of adjustments against the same numbers by numpy, exported cameras against OpenCV, and the time that five million
-measurements take against SQLite's own sums. Usage: bench/report.py [BUILD]"""
+"""Adjustment reports: numbers compared with numpy, exported cameras with OpenCV, and the time for five million measurements
+with sums in SQLite. Usage: bench/report.py [BUILD]"""
 import html.parser, json, os, sqlite3, struct, subprocess, sys, tempfile, time
 import cv2
 import numpy as np

@@ -1,5 +1,5 @@
-// Ten million ground points into a satellite image through its rational polynomials: GDAL's transformer and ours, one
-// thread each, heights given.
+// Moves ten million ground points with heights into a satellite image by its RPC, compared with GDAL's transformer on
+// one thread.
 #include "bench/stopwatch.h"
 #include "xform/rpc_model.h"
 

@@ -1,10 +1,10 @@
 #!/usr/bin/python3
-"""Whether jobs that read packed files and write others come to an end, side by side in one process, on 1 to 8 cores.
+"""A test for deadlocks: jobs that read and write compressed files run in parallel in one process, on 1 to 8 cores.
 
     bench/side_by_side.py FILE.tif [RUNS]
 
-The file must lie in a map. Prints a Markdown table: seconds of the slowest run, or how many never ended. There is little memory
-for blocks, so that whoever needs some has to write those of others.
+The file must be georeferenced. Prints a Markdown table with the seconds of the slowest run, or the number of runs that never
+ended. GDAL's block cache is small, so that each job has to write blocks of the others before it gets memory.
 """
 
 import json

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Spectral libraries beside numpy, which reads rasters with GDAL.
+"""Covariance of a raster and resampling of spectra, compared with numpy and GDAL.
 
     bench/spectral.py
 

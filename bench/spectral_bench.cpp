@@ -1,4 +1,5 @@
-// What bench/spectral.py times: bench_spectral covariance RASTER RESULT, bench_spectral resample SPECTRA RESULT
+// The programs that spectral.py measures: bench_spectral covariance RASTER RESULT, bench_spectral resample SPECTRA
+// RESULT
 #include <vexa/containers.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/spectral.h>

@@ -1,4 +1,4 @@
-// How long work takes, the best of several runs: on a busy machine the least time says most.
+// Measures the time of some work, the best of several runs, because other processes can only make it longer.
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// Reading and copying raster files beside GDAL's own ways of doing the same: store_bench [folder] [cells a side]
+// Reads and copies raster files, compared with GDAL: store_bench [folder] [cells a side]
 #include "bench/stopwatch.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_writer.h"

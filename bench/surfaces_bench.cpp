@@ -1,5 +1,5 @@
-// A million points as a surface beside gdal_grid, from the same GeoPackage into a TIFF file each, and a million stereo pairs put in
-// order beside SQLite's ORDER BY:
+// Interpolates a surface from a million points, compared with gdal_grid, both from the same GeoPackage into a TIFF
+// file; and sorts a million stereo pairs, compared with SQLite's ORDER BY:
 //
 //     bench_surfaces FOLDER
 #include "platform/com/attach.h"

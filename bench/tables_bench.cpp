@@ -1,4 +1,4 @@
-// Tables in a GeoPackage beside OGR: the same file, the same rectangles, every row read with its values and its shape.
+// Reads tables of a GeoPackage compared with OGR: the same file and rectangles, each row with its values and its shape.
 #include "bench/stopwatch.h"
 #include "platform/tables/table.h"
 

@@ -1,5 +1,5 @@
-// Rays against the ground of 4096 x 4096 posts, beside Embree on the same triangles; heights at ten million places
-// beside GDAL's interpolation.
+// Intersects rays with a terrain of 4096 x 4096 posts, compared with Embree on the same triangles; and reads heights at
+// ten million places, compared with GDAL's interpolation.
 #include "bench/stopwatch.h"
 #include "elevation/terrain_tree.h"
 

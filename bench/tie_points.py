@@ -1,10 +1,10 @@
 #!/usr/bin/python3
-"""Features and matches of photos, against COLMAP on as many threads.
+"""Detection and matching of features in photos, compared with COLMAP on the same number of threads.
 
     bench/tie_points.py PHOTOS [THREADS]
 
-The photos of a folder, enlarged to 10 megapixels. COLMAP finds its features first, as many as it does by itself; ours keeps as
-many, and COLMAP then compares the pairs that ours has tied.
+Uses the photos of a folder, resampled to 10 megapixels. COLMAP runs first with its default number of features; ours keeps as
+many. COLMAP then matches only the pairs of photos for which ours found tie points.
 """
 
 import glob

@@ -1,5 +1,5 @@
-// Rasters brought into other references and through polynomials of the third order, from file to file, beside gdalwarp
-// with as many threads and the tolerance of an eighth of a cell that both start from: bench_warp [folder] [cells a side]
+// Projects rasters, and transforms them by third-order polynomials, from file to file, compared with gdalwarp. Both use
+// the same number of threads and the default tolerance of an eighth of a cell: bench_warp [folder] [cells a side]
 #include <vexa/raster_dataset.h>
 #include <vexa/xforms.h>
 

@@ -1,10 +1,10 @@
 #!/usr/bin/python3
-"""Labels, growing zones and nibbled cells as whole commands, against SciPy, scikit-image and OpenCV.
+"""Region labels, expanded zones and nibbled cells as whole commands, compared with SciPy, scikit-image and OpenCV.
 
     bench/zones.py [SIZE...]        10000 without arguments
 
-Prints a Markdown table of wall time and peak memory; needs the packages in bench/packages.txt. Everybody goes from file to
-file, the others through plain arrays of numbers, which are the fastest there are. Cells are compared with those of SciPy.
+Prints a Markdown table of wall time and peak memory; needs the packages in bench/packages.txt. All read and write
+files; the other libraries use raw arrays, the fastest format. Results are compared cell by cell with those of SciPy.
 """
 
 import os

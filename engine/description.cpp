@@ -37,7 +37,7 @@ template<size_t count> bool numbersIn(const Json& object, const char* member, st
     }
     return true;
 }
-// The first of these that tells of an accuracy.
+// Returns the first of the members that holds an accuracy.
 double deviationIn(const Json& object, std::initializer_list<const char*> members) {
     for (const char* member : members)
         if (const double found = numberIn(object, member, -1); found > 0) return found;
@@ -57,7 +57,8 @@ BlockDescription::Image imageOf(const Json& json) {
         image.angles = {numberIn(model, names::omega, NAN), numberIn(model, names::phi, NAN),
                         numberIn(model, names::kappa, NAN)};
         image.clockwise = numberIn(model, names::rotation, 1) > 0;
-        // What the camera's instruments told counts, and not what an earlier adjustment made of it: that may have been wrong.
+        // The angles and the place that the camera recorded take precedence over those of an earlier adjustment, which
+        // may have been wrong.
         if (const Json& first = objectIn(json, names::initialModel);
             first.is_object() && image.clockwise && numbersIn(first, names::perspectiveCenter, image.centre))
             image.angles = {numberIn(first, names::omega, NAN), numberIn(first, names::phi, NAN),
@@ -84,7 +85,8 @@ BlockDescription::Image imageOf(const Json& json) {
     return image;
 }
 
-// All measurements, point by point: a tag, their number, and for each its id and who sees it where.
+// Reads the file of measurements: a tag and the number of points, then for each point its id and the images that see
+// it, with the pixels.
 void readPoints(const std::string& path, std::vector<BlockDescription::Image>& images) {
     std::map<int32_t, BlockDescription::Image*> byID;
     for (BlockDescription::Image& image : images) byID.emplace(image.id, &image);
@@ -108,7 +110,7 @@ void readPoints(const std::string& path, std::vector<BlockDescription::Image>& i
         for (int32_t rays = count(); rays > 0; --rays) {
             const auto image = byID.find(next(int32_t()));
             const double x = next(double()), y = next(double());
-            next(int32_t());  // its type, which the document tells of control points
+            next(int32_t());  // the point's type, which the document holds for control points
             if (image != byID.end()) image->second->points.push_back({point, {x, y}});
         }
     }
@@ -165,7 +167,8 @@ BlockDescription BlockDescription::read(const std::string& path) {
                     {numberIn(json, names::x, NAN), numberIn(json, names::y, NAN), numberIn(json, names::z, 0)},
                     deviation(names::alongGround),
                     deviation(names::inHeight)};
-                // Heights that somebody read off an elevation raster where images happen to share a point.
+                // An accuracy of -1 in plan beside a known one in height marks a point whose height was read off an
+                // elevation raster. Its place on the map is arbitrary, and gets no weight.
                 if (numberIn(json, names::alongGround, 0) == -1 && std::isfinite(point.height)) point.along = INFINITY;
                 read.controlPoints.push_back(point);
             });
@@ -181,7 +184,7 @@ BlockDescription BlockDescription::read(const std::string& path) {
                     if (text.is_string()) read.options[option] = text.get<std::string>();
         }
     }
-    if (read.asks(names::bpf, "true")) readPoints(path.substr(0, path.rfind('.')) + ".bpf", read.images);
+    if (read.hasOption(names::bpf, "true")) readPoints(path.substr(0, path.rfind('.')) + ".bpf", read.images);
     return read;
 }
 

@@ -1,5 +1,5 @@
-// What an adjustment is asked: the images of a block with the cameras that took them, the points that they share, and what is
-// known of the ground. It comes as a JSON document (".bai"); large blocks have their points beside it (".bpf").
+// The input of an adjustment: the images of a block and their cameras, the points that they share, and what is known of
+// the ground. It comes as a JSON document (".bai"). Large blocks have their points in a file beside it (".bpf").
 #pragma once
 
 #include "adjustment_engine/block.h"
@@ -22,27 +22,27 @@ struct BlockDescription {
         OrientationAngles angles{NAN, NAN, NAN};
         bool clockwise = true;
         int32_t polarity = -1;
-        std::array<double, 6> film{};  // from image coordinates, as PlaneXform has them
-        // As far as the measuring devices tell; infinite otherwise. Map units, and degrees.
+        std::array<double, 6> film{};  // affine, from image coordinates to the film, as in PlaneXform
+        // Standard deviations of the instruments, in map units and degrees; infinite when unknown.
         Vector3 centreDeviations{INFINITY, INFINITY, INFINITY}, angleDeviations{INFINITY, INFINITY, INFINITY};
         bool rollingShutter = false;
-        std::vector<double> rational;   // the 90 numbers of a satellite image's model instead
-        double level = NAN;             // at which that is shown
-        int32_t columns = 0, rows = 0;  // where it tells them
+        std::vector<double> rational;   // the 90 numbers of a satellite image's model, in place of a camera
+        double level = NAN;             // the height at which a satellite image is shown
+        int32_t columns = 0, rows = 0;  // 0 when the document doesn't say
         std::vector<Measurement> points;
 
-        std::string called() const { return name.empty() ? std::to_string(id) : name; }
+        std::string nameInMessages() const { return name.empty() ? std::to_string(id) : name; }
         double pixelSize() const { return (std::hypot(film[1], film[4]) + std::hypot(film[2], film[5])) / 2; }
     };
     struct Camera {
-        double focalLength = 0;  // units of the film, as all of it
+        double focalLength = 0;  // in units of the film, like the principal point
         Coord principalPoint{};
-        std::array<double, 6> lens{};  // K0 to K3, P1, P2, from true places onto the film
+        std::array<double, 6> lens{};  // K0 to K3, P1, P2: from ideal places on the film to those that the lens shows
     };
     struct ControlPoint {
-        int32_t id = 0, type = 2;  // 3: only to check the result
+        int32_t id = 0, type = 2;  // type 3 only checks the result
         Vector3 place{};
-        double along = NAN, height = NAN;  // deviations; infinite where it says nothing
+        double along = NAN, height = NAN;  // standard deviations; NaN: unknown, infinite: the point says nothing
     };
 
     std::string type, unit;
@@ -51,12 +51,12 @@ struct BlockDescription {
     std::map<std::string, Camera> cameras;
     std::vector<ControlPoint> controlPoints;
 
-    bool asks(const std::string& option, const char* value) const {
+    bool hasOption(const std::string& option, const char* value) const {
         const auto found = options.find(option);
         return found != options.end() && found->second == value;
     }
 
-    // Raises what is wrong with the document.
+    // Raises a message on what is wrong when the document isn't valid.
     static BlockDescription read(const std::string& path);
 };
 

@@ -19,21 +19,22 @@ namespace {
 
 struct Flight {
     Json options = Json::object();
-    double focalLength = TestBlock::focalLength;  // that the description tells
-    std::array<double, 6> lens{};                 // that the photos were taken with, on the film
-    bool vertical = false, controls = true;       // looking straight down from one height; points known on the ground
-    double aslant = 0;                            // degrees by which these look to the left instead
-    double rising = 0, hills = 1;                 // metres by which told heights drift from west to east; times as high
-    bool angles = true;                           // are right
-    bool anyAngles = true;                        // are told
-    double typo = 0;                              // in the x of the first of these points
-    double above = 0;                             // how much higher the survey counts heights than the photos
-    double east = 0;                              // and how much farther east it has all places
-    const char* unit = "Meter";                   // of all places
-    bool alone = false;                           // there is one such point only
-    double exact = 5;                             // how far the cameras are off, and tell that they may be
-    bool guessed = false;                         // the survey's places have nothing to do with the ground
-    bool movedBefore = false;                     // by an earlier adjustment, to where no image was
+    double focalLength = TestBlock::focalLength;  // as the description has it
+    std::array<double, 6> lens{};                 // the true distortion of the photos, on the film
+    bool vertical = false, controls = true;       // photos look straight down from one height; there are control points
+    double aslant = 0;                            // degrees by which the photos look to the left instead
+    // Metres by which recorded heights drift from west to east; factor for the heights of the ground.
+    double rising = 0, hills = 1;
+    bool angles = true;          // whether the recorded angles are right
+    bool anyAngles = true;       // whether angles are recorded at all
+    double typo = 0;             // error in the x of the first control point
+    double above = 0;            // how much higher the survey's heights are than those of the photos
+    double east = 0;             // how much farther east the survey has all places
+    const char* unit = "Meter";  // of all places
+    bool alone = false;          // there is a single control point
+    double exact = 5;            // error of the recorded camera places, and their accuracy
+    bool guessed = false;        // the survey's places have nothing to do with the ground
+    bool movedBefore = false;    // an earlier adjustment has moved the images to wrong places
 };
 
 constexpr double pixel = 0.01;  // on the film
@@ -104,7 +105,8 @@ Json descriptionOf(const Flight& flight) {
                  {"y", bent * y / pixel - middleY + 0.3 * normal()},
                  {"z", 0}});
         }
-        // Of these the height, or the place along the ground, is wrong, and doesn't count.
+        // Two points with a wrong coordinate that is marked not to count: the height of one, the place in plan of the
+        // other.
         const bool isFlat = point.id == 270, isHeight = point.id == 350;
         if (flight.controls && (isFlat || isHeight || point.id % 500 == 20) && !(flight.alone && !controls.empty()))
             controls.push_back(
@@ -127,7 +129,7 @@ Json descriptionOf(const Flight& flight) {
     return all;
 }
 
-// With the file of points, if one was written.
+// Runs the engine on a description, with a file of measurements if there is one, and returns its solution.
 Json solutionOf(const Json& description, std::string& points, const std::string& measured = {}) {
     ScratchFileHelper scratch;
     const std::string stem = joinPath(scratch.makeFolder(), "flight"), name = stem + ".bai";
@@ -169,7 +171,7 @@ TEST(Engine, AdjustsFrames) {
         {{.guessed = true}, 2, 7, "Most control points contradict the images, and none is used."},
         {{.vertical = true, .controls = false, .aslant = 13, .anyAngles = false, .exact = 4}, 1.5, 7, ""},
         {{.vertical = true, .controls = false, .rising = 35, .hills = 4, .anyAngles = false, .exact = 4}, 9, 7, ""},
-        // Such photos fit any focal length, as the ground may lie as deep as one likes.
+        // Photos that look straight down fit any focal length, as the ground may lie at any depth.
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
          5,
          7.14,
@@ -200,7 +202,7 @@ TEST(Engine, AdjustsFrames) {
     }
 }
 
-// Whoever tries the system does so with a handful of photos.
+// Many try the system with a handful of photos first.
 TEST(Engine, KeepsLensesThatFewPhotosDontSettle) {
     Json flight = descriptionOf({.options = {{"CameraCalibration", "1"}}, .vertical = true, .controls = false});
     for (const size_t photos : {2, 3, 4, 5, 6}) {
@@ -218,7 +220,8 @@ TEST(Engine, KeepsLensesThatFewPhotosDontSettle) {
     }
 }
 
-// A copy that somebody saved brighter shares more with its photo than any neighbour does, and none of that tells where the ground is.
+// A brighter copy of a photo shares more points with it than any neighbour does, and none of these points tells where
+// the ground is.
 TEST(Engine, AdjustsPhotosThatWereTakenInOnePlace) {
     Json flight = descriptionOf({.controls = false}), photos = Json::array();
     std::mt19937 random(8);
@@ -242,8 +245,8 @@ TEST(Engine, AdjustsPhotosThatWereTakenInOnePlace) {
     for (const Json& image : solution["adjustments"]) EXPECT_LT(image["RMS"].get<double>(), 0.4);
 }
 
-// Heights that drift say nothing of how the map is tilted, and all cameras together only do where they look ahead to all sides: else
-// they may be mounted aslant.
+// Heights that drift don't tell how the map is tilted. The cameras together only do when they look to all sides:
+// otherwise they may be mounted obliquely.
 TEST(Engine, TellsWhenNothingSettlesHowTheMapIsTilted) {
     for (const bool oneHeading : {false, true}) {
         Json flight = descriptionOf({.controls = false});
@@ -252,7 +255,8 @@ TEST(Engine, TellsWhenNothingSettlesHowTheMapIsTilted) {
             Json& height = image["XF"]["perspectiveCenter"][2];
             height = height.get<double>() + 100 * static_cast<double>(i) / TestBlock::images;
             if (oneHeading)
-                for (const char* angle : {"omega", "phi", "kappa"}) image["XF"][angle] = 0;  // nobody knows any
+                // All angles are 0 when none were recorded.
+                for (const char* angle : {"omega", "phi", "kappa"}) image["XF"][angle] = 0;
             if (!oneHeading || i / TestBlock::frames != 1) continue;  // the strip that was flown back
             for (Json& point : image["tiepoints"])
                 point["x"] = TestBlock::columns - 1 - point["x"].get<double>(),
@@ -273,7 +277,7 @@ TEST(Engine, TellsWhenNothingSettlesHowTheMapIsTilted) {
     }
 }
 
-// As when photos were replaced by others since their points were found.
+// Points are wrong when, for example, photos were replaced after the search for tie points.
 TEST(Engine, RefusesPointsThatContradictOneAnother) {
     Json flight = descriptionOf({.controls = false});
     std::mt19937 random(3);
@@ -295,7 +299,7 @@ TEST(Engine, AdjustsSatelliteImages) {
         {"options", Json::object()}, {"adjustmentType", "RPC"}, {"images", Json::array()}, {"GCPs", Json::array()}};
     constexpr double offsets[3][2]{{12, -7}, {-5, 9}, {3, 4}}, lean[]{0.4, 0, -0.35};
     for (int i = 0; i < 3; ++i) {
-        // Line and sample are even in latitude, longitude and height.
+        // Line and sample are linear in latitude, longitude and height.
         std::vector<double> model(90);
         const double head[]{5000, 5000, 47, 12, 500, 5000, 5000, 0.05, 0.07, 500};
         std::copy(std::begin(head), std::end(head), model.begin());
@@ -333,7 +337,8 @@ TEST(Engine, AdjustsSatelliteImages) {
         EXPECT_LT(image["RMS"].get<double>(), 0.4);
     }
 
-    // Two looks agree on a wrong match that lies between them, high above the ground or deep below it: only a raster of heights tells.
+    // Two images agree on a wrong match whose rays meet high above the ground or deep below it. Only an elevation
+    // raster tells.
     all["images"].erase(2), all["GCPs"].clear();
     for (Json& image : all["images"])
         for (Json& point : image["tiepoints"]) {
@@ -346,7 +351,7 @@ TEST(Engine, AdjustsSatelliteImages) {
     for (const Json& image : overGround["adjustments"]) EXPECT_LT(image["RMS"].get<double>(), 0.4);
 }
 
-// It lies where most of its control points say, and not between them and a wrong one.
+// The image lies where most of its control points say, and isn't pulled towards the wrong one.
 TEST(Engine, LeavesAWrongPointOfASatelliteImageOut) {
     std::vector<double> model(90);
     const double head[]{5000, 5000, 47, 12, 500, 5000, 5000, 0.05, 0.07, 500};
@@ -372,12 +377,13 @@ TEST(Engine, LeavesAWrongPointOfASatelliteImageOut) {
     EXPECT_NEAR(p[3].get<double>() + 5000 * (p[4].get<double>() + p[5].get<double>()), -7, 1);
 }
 
-// One landscape, whose ground lies 123 m above where the models count heights from, seen without any control point. From several sides
-// exact models tell all; from one side nothing tells heights, which stay about where they were, and so do places.
+// An area whose ground lies 123 m above the zero height of the models, without control points. Exact models determine
+// everything when they look from several sides. From one side nothing determines the heights, so that heights and
+// places stay about where they were.
 TEST(Engine, KeepsSatelliteImagesInPlaceWithoutControlPoints) {
     struct Look {
-        double east, north;      // the middle, in half images
-        double toEast, toNorth;  // by how many metres what it shows moves for each that the ground is higher
+        double east, north;      // centre of the image, in half images
+        double toEast, toNorth;  // metres by which points move in the image for each metre of height
     };
     const std::vector<Look> pair{{0, 0, 0.05, 0.35}, {0, 0, 0.02, -0.3}}, usual{{0, 0, 0.05, 0.2}, {0, 0, 0.02, -0.2}},
         narrow{{0, 0, 0.05, 0.15}, {0, 0, 0.02, -0.15}}, narrowest{{0, 0, 0.05, 0.1}, {0, 0, 0.02, -0.1}},
@@ -388,9 +394,9 @@ TEST(Engine, KeepsSatelliteImagesInPlaceWithoutControlPoints) {
     const struct {
         const char* name;
         const std::vector<Look>& looks;
-        double off;         // of the models, at most, in pixels of 1 m
-        bool heights;       // the images lie over a raster of them
-        double up, beside;  // how far points may lie from the truth, in metres
+        double off;         // largest error of the models, in pixels of 1 m
+        bool heights;       // whether the images lie over an elevation raster
+        double up, beside;  // largest errors of points in height and in plan, in metres
     } cases[]{{"pair", pair, 0, false, 2, 1.5},
               {"pair", pair, 30, false, 80, 10},
               {"pair at 0.4", usual, 0, false, 2.5, 1.5},
@@ -455,7 +461,7 @@ TEST(Engine, KeepsSatelliteImagesInPlaceWithoutControlPoints) {
             << solution["warnings"];
         double up = 0, beside = 0;
         for (const Json& point : solution["gps"]) {
-            if (!point.contains("z")) continue;  // one image alone sees it
+            if (!point.contains("z")) continue;  // only one image sees it
             const std::array<double, 3>& place = truth[point["pointId"].get<size_t>() - 1];
             up = std::max(up, std::fabs(point["z"].get<double>() - place[2]));
             beside = std::max(beside, std::hypot((point["x"].get<double>() - 12) / degreesEast - place[0],
@@ -466,7 +472,7 @@ TEST(Engine, KeepsSatelliteImagesInPlaceWithoutControlPoints) {
     }
 }
 
-// Two maps beside each other over control points: the second lies 8 m off and is turned a little.
+// Two maps side by side over control points. The second lies 8 m off and is rotated a little.
 TEST(Engine, FitsMapsToOneAnother) {
     std::mt19937 random(4);
     const auto some = [&](double most) { return (random() / 4294967296.0 * 2 - 1) * most; };
@@ -513,7 +519,7 @@ TEST(Engine, FitsMapsToOneAnother) {
     ASSERT_EQ(shifted["messages"].size(), 1u);
     EXPECT_TRUE(shifted["messages"][0].get<std::string>().starts_with("Images are turned or stretched"));
 
-    // One link alone moves a map, and neither turns nor bends it.
+    // A single link shifts a map, and neither rotates nor bends it.
     all["adjustmentType"] = "POLYORD1";
     Json link = all["images"][0]["tiepoints"][9];
     const auto x = link["x"].get<double>(), y = link["y"].get<double>();
@@ -524,8 +530,8 @@ TEST(Engine, FitsMapsToOneAnother) {
     EXPECT_NEAR(way[0].get<double>() + way[1].get<double>() * (x + 500) + way[2].get<double>() * y, x + 496, 1);
 }
 
-// Four tiles of one picture, which meet exactly once they are moved. Nobody measured heights, and what tells of the survey are the
-// control points alone, each of which one tile shows.
+// Four tiles of one picture, which fit each other exactly once they are shifted. There are no heights. Only control
+// points tell of the survey, and only one tile shows each of them.
 TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
     constexpr Coord offsets[]{{3, -2}, {-1, 4}, {0, -3}, {-2, 1}},
         noise[]{{0.3, 0.1}, {-0.2, 0.3}, {0.1, -0.3}, {-0.2, -0.1}};
@@ -536,7 +542,7 @@ TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
     for (const auto& [type, unit, controls] : cases) {
         SCOPED_TRACE(std::string(type) + ", " + unit);
         const bool degrees = *unit == 'D';
-        // Over the date line, where one tile tells longitudes that are a turn away and stays there.
+        // Across the date line, where one tile has longitudes that are 360 degrees off, and keeps them.
         const Coord origin = degrees ? Coord{180, 60} : Coord{412000, 5200000},
                     metre = degrees ? Coord{2 / 111320.0, 1 / 110574.0} : Coord{1, 1};
         Json all = {{"options", Json::object()},
@@ -568,7 +574,8 @@ TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
             }
             all["images"].push_back({{"imageId", i + 1}, {"columns", 600}, {"rows", 600}, {"tiepoints", points}});
         }
-        all["images"].push_back({{"imageId", 5}, {"tiepoints", Json::array()}});  // shares none and bothers nobody
+        // An image that shares no points changes nothing.
+        all["images"].push_back({{"imageId", 5}, {"tiepoints", Json::array()}});
         std::string points;
         const Json solution = solutionOf(all, points);
         std::vector<Coord> places;  // of the picture's corners and its middle
@@ -584,7 +591,7 @@ TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
                     -offsets[3].x, controls ? 0.1 : 0.5);
         constexpr Coord truth[]{{0, 0}, {500, 0}, {0, 500}, {500, 500}, {240, 240}};
         for (size_t i = 0; i < 5; ++i) {
-            // Without control points the tiles alone say where all lies, and how large it is.
+            // Without control points, position and size come from the tiles alone.
             EXPECT_NEAR(places[i].x, truth[i].x, controls ? 0.1 : 0.5);
             EXPECT_NEAR(places[i].y, truth[i].y, controls ? 0.1 : 0.5);
         }
@@ -601,7 +608,7 @@ TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
     }
 }
 
-// Tiles whose corners were linked to the same thing beside them. The more freely they bend, the more they follow that.
+// Tiles with wrong links at their corners. The more freely a tile may bend, the more it follows them.
 TEST(Engine, BendsMapsAfterWrongLinksAreFound) {
     std::mt19937 random(3);
     const auto some = [&](double most) { return (random() / 4294967296.0 * 2 - 1) * most; };

@@ -1,5 +1,5 @@
-// Photos of frame cameras. The film of each becomes a plane of pixels, whatever the units and however the camera was mounted;
-// the adjustment knows nothing else, and its results go the same way back.
+// Adjusts photos of frame cameras. The film of each photo becomes a plane of pixels, whatever its units and however the
+// camera was mounted. The adjustment knows nothing but these pixels, and its results are converted back the same way.
 #include "engine/local_map.h"
 #include "engine/solution.h"
 
@@ -23,19 +23,20 @@ namespace {
 
 constexpr double degree = std::numbers::pi / 180;
 
-// Where nothing is told of devices: those of a consumer's drone.
+// Deviations of recorded places and angles when the description has none: those of a consumer drone.
 constexpr double usualPlace = 3, usualAngle = 5;  // metres and degrees
-constexpr double likely = 3;                      // deviations by which something may be off
+constexpr double likely = 3;                      // in standard deviations: larger differences aren't chance
 
-Rotation forward(const Rotation& film, int32_t polarity) {  // and back
+// Converts a rotation between the axes of the film and those of a camera that looks forward, in either direction.
+Rotation forward(const Rotation& film, int32_t polarity) {
     if (polarity > 0) return film;
     Rotation turned = film;
     for (size_t i = 3; i < 9; ++i) turned[i] = -turned[i];
     return turned;
 }
 
-// Why an image can't take part, unless it can.
-const char* lackOf(const BlockDescription& asked, const BlockDescription::Image& image) {
+// Tells why an image can't take part; null when it can.
+const char* reasonLeftOut(const BlockDescription& asked, const BlockDescription::Image& image) {
     const auto camera = asked.cameras.find(image.camera);
     if (camera == asked.cameras.end() || !(image.pixelSize() > 0) || !(camera->second.focalLength > 0))
         return "tells of no camera";
@@ -49,7 +50,8 @@ class Frames {
 public:
     explicit Frames(const BlockDescription& asked)
         : asked_(asked),
-          solution_(Sightings(asked, [&](const BlockDescription::Image& image) { return lackOf(asked, image); })) {
+          solution_(
+              Sightings(asked, [&](const BlockDescription::Image& image) { return reasonLeftOut(asked, image); })) {
         if (asked.unit.find("egree") != std::string::npos)
             fail(E_INVALIDARG, "Photos are adjusted in a map of metres or feet, and not of degrees.");
         for (const BlockDescription::Image* image : seen_.images) addImage(*image);
@@ -61,7 +63,7 @@ public:
             const auto& a = image.film;
             const double x = a[0] + a[1] * sight.at.x + a[2] * sight.at.y,
                          y = a[3] + a[4] * sight.at.x + a[5] * sight.at.y, pixel = cameraOf(sight.image).pixel;
-            block_.sights.push_back({sight.image, sight.point, {x / pixel, upOf(image) * y / pixel}});
+            block_.sights.push_back({sight.image, sight.point, {x / pixel, ySignOf(image) * y / pixel}});
         }
     }
 
@@ -83,14 +85,15 @@ public:
              {std::pair{&found.turns, "angles"}, {&found.places, "places"}, {&found.heights, "heights"}}) {
             std::string all;
             for (const int32_t image : *images)
-                all += (all.empty() ? "" : ", ") + seen_.images[static_cast<size_t>(image)]->called();
+                all += (all.empty() ? "" : ", ") + seen_.images[static_cast<size_t>(image)]->nameInMessages();
             if (!all.empty())
                 warn("The " + std::string(what) +
                      " that images tell contradict what they show, and were found anew: " + all + ".");
         }
-        // That cameras without angles look down is one guess, however many they are, and the heights of many say more of the tilt.
-        // Where they do look down, about, it is the heights that drift a little.
-        // Maps seldom have the north in which these told nothing.
+        // Cameras without recorded angles are assumed to look straight down. This is a single guess for the whole
+        // block, but it counts once for each camera. So it gets less weight below if the block shows that the cameras
+        // look aside. Otherwise it keeps its weight, because recorded heights often drift a little. Only the direction
+        // of view is compared, because angles recorded as 0 seldom refer to the map's north.
         const auto isGuess = [](const KnownTurn& turn) {
             return !(turn.deviations[2] < unknownHeading) && -turn.rotation[8] > std::cos(degree);
         };
@@ -99,11 +102,12 @@ public:
                    -block_.images[static_cast<size_t>(turn.image)].rotation[8] < std::cos(2 * usualAngle * degree);
         };
         const auto guesses = static_cast<double>(std::ranges::count_if(told, isGuess));
-        // The guess itself has drawn them down. Where heights are believed, those that are mounted aslant look to one side of their own,
-        // and the ground doesn't lean along with them, not even among hills.
+        // The guess has pulled the cameras towards the nadir. To find out whether they are mounted obliquely, the block
+        // is fitted to the recorded places alone. Oblique cameras then all look to one side, while the ground stays
+        // level, even among hills.
         const auto areMountedAslant = [&] {
             Block free{.images = block_.images, .points = block_.points};
-            if (!bringToPlaces(free, toldImages)) return false;
+            if (!fitToPlaces(free, toldImages)) return false;
             Coord side{};
             for (const KnownTurn& turn : told)
                 if (const Rotation& m = free.images[static_cast<size_t>(turn.image)].rotation; isGuess(turn))
@@ -119,23 +123,24 @@ public:
                 for (const size_t k : {0, 1}) options_.turns[i].deviations[k] *= looser;
         fitToControls();
 
-        tellSights();
+        reportSights();
         seen_.judgeControls();
         const auto isSurvey = [](const Sightings::Point& point) { return point.isControl() && point.used; };
         if ((found.isTiltOpen || leanOf(block_, told)) && std::ranges::count_if(seen_.points, isSurvey) < 3)
-            (found.isTiltOpen ? seen_.warnings : solution_.errors)  // most cameras do look where they say
+            // If nothing determines the tilt, this is only a warning, because most recorded angles are right.
+            (found.isTiltOpen ? seen_.warnings : solution_.errors)
                 .push_back(
                     "The heights that images tell contradict their angles, and nothing else settles how the map is "
                     "tilted: it may lean, and be too long or too short to one side. Three control points settle it.");
-        constexpr int32_t least = 4;  // below these an image hangs in the air
-        solution_.tellImages([&](size_t image) { return modelOf(image); }, least);
+        constexpr int32_t least = 4;  // sights in use, without which an image has no firm place
+        solution_.reportImages([&](size_t image) { return modelOf(image); }, least);
         if (std::ranges::all_of(solution_.images, [](const Json& image) { return image[names::rms] == noPlaceRMS; }))
             fail(E_FAIL, "No image finds its place: all share too few points, or contradict one another in them.");
         const std::vector<double> levels = levelsOf(block_);
         for (size_t i = 0; i < levels.size(); ++i)
             if (std::isfinite(levels[i])) solution_.images[i][names::averageZ] = levels[i];
-        tellPairs();
-        tellCounts();
+        reportPairs();
+        reportCounts();
         return std::move(solution_);
     }
 
@@ -143,10 +148,10 @@ private:
     struct Camera {
         std::string id;
         int32_t polarity;
-        double pixel;  // on the film
+        double pixel;  // size on the film
     };
-    // The film's y beside that of pixels.
-    static double upOf(const BlockDescription::Image& image) { return image.polarity > 0 ? 1 : -1; }
+    // 1 when the film's y axis runs like that of the pixels, else -1.
+    static double ySignOf(const BlockDescription::Image& image) { return image.polarity > 0 ? 1 : -1; }
     const Camera& cameraOf(int32_t image) const {
         return cameras_[static_cast<size_t>(block_.images[static_cast<size_t>(image)].camera)];
     }
@@ -157,7 +162,7 @@ private:
         while (at < cameras_.size() && (cameras_[at].id != image.camera || cameras_[at].polarity != image.polarity))
             ++at;
         if (at == cameras_.size()) {
-            const double pixel = image.pixelSize(), up = upOf(image);
+            const double pixel = image.pixelSize(), up = ySignOf(image);
             cameras_.push_back({image.camera, image.polarity, pixel});
             const BlockDescription::Camera& told = asked_.cameras.at(image.camera);
             const double f = told.focalLength;
@@ -180,12 +185,14 @@ private:
             turn[i] = known(image.angleDeviations[i], usualAngle) * degree;
         }
         const auto& [omega, phi, kappa] = image.angles;
-        if (omega == 0 && phi == 0 && kappa == 0) turn[2] = INFINITY;  // what cameras say that know nothing of it
+        // Cameras that measure no angles record 0 for all of them, so the heading counts as unknown.
+        if (omega == 0 && phi == 0 && kappa == 0) turn[2] = INFINITY;
         options_.centres.push_back({index, image.centre, centre});
         options_.turns.push_back({index, block_.images.back().rotation, turn});
     }
 
-    double groundCell() const {  // what a pixel shows, in the middle of all
+    // The median size of a pixel on the ground.
+    double groundCell() const {
         std::vector<double> cells;
         for (const Sight& sight : block_.sights) {
             const Vector3 &p = block_.points[static_cast<size_t>(sight.point)],
@@ -197,10 +204,11 @@ private:
         return middleOf(cells);
     }
 
-    // Photos may count heights from the ellipsoid where a survey has them above the sea. Before its control points are judged the block
-    // comes to where most of them agree that it belongs; from then on the photos' own places count beside one another alone. Receivers
-    // aren't that wrong along the ground: where most points lie far off, they were told in another zone, or with another datum.
-    void bringToControls() {
+    // Shifts the block to the place on which most control points agree, before single points are judged. Photos often
+    // have heights above the ellipsoid, and surveys have heights above sea level. After the shift, the recorded places
+    // of photos only count relative to each other. No receiver is off by a kilometre in plan: points that lie so far
+    // off were surveyed in another zone or datum.
+    void shiftToControls() {
         const double unit = LocalMap(asked_.unit, {}).unit.x, alike = 4 * usualPlace / unit, anywhere = 1000 / unit;
         constexpr size_t up = 2;
         Vector3 metres{};
@@ -220,7 +228,8 @@ private:
             if (2 * agreeing.size() <= off.size()) continue;
             const double shift = agreeing[agreeing.size() / 2];
             if (axis != up && std::fabs(shift) > (agreeing.size() > 1 ? anywhere : farthestAlone(exact[0]))) continue;
-            // Images that know their places better aren't drawn to where rough points are by chance.
+            // Images with exact places aren't moved to rougher control points, unless these are off by more than
+            // chance.
             if (const double rough = middleOf(exact);
                 rough > middleOf(ofImages) &&
                 std::fabs(shift) < likely * rough / std::sqrt(static_cast<double>(agreeing.size())))
@@ -230,7 +239,7 @@ private:
             options_.together[axis] = anywhere;
             metres[axis] = shift * unit;
         }
-        // No receiver is that wrong, and no level of the sea lies so far off.
+        // In metres. Errors of GPS receivers in plan, and differences between height datums, are smaller than these.
         constexpr double farAlong = 30, farUp = 150;
         if (const double along = std::hypot(metres[0], metres[1]); along > farAlong)
             warn("The control points lie far beside the images, which were all moved there: by " +
@@ -241,7 +250,8 @@ private:
         for (const KnownPlace& known : options_.points) block_.points[static_cast<size_t>(known.of)] = known.place;
     }
 
-    // One point alone tells of no other datum: where it lies farther beside the images than receivers miss, it is wrong.
+    // How far a single control point may lie from the images in plan. One point doesn't prove another datum: when the
+    // errors of receivers don't explain the distance, the point is wrong.
     double farthestAlone(double deviation) const {
         const double usual = usualPlace / LocalMap(asked_.unit, {}).unit.x;
         std::vector<double> ofImages{usual};
@@ -268,9 +278,10 @@ private:
         const size_t warnings = seen_.warnings.size();
         if (!isAloneAndWrong(controls)) {
             options_.points = controls;
-            bringToControls();
+            shiftToControls();
             fit();
-            // Where most are wrong the few others may only seem to be right.
+            // If most control points turn out to be wrong, none is used, because the few others may only seem to be
+            // right.
             std::vector<bool> isUsed(block_.points.size());
             for (const Sight& sight : block_.sights)
                 if (sight.used) isUsed[static_cast<size_t>(sight.point)] = true;
@@ -285,18 +296,19 @@ private:
             for (Sight& sight : block_.sights) sight.used = sight.used && sight.point != point.of;
     }
 
-    // Lenses are seldom known as well as the images show them. Free from the start, they don't bend the block.
+    // Frees the interior orientations that shall be calibrated. Lenses are seldom known as well as the images show
+    // them, and when they are free from the start, they don't bend the block.
     void freeInteriors() {
-        const bool all = asked_.asks(names::calibrateAll, "1");
+        const bool all = asked_.hasOption(names::calibrateAll, "1");
         std::vector<BundleOptions::Freedom> freedom(block_.cameras.size());
         for (const auto& [option, part] : {std::pair{names::calibrateF, focalLengthPart},
                                            {names::calibratePP, principalPointPart},
                                            {names::calibrateK, lensPart}}) {
-            if (!all && !asked_.asks(option, "1")) continue;
+            if (!all && !asked_.hasOption(option, "1")) continue;
             for (size_t c = 0; c < freedom.size(); ++c) release(part, block_.cameras[c], freedom[c]);
             options_.cameras = freedom;
         }
-        // Two photos fit many cameras, but show how much a lens bends the picture.
+        // Two photos determine the radial distortion of a lens, but neither its focal length nor its principal point.
         if (block_.images.size() > 2) return;
         for (BundleOptions::Freedom& one : options_.cameras)
             for (int k = 0; k < BundleOptions::interiorCount; ++k)
@@ -309,7 +321,7 @@ private:
                  ", which stays as it was.");
     }
 
-    void tellSights() {
+    void reportSights() {
         const std::vector<bool> fromOnePlace = seenFromOnePlace(block_);
         for (size_t p = 0; p < block_.points.size(); ++p)
             seen_.points[p].place = block_.points[p], seen_.points[p].isSeenFromOnePlace = fromOnePlace[p];
@@ -321,7 +333,7 @@ private:
             const BlockDescription::Image& image = *seen_.images[static_cast<size_t>(sight.image)];
             const auto& a = image.film;
             const double pixel = cameraOf(sight.image).pixel, x = missed->x * pixel,
-                         y = upOf(image) * missed->y * pixel, size = a[1] * a[5] - a[2] * a[4];
+                         y = ySignOf(image) * missed->y * pixel, size = a[1] * a[5] - a[2] * a[4];
             sight.missed = {(a[5] * x - a[2] * y) / size, (a[1] * y - a[4] * x) / size};
         }
     }
@@ -331,7 +343,7 @@ private:
         const BlockImage& found = block_.images[i];
         const BlockCamera& lens = block_.cameras[static_cast<size_t>(found.camera)];
         const Camera& camera = cameras_[static_cast<size_t>(found.camera)];
-        const double up = upOf(image), f = lens.focalLength * camera.pixel;
+        const double up = ySignOf(image), f = lens.focalLength * camera.pixel;
         const OrientationAngles angles = anglesOf(forward(found.rotation, image.polarity), image.clockwise);
         Json model = {{names::type, names::frame},
                       {names::exterior,
@@ -356,8 +368,9 @@ private:
         return model;
     }
 
-    // How well pairs of images lie on one another: where each alone would put the points that both see.
-    void tellPairs() {
+    // Reports how well pairs of images fit: the distances between the places where each image alone puts the points
+    // that both see.
+    void reportPairs() {
         struct Pair {
             int32_t all = 0, used = 0;
             Coord sum{}, squares{};
@@ -409,7 +422,7 @@ private:
             solution_.pairs.push_back(std::move(one));
         }
     }
-    // Where the image alone puts the point, at the height that it has.
+    // The place on the ground where the image alone puts a point, at the point's height.
     std::optional<Coord> groundOf(const Sight& sight) const {
         const BlockImage& image = block_.images[static_cast<size_t>(sight.image)];
         const Rotation& m = image.rotation;
@@ -421,7 +434,7 @@ private:
                      image.centre[1] + way * (m[1] * d.x + m[4] * d.y + m[7])};
     }
 
-    void tellCounts() {
+    void reportCounts() {
         size_t used = 0;
         std::vector<bool> isTied(seen_.images.size());
         for (const Sightings::Sight& sight : seen_.sights)
@@ -434,9 +447,9 @@ private:
     const BlockDescription& asked_;
     Solution solution_;
     Sightings& seen_ = solution_.seen;
-    Block block_;  // its images, points and sights are those of the above
+    Block block_;  // its images, points and sights are in the order of seen_
     BundleOptions options_;
-    std::vector<BlockCamera> toldCameras_;  // the block's may have moved since
+    std::vector<BlockCamera> toldCameras_;  // before calibration
     CleanFit fit_;
     std::vector<Camera> cameras_;
 };

@@ -1,5 +1,5 @@
-// Metres around a block, whatever its map counts in: lengths weigh alike there along both axes, and beside heights. Longitudes that
-// lie a turn of the earth away are beside the others.
+// Converts places between a map and metres around a block, whatever the map's unit. Lengths have the same weight along
+// both axes and in height then. Longitudes on both sides of the date line come next to each other.
 #pragma once
 
 #include "engine/description.h"
@@ -9,11 +9,11 @@
 namespace vexa {
 
 struct LocalMap {
-    Coord origin{}, unit{1, 1};  // of the map, in metres
-    double turn = 0;             // of the earth, in degrees
+    Coord origin{}, unit{1, 1};  // on the map; metres in one of its units, along each axis
+    double turn = 0;             // 360 in maps of degrees, else 0
 
     LocalMap() = default;
-    // By the unit's name, as descriptions tell it.
+    // `name` is the name of the map's unit, as descriptions have it.
     LocalMap(const std::string& name, Coord origin) : origin(origin) {
         if (name.find("egree") != std::string::npos)
             unit = {111320 * std::cos(origin.y * std::numbers::pi / 180), 110574}, turn = 360;

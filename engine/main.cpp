@@ -1,6 +1,6 @@
-// vexaengine IN.bai OUT.bao [OPTIONS]: adjusts a block of images. Who calls it, reads what came of it in the solution.
+// vexaengine IN.bai OUT.bao [OPTIONS]: adjusts a block of images. Its callers read the results from the solution.
 //
-// An answer of 0 stands for a solution. Otherwise the reason goes to where errors go, and nothing is written.
+// It returns 0 when it has written a solution. Otherwise the reason goes to standard error, and nothing is written.
 #include "engine/solution.h"
 
 #include "platform/com/error.h"
@@ -27,6 +27,6 @@ int main(int count, char** words) {
         vexa::fail(vexa::E_INVALIDARG, "Blocks of the type \"" + asked.type + "\" aren't adjusted here.");
     } catch (const std::exception& error) {
         std::fprintf(stderr, "vexaengine: %s\n", error.what());
-        return 255;  // read as a negative number
+        return 255;  // callers read it as -1
     }
 }

@@ -1,8 +1,9 @@
-// Images that lie in a map already and don't quite meet: each gets a polynomial from where it is to where it belongs. The last
-// digit of the type's name is the order, "POLYORD2"; without one it is 1.
+// Adjusts images that lie in a map already but don't quite fit each other. Each gets a polynomial that leads from its
+// place to the right one. The last digit of the adjustment's type is the order, as in "POLYORD2"; without a digit it is
+// 1.
 //
-// Images are judged by one another, and control points by control points: how well tiles of one picture meet tells nothing of a
-// survey.
+// Links between images are judged by other links, and control points by other control points: how well the tiles of one
+// picture fit each other tells nothing about a survey.
 #include "engine/local_map.h"
 #include "engine/solution.h"
 
@@ -20,19 +21,19 @@
 namespace vexa {
 namespace {
 
-// A sight as its image has it, and how much it counts.
-struct Seen {
+// A measurement in an image, and its weight.
+struct WeightedSight {
     int32_t image, point;
     Coord place;
     double weight = 1;
 };
-struct Known {
+struct ControlPlace {
     Coord place{};
-    double deviation = INFINITY, weight = 0;  // beside one sight
-    double miss = 0;                          // of the images, in deviations
+    double deviation = INFINITY, weight = 0;  // weight relative to a single sight
+    double miss = 0;                          // distance from where the images see the point, in deviations
 };
 
-// How large a pixel is on the ground, by what the points of an image cover; 0 where no image tells its size.
+// The size of a pixel on the ground, from the extent of the images' points. 0 when no image tells its columns and rows.
 double cellOf(const std::vector<const BlockDescription::Image*>& images, const std::vector<Box2>& extents) {
     std::vector<double> cells;
     for (size_t i = 0; i < images.size(); ++i)
@@ -41,12 +42,13 @@ double cellOf(const std::vector<const BlockDescription::Image*>& images, const s
     return cells.empty() ? 0 : middleOf(cells);
 }
 
-// How much something counts that is so many usual misses off.
-double trust(double misses) { return 1 / (1 + std::pow(misses, 4)); }
-constexpr double most = 6;  // usual misses: what is farther off is wrong
+// The weight of an error that is so many times the usual one.
+double weightOfError(double misses) { return 1 / (1 + std::pow(misses, 4)); }
+constexpr double most = 6;  // times the usual error: beyond this an observation is wrong
 
-// Of the control points in use, those two that least agree on where the images belong. `ground` has where these see the points.
-void warnOfContradiction(Sightings& seen, const std::vector<Known>& known, const std::vector<Coord>& ground) {
+// Warns of the two control points in use that contradict each other most. `ground` has the places where the images see
+// the points.
+void warnOfContradiction(Sightings& seen, const std::vector<ControlPlace>& known, const std::vector<Coord>& ground) {
     std::vector<size_t> used;
     for (size_t p = 0; p < known.size(); ++p)
         if (std::isfinite(known[p].deviation) && seen.points[p].used) used.push_back(p);
@@ -65,9 +67,9 @@ void warnOfContradiction(Sightings& seen, const std::vector<Known>& known, const
                                 " m. Nothing tells which of them is right: the images lie between.");
 }
 
-// By how much images still miss one another towards their corners when they were only shifted, though they are turned or stretched;
-// 0 where no image has enough points.
-double missAtCorners(const Sightings& seen, const std::vector<Seen>& sights, const std::vector<Box2>& extents) {
+// How far images still are apart at their corners after they were only shifted, although they are rotated or stretched
+// against each other. 0 when no image has enough points.
+double gapAtCorners(const Sightings& seen, const std::vector<WeightedSight>& sights, const std::vector<Box2>& extents) {
     const Grouping ofImage(seen.sights, extents.size(), [](const auto& sight) { return sight.image; });
     double farthest = 0;
     for (size_t image = 0; image < extents.size(); ++image) {
@@ -80,7 +82,7 @@ double missAtCorners(const Sightings& seen, const std::vector<Seen>& sights, con
             if (!isShared || !seen.sights[i].used) continue;
             x.push_back(sights[i].place.x), y.push_back(sights[i].place.y), off.push_back(seen.sights[i].missed);
         }
-        constexpr size_t enough = 30;  // for chance to be small
+        constexpr size_t enough = 30;  // points that keep the effect of chance small
         if (off.size() < enough) continue;
         Eigen::MatrixXd misses(off.size(), 2);
         for (size_t i = 0; i < off.size(); ++i) misses.row(static_cast<Eigen::Index>(i)) << off[i].x, off[i].y;
@@ -100,7 +102,7 @@ public:
           solution_(Sightings(asked, [](const BlockDescription::Image&) { return nullptr; })),
           map_(asked.unit, anyPlace()),
           extents_(seen_.images.size()),
-          turns_(seen_.images.size()),
+          longitudeTurns_(seen_.images.size()),
           known_(seen_.points.size()),
           ground_(seen_.points.size()),
           shifts_(Eigen::MatrixXd::Zero(static_cast<Eigen::Index>(seen_.images.size()) * terms_, 2)) {
@@ -109,7 +111,7 @@ public:
         for (const Sightings::Sight& sight : seen_.sights) {
             sights_.push_back({sight.image, sight.point, inMetres(sight.at.x, sight.at.y)});
             extents_[static_cast<size_t>(sight.image)].add(sights_.back().place);
-            turns_[static_cast<size_t>(sight.image)] = map_.turnsAt(sight.at.x);
+            longitudeTurns_[static_cast<size_t>(sight.image)] = map_.turnsAt(sight.at.x);
         }
         misses_.resize(sights_.size());
         cell_ = cellOf(seen_.images, extents_);
@@ -121,33 +123,34 @@ public:
                                           : std::max(all.width(), all.height());
             if (box.isEmpty()) box = {0, 0, 1, 1};  // an image without points stays where it is, whatever the order
             else if (10 * std::max(box.width(), box.height()) < size)
-                box = box.grown(size / 2, size / 2);  // points in one spot would bend it without end
+                // Points in one spot would let the image bend without limit.
+                box = box.grown(size / 2, size / 2);
         }
         constexpr double least = 1e-3;
         for (const KnownPlace& control : seen_.controls(least))
-            if (std::isfinite(control.deviations[0]))  // each was measured in an image, too
+            if (std::isfinite(control.deviations[0]))  // measuring the point in an image adds an error of about a pixel
                 known_[static_cast<size_t>(control.of)] = {inMetres(control.place[0], control.place[1]),
                                                            std::hypot(control.deviations[0], cell_), 1};
     }
 
     Solution solve() {
         eachPoint([&](size_t point, size_t from, size_t) { ground_[point] = sights_[from].place; });
-        meet();
+        locatePoints();
         constexpr int rounds = 12;
         for (int round = 0; round < rounds; ++round) {
-            shift(round);
-            meet();
-            judge(round < rounds / 2);
+            solvePolynomials(round);
+            locatePoints();
+            updateWeights(round < rounds / 2);
         }
-        tellPoints();
-        tellSights();
+        reportPoints();
+        reportSights();
         seen_.judgeControls(1);
         if (usualOfKnown_ > most / 2) warnOfContradiction(seen_, known_, ground_);
-        if (const double off = order_ == 0 ? missAtCorners(seen_, sights_, extents_) : 0; cell_ > 0 && off > cell_)
+        if (const double off = order_ == 0 ? gapAtCorners(seen_, sights_, extents_) : 0; cell_ > 0 && off > cell_)
             solution_.messages.push_back(
                 "Images are turned or stretched beside each other, by " + numberText(std::round(off * 100) / 100) +
                 " m at their corners, and were only shifted. An adjustment of the type \"POLYORD\" turns them, too.");
-        solution_.tellImages([&](size_t image) { return modelOf(image); });
+        solution_.reportImages([&](size_t image) { return modelOf(image); });
         return std::move(solution_);
     }
 
@@ -161,8 +164,8 @@ private:
         return {at[0], at[1]};
     }
 
-    // Polynomials go by where a point lies on the ground, which is the same for all images: by their own places, images would meet
-    // best as one spot.
+    // The polynomials depend on where a point lies on the ground, which is the same for all images. If they depended on
+    // the images' own places, the best fit would shrink all images to one spot.
     Eigen::VectorXd row(int32_t image, Coord at) const {
         const Box2& box = extents_[static_cast<size_t>(image)];
         const double half = std::max({box.width(), box.height(), 1e-9}) / 2;
@@ -175,15 +178,16 @@ private:
         return {by[0], by[1]};
     }
 
-    void eachPoint(auto take) const {  // with the range of its sights
+    // Calls `take` for each point, with the range of its sights.
+    void eachPoint(auto take) const {
         for (size_t from = 0, to; from < sights_.size(); from = to) {
             for (to = from; to < sights_.size() && sights_[to].point == sights_[from].point;) ++to;
             take(static_cast<size_t>(sights_[from].point), from, to);
         }
     }
 
-    // Where the images see the points, and how far each of them, and what is known, lies from there.
-    void meet() {
+    // Computes where the images see each point, and how far its sights and its control point are from there.
+    void locatePoints() {
         eachPoint([&](size_t point, size_t from, size_t to) {
             std::vector<Coord> places;
             Coord sum{};
@@ -200,13 +204,13 @@ private:
         });
     }
 
-    // Points are eliminated: what is left are the polynomials' shifts, for x and y with the same equations.
-    void shift(int round) {
+    // Solves for the coefficients of all polynomials, with the points eliminated. x and y have the same equations.
+    void solvePolynomials(int round) {
         const Eigen::Index size = shifts_.rows();
         std::vector<Eigen::Triplet<double>> entries;
         Eigen::MatrixXd values(size, 2);
         for (Eigen::Index i = 0; i < size; ++i) {
-            const double by = holdOf(static_cast<int>(i % terms_), round);
+            const double by = dampingOf(static_cast<int>(i % terms_), round);
             values.row(i) = by * shifts_.row(i), entries.emplace_back(i, i, by);
         }
         eachPoint([&](size_t point, size_t from, size_t to) { addPoint(point, from, to, entries, values); });
@@ -216,10 +220,11 @@ private:
         if (solver.info() != Eigen::Success) fail(E_FAIL, "The points don't settle where the images belong.");
         shifts_ = solver.solve(values);
     }
-    // What nothing moves stays where it is by now, and where nothing says more, images rather move than bend. Held at its first
-    // place, all would lie a trifle beside the control points.
-    // Bends come last: the more freely images bend, the more wrong links draw them along, until these seem to be right.
-    double holdOf(int term, int round) const {
+    // The weight that holds a coefficient at its current value. Coefficients that no point determines stay as they are,
+    // and images are shifted rather than bent. If coefficients were held at their first values instead, all images
+    // would stay a little beside the control points. Coefficients that bend an image are released last, because images
+    // that can bend freely follow wrong links.
+    double dampingOf(int term, int round) const {
         constexpr int plane = 3;
         const double stiffness = static_cast<double>(sights_.size()) / static_cast<double>(extents_.size()) *
                                  std::pow(10.0, -2 * std::max(round - 2, 0));
@@ -227,7 +232,7 @@ private:
     }
     void addPoint(size_t point, size_t from, size_t to, std::vector<Eigen::Triplet<double>>& entries,
                   Eigen::MatrixXd& values) const {
-        const Known& control = known_[point];
+        const ControlPlace& control = known_[point];
         double all = control.weight;
         Eigen::RowVector2d mean = control.weight * Eigen::RowVector2d(control.place.x, control.place.y);
         for (size_t i = from; i < to; ++i)
@@ -249,40 +254,40 @@ private:
         }
     }
 
-    // How much each sight and each control point counts in the next round.
-    void judge(bool isEarly) {
-        std::vector<double> ofTies, ofKnown;  // of points that say something
+    // Sets the weights of sights and control points for the next round.
+    void updateWeights(bool isEarly) {
+        std::vector<double> ofTies, ofKnown;  // errors of points that several images see, and of control points
         eachPoint([&](size_t point, size_t from, size_t to) {
             if (to - from > 1) ofTies.insert(ofTies.end(), &misses_[from], &misses_[from] + (to - from));
             if (std::isfinite(known_[point].deviation)) ofKnown.push_back(known_[point].miss);
         });
         if (ofTies.empty() && ofKnown.empty()) fail(E_INVALIDARG, "The images share no points.");
-        // Tiles of one picture may meet exactly, and a trifle is no blunder.
+        // Tiles of one picture may fit each other exactly. Errors up to a tenth of a pixel are no blunders even then.
         usual_ = std::max({ofTies.empty() ? 0 : middleOf(ofTies), 0.1 * cell_, 1e-6});
         usualOfKnown_ = ofKnown.empty() ? 1 : std::max(middleOf(ofKnown), 1.0);
-        // The middle of a few is small by chance now and then.
+        // The median of a few errors may be small by chance.
         mostOfKnown_ = most * usualOfKnown_ * (1 + 4 / std::max(static_cast<double>(ofKnown.size()), 1.0));
-        for (size_t i = 0; i < sights_.size(); ++i) sights_[i].weight = trust(misses_[i] / (4 * usual_));
-        for (Known& control : known_) {
+        for (size_t i = 0; i < sights_.size(); ++i) sights_[i].weight = weightOfError(misses_[i] / (4 * usual_));
+        for (ControlPlace& control : known_) {
             if (!std::isfinite(control.deviation)) continue;
-            // Where several are wrong, the others find one another only if at first the nearest count most.
+            // When several control points are wrong, the right ones only prevail if at first the nearest count most.
             const double off = control.miss / usualOfKnown_;
             control.weight = std::pow(std::min(usual_ / control.deviation, 1.0), 2) *
-                             (isEarly ? 1 / std::max(off * off, 1.0) : trust(off / (most / 2)));
+                             (isEarly ? 1 / std::max(off * off, 1.0) : weightOfError(off / (most / 2)));
         }
     }
 
-    void tellPoints() {
+    void reportPoints() {
         for (size_t p = 0; p < ground_.size(); ++p) {
             const auto* told = seen_.points[p].known;
             seen_.points[p].place = map_.onMap({ground_[p].x, ground_[p].y, told ? told->place[2] : 0});
             if (told) seen_.points[p].place[0] += map_.turnsAt(told->place[0]);
         }
     }
-    void tellSights() {
+    void reportSights() {
         for (size_t i = 0; i < sights_.size(); ++i) {
             const auto point = static_cast<size_t>(sights_[i].point);
-            const Known& control = known_[point];
+            const ControlPlace& control = known_[point];
             const bool isControl = std::isfinite(control.deviation), fits = control.miss <= mostOfKnown_;
             const Coord by = shiftAt(sights_[i].image, ground_[point]),
                         &to = isControl && fits ? control.place : ground_[point];
@@ -290,7 +295,8 @@ private:
             seen_.sights[i].used = misses_[i] <= most * usual_ && (!isControl || fits);
         }
     }
-    Json modelOf(size_t image) const {  // in plain coordinates, and the way back
+    // Gives the polynomial in map coordinates, and its inverse.
+    Json modelOf(size_t image) const {
         std::vector<double> x, y;
         Eigen::MatrixXd now(36, 2), before(36, 2);
         const Box2 box = extents_[image].grown(1, 1);
@@ -298,7 +304,7 @@ private:
             const Coord at{box.xMin + box.width() * (k % 6) / 5, box.yMin + box.height() * (k / 6) / 5},
                 by = shiftAt(static_cast<int32_t>(image), at);
             Vector3 to = map_.onMap({at.x, at.y, 0}), from = map_.onMap({at.x - by.x, at.y - by.y, 0});
-            to[0] += turns_[image], from[0] += turns_[image];
+            to[0] += longitudeTurns_[image], from[0] += longitudeTurns_[image];
             x.push_back(from[0]), y.push_back(from[1]);
             before.row(k) << from[0], from[1];
             now.row(k) << to[0], to[1];
@@ -319,12 +325,12 @@ private:
     Solution solution_;
     Sightings& seen_ = solution_.seen;
     const LocalMap map_;
-    std::vector<Seen> sights_;    // those of a point stand together
-    std::vector<double> misses_;  // one a sight
+    std::vector<WeightedSight> sights_;  // sorted by point
+    std::vector<double> misses_;         // one for each sight
     std::vector<Box2> extents_;
-    std::vector<double> turns_;  // each image stays in its own
-    double cell_ = 0;            // in metres, as all here
-    std::vector<Known> known_;   // one a point, and so is `ground_`
+    std::vector<double> longitudeTurns_;  // degrees by which each image's longitudes are a full turn off; it keeps them
+    double cell_ = 0;                     // the size of a pixel, in metres
+    std::vector<ControlPlace> known_;     // one for each point, like ground_
     std::vector<Coord> ground_;
     Eigen::MatrixXd shifts_;
     double usual_ = 0, usualOfKnown_ = 0, mostOfKnown_ = 0;

@@ -1,4 +1,5 @@
-// Satellite images with rational models. Each gets a correction of its pixels, which is even across the image; the models stay.
+// Adjusts satellite images with rational models. The models stay as they are: each image gets a correction of its
+// pixels, linear across the image.
 #include "engine/local_map.h"
 #include "engine/solution.h"
 
@@ -23,12 +24,12 @@ std::string rounded(double metres) { return numberText(std::round(metres * 10) /
 struct Scene final : OtherSensor {
     RpcModel model;
     const LocalMap& map;
-    double level;  // of the ground, about: first where the image is shown
+    double level;  // approximate height of the ground; at first the one at which the image is shown
 
     Scene(const BlockDescription::Image& image, const LocalMap& map) : map(map) {
         std::copy_n(image.rational.begin(), model.values.size(), model.values.begin());
         level = std::isfinite(image.level) ? image.level : model.height();
-        constexpr double least = 500;  // models of flat land have small scales, and some are made with none
+        constexpr double least = 500;  // in metres; models of flat land have a small height scale, and some have none
         relief = std::max(model.values[9], least);
         middle = {model.values[1], model.values[0]};
         half = {model.values[6], model.values[5]};
@@ -69,18 +70,19 @@ public:
     Solution solve() {
         placePoints(block_);
         BundleOptions options;
-        constexpr double usualPixel = 1;  // of today's satellites
+        constexpr double usualPixel = 1;  // in metres, of today's satellites
         options.points = seen_.controls(usualPixel);
         for (KnownPlace& known : options.points)
             known.place = block_.points[static_cast<size_t>(known.of)] = map_.metres(known.place);
         const std::vector<double> shown = levels();
-        guessHeights(options, levelBy(options.points));
+        guessHeights(options, shiftLevelsTo(options.points));
         if (scenes_.size() == 1) beginAtControls(options.points);
         const double deviation = adjustAndJudge(block_, options).judgement.deviation;
         findLevels(shown, deviation);
 
         for (size_t p = 0; p < block_.points.size(); ++p) seen_.points[p].place = map_.onMap(block_.points[p]);
-        // Two looks agree on many a wrong match, high above the ground or deep below it: only who knows the ground sees that.
+        // Two images agree on many wrong matches, whose rays meet high above the ground or deep below it. Only the
+        // height of the ground shows that they are wrong.
         const double most = 20 * std::max(deviation, 0.1);
         for (size_t s = 0; s < block_.sights.size(); ++s) {
             seen_.sights[s].used = block_.sights[s].used;
@@ -90,13 +92,13 @@ public:
             if (std::hypot(missed->x, missed->y) > most) seen_.sights[s].used = false;
         }
         seen_.judgeControls();
-        solution_.tellImages([&](size_t i) { return modelOf(i); });
+        solution_.reportImages([&](size_t i) { return modelOf(i); });
         for (size_t i = 0; i < scenes_.size(); ++i) solution_.images[i][names::averageZ] = scenes_[i].level;
         return std::move(solution_);
     }
 
 private:
-    // As a raster below the images has it, else not-a-number.
+    // The height of the ground at a point, from an elevation raster below the images, or NaN.
     double heightOf(size_t point) const {
         double sum = 0, count = 0;
         for (const int32_t s : ofPoint_->of(point))
@@ -108,8 +110,9 @@ private:
         for (const Scene& scene : scenes_) all.push_back(scene.level);
         return all;
     }
-    // Where somebody has measured heights, the others lie off by as much. False: nobody has.
-    bool levelBy(const std::vector<KnownPlace>& controls) {
+    // Shifts the heights at which images are shown by their median difference from measured heights. False when no
+    // height was measured.
+    bool shiftLevelsTo(const std::vector<KnownPlace>& controls) {
         std::vector<double> off;
         for (const KnownPlace& known : controls)
             for (const int32_t s : ofPoint_->of(static_cast<size_t>(known.of)))
@@ -121,9 +124,10 @@ private:
     }
     bool isTied(size_t point) const { return !seen_.points[point].isControl() && ofPoint_->of(point).size() > 1; }
 
-    // Images that look from one side say little of how high the ground is, and any height would do: places would follow it far off. It lies
-    // about where the images are shown, give or take its relief. That counts as one measurement for all points of an image, beside models
-    // that are about as far off as they contradict each other. Only heights that sights leave open anyway are held one by one.
+    // Adds the approximate height of the ground as an observation of each point. Images that look from one side hardly
+    // determine heights, and a wrong height moves a place far off. The approximate height is that at which the images
+    // are shown, and its deviation is the relief. All such heights of an image together count as one measurement. Only
+    // heights that the sights leave open are held one by one.
     void guessHeights(BundleOptions& options, bool isLevelKnown) {
         std::vector<std::vector<double>> ofImages(scenes_.size());
         double tied = 0;
@@ -131,20 +135,23 @@ private:
             if (!isTied(p)) continue;
             const auto sights = ofPoint_->of(p);
             const Scene& scene = sceneOf(sights[0]);
-            // No ground lies so far from there: then models are off, and contradict each other.
+            // The ground can't lie so far from the height at which the image is shown: the models are wrong and
+            // contradict each other.
             if (!(std::fabs(block_.points[p][2] - scene.level) < 3 * scene.relief))
                 block_.points[p] = scene.placeOf(block_.sights[static_cast<size_t>(sights[0])].pixel);
             const double apart = contradictionOf(p);
             for (const int32_t s : sights) ofImages[imageOf(s)].push_back(apart), ++tied;
         }
-        std::vector<double> off;  // how far each image's model may be, in pixels
+        std::vector<double> off;  // how far each image's model may be off, in pixels
         for (std::vector<double>& all : ofImages) {
-            constexpr double luck = 3;  // images that are off along the line between them don't contradict each other
+            // Errors along the line between two images don't show as contradictions, so the models may be off by more
+            // than these.
+            constexpr double luck = 3;
             const auto most = all.begin() + static_cast<ptrdiff_t>(all.size() * 3 / 4);
             if (!all.empty()) std::ranges::nth_element(all, most);
             off.push_back(std::clamp(all.empty() ? 0 : luck * *most, options.sightDeviation, options.corrections[0]));
         }
-        size_t open = 0, seen = 0;  // heights that the level settles, and that sights do
+        size_t open = 0, seen = 0;  // points whose height depends on the guess, and on the sights
         for (size_t p = 0; p < block_.points.size(); ++p) {
             if (!isTied(p)) continue;
             double level = 0, relief = INFINITY, farthest = 0;
@@ -154,13 +161,14 @@ private:
                 relief = std::min(relief, sceneOf(s).relief);
                 farthest = std::max(farthest, off[imageOf(s)]);
             }
-            constexpr double exact = 10;  // a raster of heights, beside trees and roofs
+            constexpr double exact = 10;  // accuracy of an elevation raster beside trees and roofs, in metres
             double deviation = relief;
             if (std::isfinite(ground_[p])) level = ground_[p], deviation = exact;
             else {
                 const double parallax = relief * parallaxOf(p);
                 ++(parallax < farthest ? open : seen);
-                // The adjustment takes all models to be as far off as any may be: what stands against them has to count less, too.
+                // The adjustment assumes the largest possible error for each model, which weakens the sights. These
+                // heights are weakened in the same proportion.
                 const double together = tied / static_cast<double>(scenes_.size()) *
                                         std::pow(options.corrections[0] / farthest, 2),
                              told = std::pow(parallax / options.sightDeviation, 2);
@@ -176,7 +184,7 @@ private:
                 "Most of the ground is seen from about one side, which doesn't tell how high it is: heights may be "
                 "hundreds of metres off. Control points or a raster of heights settle them.");
     }
-    // How many pixels the images are apart about a point.
+    // How far the images contradict each other about a point, in pixels.
     double contradictionOf(size_t point) const {
         const auto sights = ofPoint_->of(point);
         double squares = 0;
@@ -185,7 +193,7 @@ private:
                 squares += missed->x * missed->x + missed->y * missed->y;
         return std::sqrt(squares / (2 * static_cast<double>(sights.size()) - 3));
     }
-    // By how many pixels the images contradict each other about a point that lies 1 m higher than they see it.
+    // How far the images contradict each other, in pixels, when a point is lifted by 1 m.
     double parallaxOf(size_t point) const {
         Eigen::Matrix3d sums = Eigen::Matrix3d::Zero();
         for (const int32_t s : ofPoint_->of(point)) {
@@ -193,11 +201,12 @@ private:
             if (slopes.seen) sums += slopes.byPlace.transpose() * slopes.byPlace;
         }
         const Eigen::Vector2d across = sums.topRightCorner<2, 1>();
-        return std::sqrt(
-            std::max(0.0, sums(2, 2) - across.dot(sums.topLeftCorner<2, 2>().inverse() * across)));  // none if unseen
+        // The difference is 0 when no image sees the point.
+        return std::sqrt(std::max(0.0, sums(2, 2) - across.dot(sums.topLeftCorner<2, 2>().inverse() * across)));
     }
 
-    // One image alone has nothing but these: it begins where most of them put it, and not between them and a wrong one.
+    // Shifts a single image to where most control points put it. Otherwise a single wrong point could pull its first
+    // place away from all the others.
     void beginAtControls(const std::vector<KnownPlace>& controls) {
         std::vector<double> x, y;
         for (const KnownPlace& known : controls)
@@ -207,21 +216,24 @@ private:
         if (!x.empty()) block_.images[0].correction = {-middleOf(x), 0, 0, -middleOf(y), 0, 0};
     }
 
-    // Each image is shown at a level from now on, and not where its model counts heights from.
+    // Sets the height of the level plane on which each image is shown. Until now it was the height that the image's
+    // model names.
     void findLevels(const std::vector<double>& shown, double deviation) {
         const std::vector<double> best = levelsOf(block_);
-        constexpr double hills = 50, usual = 0.5;  // so exact, in pixels, are sights taken to be where they meet
+        // The relief that is left, in metres; the accuracy of sights that `meetingOf` assumes, in pixels.
+        constexpr double hills = 50, usual = 0.5;
         for (size_t i = 0; i < best.size(); ++i) {
             scenes_[i].relief = hills * std::max(usual / std::max(deviation, 0.01), 1.0);
             if (std::isfinite(best[i])) scenes_[i].level = best[i];
         }
         Block before = block_;
         for (BlockImage& image : before.images) image.correction = {};
-        const double first = apart(before, shown), now = apart(block_, levels());
+        const double first = medianGap(before, shown), now = medianGap(block_, levels());
         if (now > 1.1 * first + scenes_[0].pixelSize())
             fail(E_FAIL, "Adjusted, the images would lie further apart than before: by " + rounded(now) +
                              " m instead of " + rounded(first) + " m.");
-        // Heights that the images hardly tell would be any by chance.
+        // Places points anew near the heights that were found. Those that the images hardly determine would be
+        // arbitrary.
         std::vector<const Sight*> sights;
         for (size_t p = 0; p < block_.points.size(); ++p) {
             if (!isTied(p) || std::isfinite(ground_[p])) continue;
@@ -231,8 +243,8 @@ private:
             if (const auto place = meetingOf(block_, sights)) block_.points[p] = *place;
         }
     }
-    // How far images usually show a point from where all of them do on the whole, in metres.
-    double apart(const Block& block, const std::vector<double>& levels) const {
+    // The median distance between where an image shows a point and the mean place that all its images show, in metres.
+    double medianGap(const Block& block, const std::vector<double>& levels) const {
         std::vector<double> all;
         std::vector<Eigen::Vector2d> places;
         for (size_t p = 0; p < block.points.size(); ++p) {
@@ -255,7 +267,7 @@ private:
     }
 
     Json modelOf(size_t i) const {
-        // As parts of a pixel's own place, which doesn't count from the middle.
+        // In the model the correction counts from the pixel (0, 0), and not from the image's centre.
         std::array<double, 6> c = block_.images[i].correction;
         const OtherSensor& sensor = scenes_[i];
         for (const size_t k : {0, 3}) {
@@ -271,9 +283,9 @@ private:
     Sightings& seen_ = solution_.seen;
     LocalMap map_;
     std::deque<Scene> scenes_;
-    Block block_{.cameras = {{.focalLength = 1}}};  // its images, points and sights are those of the above
+    Block block_{.cameras = {{.focalLength = 1}}};  // its images, points and sights are in the order of seen_
     std::optional<Grouping> ofPoint_;
-    std::vector<double> ground_;  // below each point, where somebody knows it
+    std::vector<double> ground_;  // height of the ground below each point, or NaN
 };
 
 }  // namespace

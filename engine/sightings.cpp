@@ -12,7 +12,7 @@ Sightings::Sightings(const BlockDescription& asked,
     std::unordered_map<int32_t, int32_t> places;
     for (const BlockDescription::Image& image : asked.images) {
         if (const char* what = lacks(image)) {
-            warnings.push_back("Image " + image.called() + " " + what + " and takes no part.");
+            warnings.push_back("Image " + image.nameInMessages() + " " + what + " and takes no part.");
             continue;
         }
         const auto index = static_cast<int32_t>(images.size());
@@ -32,7 +32,8 @@ Sightings::Sightings(const BlockDescription& asked,
 }
 
 std::vector<KnownPlace> Sightings::controls(double usual) const {
-    constexpr double usualElevation = 1;  // what has a height alone got it from an elevation raster
+    // The usual error, in metres, of control points that only have a height. It was read off an elevation raster.
+    constexpr double usualElevation = 1;
     std::vector<KnownPlace> all;
     for (size_t p = 0; p < points.size(); ++p) {
         if (!points[p].isControl()) continue;
@@ -67,7 +68,7 @@ void Sightings::judgeControls(int32_t enough) {
     }
 }
 
-std::optional<Coord> Sightings::missOfKnown(int32_t type) const {
+std::optional<Coord> Sightings::errorOfSurveyed(int32_t type) const {
     std::vector<bool> isSeen(points.size());
     for (const Sight& sight : sights)
         if (sight.used) isSeen[static_cast<size_t>(sight.point)] = true;
@@ -80,7 +81,7 @@ std::optional<Coord> Sightings::missOfKnown(int32_t type) const {
         if (!std::isinf(point.known->height)) height += square(2), ++heights;
     }
     if (!(places + heights > 0)) return std::nullopt;
-    return Coord{std::sqrt(along / places), std::sqrt(height / heights)};  // 0 / 0 is none
+    return Coord{std::sqrt(along / places), std::sqrt(height / heights)};  // 0 / 0 is NaN: there was nothing to compare
 }
 
 double Sightings::rms() const {

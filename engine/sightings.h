@@ -1,5 +1,5 @@
-// What the images of a block see, and what is known of the places: the same for images of every kind. Each kind gathers it from the
-// description, moves its images until they agree, and writes beside points and sights what came of it.
+// The measurements and points of a block, for images of every kind. Each kind of adjustment takes them from the
+// description, moves its images until they agree, and writes the results beside them.
 #pragma once
 
 #include "engine/description.h"
@@ -13,39 +13,41 @@ namespace vexa {
 struct Sightings {
     struct Point {
         int32_t id = 0;
-        const BlockDescription::ControlPoint* known = nullptr;  // or one that only checks
-        Vector3 place{NAN, NAN, NAN};                           // that was found, in the map of the description
+        const BlockDescription::ControlPoint* known = nullptr;  // the control or check point, if it is one
+        // The place that was found, in the map of the description.
+        Vector3 place{NAN, NAN, NAN};
         bool used = true, isSeenFromOnePlace = false;
 
         int32_t type() const { return known ? known->type : 1; }
         bool isControl() const { return type() == 2; }
     };
     struct Sight {
-        int32_t image = 0, point = 0;  // among these images and points
+        int32_t image = 0, point = 0;  // indices into `images` and `points`
         Coord at{};                    // image coordinates
-        double height = NAN;           // of the ground, as a raster has it
-        Coord missed{NAN, NAN};        // from there to where the point should show up
+        double height = NAN;           // of the ground, from an elevation raster
+        Coord missed{NAN, NAN};        // from the measurement to where the image's model shows the point
         bool used = true;
     };
     std::vector<const BlockDescription::Image*> images;
     std::vector<Point> points;
-    std::vector<Sight> sights;  // point by point
-    Vector3 unit{1, 1, 1};      // of places, beside that in which lengths are told
+    std::vector<Sight> sights;  // sorted by point
+    Vector3 unit{1, 1, 1};      // size of the map's units, in the unit of reported lengths
     std::vector<std::string> warnings;
 
-    // `lacks` says what an image would need to take part, as in "tells of no camera"; null when it has all.
+    // `lacks` tells why an image can't take part, as in "tells of no camera"; null when it can.
     Sightings(const BlockDescription& asked, const std::function<const char*(const BlockDescription::Image&)>& lacks);
 
-    // Control points for an adjustment, with a usual deviation where nobody told how exact they are.
+    // The control points as observations. Those without a known accuracy get the usual deviation.
     std::vector<KnownPlace> controls(double usualDeviation) const;
 
-    // Of the block, once sights have been judged; warns of control points that none in use shows. So many sights tell where one is.
+    // Called once sights are judged: control points without a sight in use are put out of use, with a warning. The
+    // warning says where the images see the point when at least `enough` images do.
     void judgeControls(int32_t enough = 2);
-    // How far control points (2), or those that only check (3), lie from where the images see them: along the ground, and in height.
-    std::optional<Coord> missOfKnown(int32_t type) const;
+    // The root mean square error of control points (type 2) or check points (type 3), in plan and in height.
+    std::optional<Coord> errorOfSurveyed(int32_t type) const;
 
-    // Root mean squares are of one coordinate here, in x and y alike: for the whole block, of the sights of tie points; without any, of
-    // control points.
+    // Root mean squares are for one coordinate, x and y alike. That of the whole block is from the sights of tie
+    // points, or from those of control points when no tie point is in use.
     static double rmsOf(double squares, double sights) { return std::sqrt(squares / (2 * sights)); }
     double rms() const;
 };

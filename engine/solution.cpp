@@ -36,7 +36,7 @@ std::string packed(const Sightings& seen) {
     return bytes;
 }
 
-// The middle of all points that images see well.
+// The median place of the points that at least two images see.
 Json centreOf(const Sightings& seen) {
     std::array<std::vector<double>, 3> places;
     std::vector<int32_t> used(seen.points.size());
@@ -55,7 +55,7 @@ Json centreOf(const Sightings& seen) {
 
 }  // namespace
 
-void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t least) {
+void Solution::reportImages(const std::function<Json(size_t)>& modelOf, int32_t least) {
     struct Sum {
         double squares = 0;
         int32_t used = 0, all = 0, tied = 0, inThree = 0;
@@ -71,11 +71,12 @@ void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t le
         if (!sight.used || !std::isfinite(sight.missed.x)) continue;
         ++sum.used, sum.squares += sight.missed.x * sight.missed.x + sight.missed.y * sight.missed.y;
     }
-    constexpr double hopeless = 50;  // pixels: no lens is so bad, and no shutter so slow
-    constexpr int32_t enough = 12;   // to find an image's place from nothing else
+    constexpr double hopeless = 50;  // pixels; distortion and rolling shutters cause smaller errors
+    constexpr int32_t enough = 12;   // points that place an image without anything else
     for (size_t i = 0; i < sums.size(); ++i) {
         const Sum& sum = sums[i];
-        // Tiles of a map lie well alone, too.
+        // Images without sensors (`isFlat`) lie on a map already, so they have a good place even if they share few
+        // points.
         const double rms = Sightings::rmsOf(sum.squares, sum.used);
         const bool isAlone = sum.used < least,
                    isLost = isAlone || (!isFlat && (2 * sum.used < sum.tied || rms > hopeless));
@@ -85,7 +86,7 @@ void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t le
                           {names::pointsUsed, sum.used},
                           {names::pointsGiven, sum.all}});
         if (isLost && !isFlat)
-            seen.warnings.push_back("Image " + seen.images[i]->called() +
+            seen.warnings.push_back("Image " + seen.images[i]->nameInMessages() +
                                     (isAlone && sum.tied < enough ? " shares too few points with others."
                                      : isAlone && sum.inThree < enough
                                          ? " shares its points with one other image each: its place takes points that "
@@ -102,7 +103,7 @@ void Solution::write(const std::string& path, const BlockDescription& asked) con
                                                   {names::x, point.place[0]},
                                                   {names::y, point.place[1]},
                                                   {names::z, point.place[2]}});
-    if (!isFlat && asked.asks(names::verbose, "true") && !seen.points.empty()) {
+    if (!isFlat && asked.hasOption(names::verbose, "true") && !seen.points.empty()) {
         replaceFile(path.substr(0, path.rfind('.')) + ".brf", packed(seen));
     } else {
         Json& ground = document[names::groundPoints] = Json::array();
@@ -125,7 +126,7 @@ void Solution::write(const std::string& path, const BlockDescription& asked) con
     document[names::qualityDetails] = {{names::imagePairs, pairs}};
     Json& quality = document[names::quality] = {{names::rms, seen.rms()}};
     for (const auto& [type, name] : {std::pair{2, names::controlRms}, {3, names::checkRms}})
-        if (const auto miss = seen.missOfKnown(type)) quality[name] = {miss->x, miss->y};
+        if (const auto miss = seen.errorOfSurveyed(type)) quality[name] = {miss->x, miss->y};
     document[names::errors] = errors, document[names::warnings] = seen.warnings, document[names::messages] = messages;
     replaceFile(path, document.dump());
 }

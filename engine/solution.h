@@ -1,5 +1,5 @@
-// What an adjustment answers: a JSON document (".bao") with the new model of each image, and, when all points are wanted, a
-// file of them beside it (".brf").
+// The output of an adjustment: a JSON document (".bao") with the new model of each image and, on request, a file with
+// all points beside it (".brf").
 #pragma once
 
 #include <vexa/image_registration.h>
@@ -18,12 +18,13 @@ struct Solution {
     Sightings seen;
     Json images = Json::array(), pairs = Json::array();
     std::vector<std::string> errors, messages;
-    bool isFlat = false;  // without sensors: then the document tells of all points, wanted beside it or not
+    bool isFlat = false;  // images without sensors, whose points are always in the document
 
-    // Takes the new model of each image. One with fewer sights in use than `least` has found no place.
-    void tellImages(const std::function<Json(size_t image)>& modelOf, int32_t least = 1);
+    // Adds the result of each image, with its new model. An image with fewer sights in use than `least` counts as not
+    // placed.
+    void reportImages(const std::function<Json(size_t image)>& modelOf, int32_t least = 1);
 
-    // The document comes last: who finds it finds all.
+    // Writes the document last: when it exists, the other file is complete.
     void write(const std::string& path, const BlockDescription& asked) const;
 };
 

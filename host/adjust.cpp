@@ -1,9 +1,10 @@
-// Puts the images of a mosaic dataset where the ground is, by the points that they share, and back.
+// The command `vexa adjust`: moves the images of a mosaic dataset to their places on the ground by means of their tie
+// points, and undoes it.
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
 #include "host/lost_photos.h"
-#include "host/meeting.h"
+#include "host/image_gaps.h"
 #include "host/registration_tables.h"
 #include "host/rows.h"
 #include "host/untied.h"
@@ -19,13 +20,13 @@ namespace {
 
 using namespace vexa;
 
-std::string rounded(double metres) {  // to two digits that say something
+std::string rounded(double metres) {  // to two significant digits
     std::array<char, 32> text{};
     std::snprintf(text.data(), text.size(), "%.*f", metres < 0.1 ? 2 : metres < 10 ? 1 : 0, metres);
     return text.data();
 }
 
-// Empty: no image has any.
+// Empty if no image has a sensor model.
 std::string firstSensor(const std::string& catalog, bool& isPlaced) {
     for (const std::string& image : itemsOf(catalog)) {
         Ref<IGeodataXform> way;
@@ -40,8 +41,8 @@ std::string firstSensor(const std::string& catalog, bool& isPlaced) {
     return {};
 }
 
-// A map tile that was replaced by one with other coordinates has no use for points that were found by the old ones: the catalog
-// has left them out.
+// Finds images whose tie points are all outdated. The catalog marks points as unused when an image's file was replaced
+// by one with other coordinates.
 std::set<int64_t> imagesWithOldPoints(ITable* points) {
     std::set<int64_t> images;
     eachRow(points, "Status = 0 AND ImageID > 0", std::array{"ImageID"},
@@ -58,7 +59,7 @@ std::vector<std::string> namesOf(const RegistrationTables& tables, const std::ve
     for (const int64_t image : images) names.push_back(imageName(tables, image));
     return names;
 }
-std::string someOf(const std::vector<std::string>& names) {
+std::string firstFewOf(const std::vector<std::string>& names) {
     constexpr size_t most = 5;
     std::string text;
     for (size_t i = 0; i < names.size() && i < most; ++i) text += (i ? ", " : "") + names[i];
@@ -72,19 +73,19 @@ VARIANT flag() {
     return value;
 }
 
-// What has come of an adjustment.
+// The results of an adjustment.
 struct Outcome {
     int64_t moved = 0, all = 0;
     std::vector<std::string> lostOnes;
     std::vector<std::pair<std::string, std::string>> told, leftOut;
-    std::optional<Meeting> meeting;
+    std::optional<ImageGaps> gaps;
     std::vector<Untied> untied;
-    std::string heights;      // the raster below the images, unless they stand on level ground
-    double hidden = 0;        // what part of them it doesn't reach
-    bool mayBeSteep = false;  // neighbours lie far apart, and the ground may be the reason
+    std::string heights;      // the DEM below the images; empty for level ground
+    double hidden = 0;        // the part of the images' area that the DEM doesn't cover
+    bool mayBeSteep = false;  // neighbours are far apart, which may be due to steep ground
 };
 
-constexpr std::string_view isWrong = "[Error]";  // begins a text that makes all of it no success
+constexpr std::string_view isWrong = "[Error]";  // a message with this prefix makes the command fail
 
 std::string faultsIn(const Outcome& found, bool isNoMap) {
     std::string all;
@@ -93,7 +94,9 @@ std::string faultsIn(const Outcome& found, bool isNoMap) {
     if (isNoMap) {
         all += std::string(all.empty() ? "" : " ") +
                "Neighbours lie so far apart that this is no map: what images tell of their places is wrong";
-        if (!found.heights.empty())  // each adjustment may come to another level, as when photos were added
+        // Each adjustment may have a height level of its own, for example after photos were added. A DEM that was made
+        // from an earlier adjustment then no longer fits.
+        if (!found.heights.empty())
             all += ", or " + found.heights + " has other heights than they show: `vexa surface` makes one that fits";
         all += ".";
     }
@@ -104,10 +107,10 @@ void printJson(const Outcome& found, const RegistrationTables& tables, const std
     std::printf("{\"adjusted\": %lld, \"images\": %lld", static_cast<long long>(found.moved),
                 static_cast<long long>(found.all));
     for (const auto& [name, text] : found.told) std::printf(", %s: %s", quoted(name).c_str(), quoted(text).c_str());
-    if (found.meeting)
+    if (found.gaps)
         std::printf(", \"meeting\": {\"usual\": %s, \"most\": %s, \"images\": [%s, %s]}",
-                    json(found.meeting->usual).c_str(), json(found.meeting->worst).c_str(),
-                    quoted(found.meeting->farthest[0]).c_str(), quoted(found.meeting->farthest[1]).c_str());
+                    json(found.gaps->usual).c_str(), json(found.gaps->worst).c_str(),
+                    quoted(found.gaps->farthest[0]).c_str(), quoted(found.gaps->farthest[1]).c_str());
     if (!found.heights.empty()) std::printf(", \"hidden\": %s", json(found.hidden).c_str());
     if (!found.untied.empty()) {
         std::string groups;
@@ -120,7 +123,7 @@ void printJson(const Outcome& found, const RegistrationTables& tables, const std
 }
 
 void print(const Outcome& found, const RegistrationTables& tables, ITable* points) {
-    for (const auto& [name, text] : found.told)  // "Messages[1]" says "[Info]24 images ..."
+    for (const auto& [name, text] : found.told)  // "Messages[1]" is "[Info]24 images ..."
         if (text.starts_with(isWrong)) continue;
         else if (name.starts_with("Messages[")) std::printf("%s\n", text.substr(text.find(']') + 1).c_str());
         else std::printf("%s: %s\n", name.c_str(), text.c_str());
@@ -137,7 +140,7 @@ void print(const Outcome& found, const RegistrationTables& tables, ITable* point
         std::fprintf(stderr, "images without any tie point may be new: `vexa tiepoints` looks at them, too\n");
     for (const Untied& one : found.untied)
         std::fprintf(stderr, "%s overlap %s on the map, but too few tie points join them: they may lie apart\n",
-                     someOf(namesOf(tables, one.images)).c_str(), someOf(namesOf(tables, one.others)).c_str());
+                     firstFewOf(namesOf(tables, one.images)).c_str(), firstFewOf(namesOf(tables, one.others)).c_str());
     Ref<ITable> corrections;
     check(tables.mosaic()->get_ColorCorrectionTable(corrections.out()), "looking for corrected colours");
     if (corrections && countOf(corrections.get(), "ASSOCOBJECTID > 0 AND Raster IS NOT NULL") > 0)
@@ -154,10 +157,10 @@ void print(const Outcome& found, const RegistrationTables& tables, ITable* point
         std::fprintf(stderr, "%.0f %% of what the images show is hidden, as %s has no heights there\n",
                      100 * found.hidden, found.heights.c_str());
     std::printf("%lld of %lld images adjusted", static_cast<long long>(found.moved), static_cast<long long>(found.all));
-    if (found.meeting)
-        std::printf("; neighbours meet within %s m, %s m at most (%s and %s)", rounded(found.meeting->usual).c_str(),
-                    rounded(found.meeting->worst).c_str(), found.meeting->farthest[0].c_str(),
-                    found.meeting->farthest[1].c_str());
+    if (found.gaps)
+        std::printf("; neighbours meet within %s m, %s m at most (%s and %s)", rounded(found.gaps->usual).c_str(),
+                    rounded(found.gaps->worst).c_str(), found.gaps->farthest[0].c_str(),
+                    found.gaps->farthest[1].c_str());
     std::printf("\n");
 }
 
@@ -178,7 +181,7 @@ namespace {
 
 constexpr int32_t resetToFirstPlaces = 2, byTransform = 3;
 
-// Moves the images of a mosaic dataset, and tells the catalog how large their pixels are on the ground now.
+// Moves the images of a mosaic dataset, and updates their pixel sizes in the catalog.
 class ImageMover {
 public:
     ImageMover(const RegistrationTables& tables, const std::string& catalog, const Ref<IRasterDataset>& surface,
@@ -192,7 +195,7 @@ public:
         check(registration->ApplyAdjustment(tables_.catalog().get(), nullptr, mode, solution, nullptr, surface_.get(),
                                             noOffset, nullptr, nullptr, &interrupt_),
               "moving the images");
-        // What a pixel shows of the ground follows from how high above it a photo was taken.
+        // The pixel size of a photo on the ground depends on its height above the ground, so it has changed.
         if (bool isPlaced = false; !firstSensor(catalog_, isPlaced).empty())
             check(registration->UpdateCellSizeRanges(tables_.catalog().get(), where(imagesInUse).get(), nullptr,
                                                      &interrupt_),
@@ -219,7 +222,8 @@ void undoAdjustment(ImageMover& images, const RegistrationTables& tables, const 
                                   : "all others are back in their first places\n");
 }
 
-// Computes an adjustment and moves the images by it. The tables of an earlier one come back if this one fails.
+// Computes an adjustment and moves the images accordingly. If this fails, the tables of the earlier adjustment are
+// restored.
 void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITable* points, const std::string& catalog,
                      const std::string& type, const Ref<IRasterDataset>& surface, IPropertySet* messages,
                      Interrupt& interrupt) {
@@ -227,9 +231,11 @@ void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITabl
         solutionPoints(tables.open(RegistrationTables::solutionPoints)),
         pairs(tables.open(RegistrationTables::pairQuality));
     const bool isOfPhotos = type == "Frame";
-    // Satellites often look from one side only: then the heights tell where the ground is, and no image does.
+    // Satellites often look from one side only. Then the height of the ground comes from the DEM, since the images
+    // don't determine it.
     if (surface && type == "RPC") images.apply(byTransform, nullptr);
-    // Lenses are seldom known as well as the points show them; what those don't settle stays as it is.
+    // The calibration of a lens is seldom as good as the tie points, so it is refined. Parameters that the points don't
+    // determine aren't changed.
     const Bstr options(isOfPhotos ? "CalibrateF=1;CalibratePP=1;CalibrateK=1" : "");
     {
         const Bar bar;
@@ -239,8 +245,8 @@ void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITabl
                                                           pairs.table(), messages, &interrupt),
               "adjusting");
     }
-    // Heights that an earlier adjustment put below the photos would still count.
-    if (!surface && isOfPhotos && standOnHeights(catalog)) images.apply(resetToFirstPlaces, nullptr);
+    // Removes a DEM that an earlier adjustment has set, since it would still be used.
+    if (!surface && isOfPhotos && arePlacedOverDem(catalog)) images.apply(resetToFirstPlaces, nullptr);
     images.apply(byTransform, solution.table());
     for (EarlierRows* rows : {&solution, &solutionPoints, &pairs}) rows->remove();
 }
@@ -250,12 +256,12 @@ void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITabl
 void adjustMosaic(const Arguments& arguments) {
     std::vector<std::string> words = arguments.words;
     const bool undo = std::erase(words, "--undo") > 0;
-    const std::string heights = taken(words, "--heights");
+    const std::string heights = takeOption(words, "--heights");
     if (words.size() != 1) throw Usage("one mosaic dataset is needed");
     const std::string& catalog = words[0];
     const Ref<IRasterDataset> surface = heights.empty() ? nullptr : openRaster(heights);
     const RegistrationTables tables(catalog);
-    Interrupt interrupt;  // until the end: between two steps somebody may want to stop, too
+    Interrupt interrupt;  // until the end, so that the command can also be cancelled between two steps
     ImageMover images(tables, catalog, surface, interrupt);
     const LostPhotos lost(tables);
     if (undo) return undoAdjustment(images, tables, lost, arguments.json);
@@ -264,7 +270,7 @@ void adjustMosaic(const Arguments& arguments) {
     if (!points || countOf(points.get(), "") == 0)
         throw std::runtime_error("there are no tie points yet: `vexa tiepoints` finds them");
     const std::string type = adjustmentOf(catalog);
-    const bool isOfPhotos = type == "Frame";  // others lie about right without an adjustment, too
+    const bool isOfPhotos = type == "Frame";  // other images are near their right places even without an adjustment
     const auto messages = create<IPropertySet>(classes::PropertySet);
     const std::set<int64_t> withOldPoints = imagesWithOldPoints(points.get());
     lost.bringBack();
@@ -282,14 +288,14 @@ void adjustMosaic(const Arguments& arguments) {
                   .lostOnes = isOfPhotos ? lost.setAside() : std::vector<std::string>(),
                   .told = textsIn(messages.get()),
                   .leftOut = leftOutOf(images.registration.get()),
-                  .meeting = meetingOf(tables, catalog),
+                  .gaps = gapsBetweenImages(tables, catalog),
                   .untied = untiedGroups(tables),
                   .heights = heights};
     for (auto& [id, reason] : found.leftOut)
         if (withOldPoints.contains(std::stoll(id))) reason = needsPoints;
     if (surface) found.hidden = hiddenPartOf(catalog);
-    // Steep ground that is shown as if it were level doesn't meet, either, however well the images are placed.
-    const bool isFar = found.meeting && found.meeting->isFar();
+    // On steep ground that is treated as level, images don't fit together, however well they are placed.
+    const bool isFar = found.gaps && found.gaps->areTooLarge();
     found.mayBeSteep = isFar && !surface && type != "POLYORD0";
     const std::string wrong = faultsIn(found, isFar && !found.mayBeSteep);
     if (arguments.json) {

@@ -1,4 +1,5 @@
-// Puts an image that lies wrong where another one shows the same ground, also once the ground's heights are known.
+// The command `vexa align`: moves an image to where another image shows the same ground. The alignment stays valid when
+// a DEM is used later.
 #include <vexa/dataset_edit.h>
 #include <vexa/image_registration.h>
 #include <vexa/mosaic.h>
@@ -24,7 +25,7 @@ Ref<IRaster> rasterAt(const std::string& path) {
     return raster;
 }
 
-Ref<ISpatialReference> referenceOf(const Ref<IRaster>& raster) {  // null when nobody knows it
+Ref<ISpatialReference> referenceOf(const Ref<IRaster>& raster) {  // null if it isn't known
     Ref<ISpatialReference> reference;
     check(raster.query<IRasterProps>()->get_SpatialReference(reference.out()), "reading the reference");
     return reference && !reference.query<IUnknownCoordinateSystem>() ? reference : nullptr;
@@ -42,7 +43,7 @@ Extent extentOf(const Ref<IRaster>& raster) {
     return box;
 }
 
-// By its file. Columns and rows are no place.
+// Whether the file has a georeference. Pixel coordinates don't count.
 bool isPlaced(const std::string& path) {
     VARIANT_BOOL is = VARIANT_TRUE;
     if (const auto dataset = openRaster(path).query<IRasterDatasetImpl>())
@@ -50,7 +51,8 @@ bool isPlaced(const std::string& path) {
     return is != VARIANT_FALSE;
 }
 
-// Map tiles often have a world file and no reference. Those that lie in the map have its reference.
+// Map tiles often have a world file but no reference. If a tile overlaps the other image's extent, it is taken to have
+// the same reference.
 bool liesIn(const Extent& image, const Extent& map) {
     return image.west < map.east && image.east > map.west && image.south < map.north && image.north > map.south;
 }
@@ -64,7 +66,7 @@ Ref<IPointCollection> cornersOf(const Ref<IRaster>& raster) {
     return corners;
 }
 
-void tellPlace(const Ref<IRaster>& image, bool json) {
+void printPlace(const Ref<IRaster>& image, bool json) {
     const auto [west, south, east, north] = extentOf(image);
     const std::string places[]{number(west), number(south), number(east), number(north)};
     std::printf(
@@ -82,7 +84,8 @@ std::vector<WKSPointZ> pointsOf(const Ref<IPointCollection>& points, double z) {
     return high;
 }
 
-// Between pixels, through most links: what was linked wrongly went unseen among the hills.
+// Fits a correction in pixels to most of the links and drops outliers, because the search for links doesn't notice
+// wrong ones in hilly terrain.
 Ref<IPolynomialXform> correctionBetween(std::vector<WKSPoint> from, std::vector<WKSPoint> to) {
     const auto correction = create<IPolynomialXform>(classes::PolynomialXform);
     for (size_t before = 0; before != from.size();) {
@@ -91,7 +94,7 @@ Ref<IPolynomialXform> correctionBetween(std::vector<WKSPoint> from, std::vector<
                    there = create<IPointCollection>(classes::Multipoint);
         check(here->AddPoints(count, from.data()), "aligning the image");
         check(there->AddPoints(count, to.data()), "aligning the image");
-        constexpr int32_t shift = 0;  // where links lie in a row
+        constexpr int32_t shift = 0;  // used if the links lie in a line
         if (count < 3 || correction->DefineFromControlPoints(here.get(), there.get(), 1) != S_OK)
             check(correction->DefineFromControlPoints(here.get(), there.get(), shift), "aligning the image");
         std::vector<WKSPoint> moved = from;
@@ -111,20 +114,21 @@ Ref<IPolynomialXform> correctionBetween(std::vector<WKSPoint> from, std::vector<
 
 }  // namespace
 
-// An image that was aligned lies right on ground of one height, as it was shown then: hills count as its tilt. Over true heights it is
-// aligned anew, by the same links: so far beside a place its model sees it.
+// An alignment is computed for level ground at the height used at that time, so that it takes hills for a tilt of the
+// image. With a DEM it is computed again from the same links: the correction is the distance between each link and the
+// place where the sensor model sees it.
 Ref<IGeodataXform> alignedOverHeights(const Ref<IRaster>& raster, const Ref<IGeodataXform>& way) {
     constexpr double onGround = -9999;
     Ref<IGeodataXform> whole = way;
     if (const auto nearly = way.query<IApproximationXform>())
         check(nearly->get_GeodataXform(whole.out()), "reading the way to the map");
-    const auto chain = whole.query<ICompositeXform>();  // what belongs to the sensor, and last the alignment
+    const auto chain = whole.query<ICompositeXform>();  // the steps of the sensor, and the alignment as the last step
     int32_t count = 0;
     if (chain) check(chain->get_Count(&count), "reading the way to the map");
     std::vector<Ref<IGeodataXform>> steps(static_cast<size_t>(std::max(count - 1, 0)));
     for (int32_t i = 0; i + 1 < count; ++i)
         check(chain->get_Xform(i, steps[static_cast<size_t>(i)].out()), "reading the way to the map");
-    // Behind the model an image may be brought back into the map that it lay in from the start.
+    // The sensor model isn't always the last step: others may lead from it back to the image's original map.
     const auto at = std::ranges::find_if(steps, [](const auto& step) { return !!modelIn(step); });
     const auto sensor = at == steps.end() ? nullptr : modelIn(*at).query<IGeodataXform2>();
     Ref<IPointCollection> shown, places;
@@ -168,18 +172,18 @@ void alignImage(const Arguments& arguments) {
     };
     if (undo) {
         align(rasterAt(words[0]), nullptr, "RESET");
-        return tellPlace(rasterAt(words[0]), arguments.json);
+        return printPlace(rasterAt(words[0]), arguments.json);
     }
     Ref<IRaster> image = rasterAt(words[0]);
     const Ref<IRaster> reference = rasterAt(words[1]);
-    // Columns and rows would become a place that hides where a photo was taken.
+    // Pixel coordinates would be stored as a position and hide the position in the photo's metadata.
     if (!referenceOf(reference) && !isPlaced(words[1])) throw std::runtime_error(words[1] + " lies nowhere itself");
     const bool isLost = !referenceOf(image) && referenceOf(reference);
     if (isLost && isPlaced(words[0]) && liesIn(extentOf(image), extentOf(reference))) {
         try {
             align(image, reference, "ALIGN");
-            return tellPlace(image, arguments.json);
-        } catch (const std::runtime_error&) {  // it may lie far from there
+            return printPlace(image, arguments.json);
+        } catch (const std::runtime_error&) {  // the image may be far away from the other one
             image = rasterAt(words[0]);
         }
     }
@@ -188,7 +192,7 @@ void alignImage(const Arguments& arguments) {
                   ->Warp(cornersOf(image).get(), cornersOf(reference).get(), 1, image.get()),
               "laying the image over the reference");
     align(image, reference, "ALIGN");
-    tellPlace(image, arguments.json);
+    printPlace(image, arguments.json);
 }
 
 }  // namespace host

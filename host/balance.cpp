@@ -1,4 +1,4 @@
-// Makes the images of a mosaic dataset one even picture, or alike where they overlap, and back. The images' files stay as they are.
+// The commands that balance and match the colours of a mosaic dataset, and undo it. The images' files aren't changed.
 #include <vexa/color_correction.h>
 #include <vexa/commands.h>
 #include <vexa/mosaic.h>
@@ -22,13 +22,13 @@ using namespace vexa;
 
 constexpr std::pair<const char*, int32_t> balanceMethods[] = {
     {"dodging", BalanceLocally}, {"histogram", BalanceHistograms}, {"deviation", BalanceDeviations}};
-constexpr int32_t atPoints = -1;  // which balances, as the library has it
+constexpr int32_t atPoints = -1;  // the library treats it as a balancing method, not as matching
 constexpr std::pair<const char*, int32_t> matchMethods[] = {
     {"points", atPoints}, {"histogram", MatchHistograms}, {"deviation", MatchDeviations}, {"levels", MatchLevels}};
 
-// The first one when none is named.
+// The first method is the default.
 int32_t methodIn(std::vector<std::string>& words, std::span<const std::pair<const char*, int32_t>> methods) {
-    const std::string wanted = taken(words, "--method");
+    const std::string wanted = takeOption(words, "--method");
     std::string names;
     for (const auto& [name, method] : methods) {
         if (wanted.empty() || wanted == name) return method;
@@ -37,7 +37,7 @@ int32_t methodIn(std::vector<std::string>& words, std::span<const std::pair<cons
     throw Usage("a method is one of " + names);
 }
 
-// A command for each image, which does nothing where the image has its statistics.
+// Generates a CalculateStatistics command for each image. Images with statistics are skipped.
 class Statistics final : public Callback<IRasterCommands> {
 public:
     Statistics(std::string catalog, ITable* rows) : catalog_(std::move(catalog)) {
@@ -69,7 +69,8 @@ private:
     Ref<ICursor> rows_;
 };
 
-// Answers what went wrong with images that didn't get them, of the first ones. They may have no pixels, and need none.
+// Computes missing statistics. Returns the errors of the first images that still have none. Images without valid pixels
+// can't have any, and need none.
 std::string computeMissingStatistics(const std::string& path, ITable* catalog, Interrupt& interrupt) {
     Statistics commands(path, catalog);
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
@@ -99,7 +100,7 @@ std::string computeMissingStatistics(const std::string& path, ITable* catalog, I
     return trouble;
 }
 
-// Answers how many images have new colours then. `run` makes the corrections.
+// Returns the number of images with new colours. `run` computes the corrections.
 template<class Run> int64_t correctColors(const std::string& path, IMosaicDataset* mosaic, Run&& run) {
     Ref<IFeatureClass> catalog;
     Ref<IMosaicDefinition> definition;
@@ -114,7 +115,8 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     VARIANT_BOOL had = VARIANT_FALSE, adds = VARIANT_FALSE;
     check(correction->AuxiliaryTableExists(mosaic, &had), "looking for earlier corrections");
     HRESULT done = check(run(correction.get()), "correcting colours");
-    // To look for missing statistics takes longer than to find that an image has none, so that nothing was surveyed.
+    // Missing statistics are computed only after a first attempt has failed, because searching for them takes longer
+    // than the attempt.
     Ref<IRasterStatistics> surveyed;
     std::string trouble;
     if (done != S_OK && check(correction->GetMosaicStatistics(surveyed.out()), "correcting colours") != S_OK) {
@@ -142,7 +144,8 @@ Ref<IMosaicDataset> openMosaic(const std::vector<std::string>& words) {
     return mosaic;
 }
 
-// A mask that lies elsewhere would change nothing. In degrees places have several names, and nobody is refused for that.
+// A mask outside the images' area would have no effect, so it raises an error. In degrees this isn't checked, because
+// longitudes aren't unique.
 void checkMask(const Ref<IRaster>& mask, const Ref<IMosaicDataset>& mosaic) {
     const auto images = mosaic.query<IGeoDataset>();
     Ref<ISpatialReference> reference, own;
@@ -152,8 +155,7 @@ void checkMask(const Ref<IRaster>& mask, const Ref<IMosaicDataset>& mosaic) {
     check(mask.query<IRasterProps>()->get_SpatialReference(own.out()), "reading the mask");
     check(mask.query<IRasterProps>()->get_Extent(there.out()), "reading the mask");
     const auto isUnknown = [](const Ref<ISpatialReference>& one) { return referenceText(one.get()).empty(); };
-    if (isUnknown(reference))
-        reference = own;  // painted masks have no more than their place, and it is that of the images
+    if (isUnknown(reference)) reference = own;  // if the images have no reference, coordinates are compared as they are
     if (reference.query<IGeographicCoordinateSystem>()) return;
     if (!isUnknown(own)) check(there->Project(reference.get()), "placing the mask");
     double a[4], b[4];
@@ -170,7 +172,8 @@ void balanceMosaic(const Arguments& arguments) {
     const bool undo = std::erase(words, "--undo") > 0, hasMethod = std::ranges::count(words, "--method") > 0;
     const int32_t method = methodIn(words, balanceMethods);
     const bool adds = std::erase(words, "--new") > 0;
-    const std::string like = taken(words, "--like"), mask = taken(words, "--mask"), group = taken(words, "--group");
+    const std::string like = takeOption(words, "--like"), mask = takeOption(words, "--mask"),
+                      group = takeOption(words, "--group");
     if (!like.empty() && method == BalanceDeviations)
         throw Usage("a picture tells colours for the methods dodging and histogram");
     const Ref<IMosaicDataset> mosaic = openMosaic(words);
@@ -206,7 +209,7 @@ void balanceMosaic(const Arguments& arguments) {
 void matchMosaic(const Arguments& arguments) {
     std::vector<std::string> words = arguments.words;
     const int32_t method = methodIn(words, matchMethods);
-    const std::string like = taken(words, "--like"), heights = taken(words, "--heights");
+    const std::string like = takeOption(words, "--like"), heights = takeOption(words, "--heights");
     const bool searches = std::erase(words, "--search") > 0, adds = std::erase(words, "--new") > 0;
     if (method != atPoints && (searches || !heights.empty()))
         throw Usage("heights and a search are for --method points");

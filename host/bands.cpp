@@ -107,7 +107,7 @@ std::vector<std::string> tableFieldsOf(const Ref<IRasterBand>& band) {
     check(table->get_Fields(fields.out()), "reading the table's fields");
     check(fields->get_FieldCount(&count), "reading the table's fields");
     std::vector<std::string> names;
-    for (int32_t i = 1; i < count; ++i) {  // the first one is the row's number
+    for (int32_t i = 1; i < count; ++i) {  // the first field is the row id
         Ref<IField> field;
         Bstr name;
         check(fields->get_Field(i, field.out()), "reading the table's fields");
@@ -119,7 +119,7 @@ std::vector<std::string> tableFieldsOf(const Ref<IRasterBand>& band) {
 
 namespace {
 
-// None of a band without a valid pixel, which has nothing to keep.
+// Empty for a band without valid pixels, which has no statistics to store.
 std::optional<Statistics> computed(const Ref<IRasterBand>& band) {
     try {
         check(band->ComputeStatsAndHist(), "computing the statistics");
@@ -131,11 +131,12 @@ std::optional<Statistics> computed(const Ref<IRasterBand>& band) {
     }
 }
 
-std::vector<std::optional<Statistics>> computedAndKept(const Ref<IRasterDataset>& dataset) {
+std::vector<std::optional<Statistics>> computeAndStore(const Ref<IRasterDataset>& dataset) {
     const auto bands = dataset.query<IRasterBandCollection>();
     int32_t count = 0;
     check(bands->get_Count(&count), "counting the bands");
-    // Files often hold the bands of a pixel side by side. One by one it shows which of them fails, or has no pixels.
+    // Files often interleave bands, so computing them together is faster. If it fails, single bands show which one
+    // fails or has no pixels.
     const auto together = dataset.query<IRasterDatasetEdit>();
     const bool done = together && succeeded(together->ComputeStatistics(0));
     std::vector<std::optional<Statistics>> all;
@@ -151,7 +152,7 @@ std::vector<std::optional<Statistics>> computedAndKept(const Ref<IRasterDataset>
     return all;
 }
 
-std::vector<std::optional<Statistics>> onlyComputed(const Ref<IRasterDataset>& dataset) {
+std::vector<std::optional<Statistics>> computeWithoutStoring(const Ref<IRasterDataset>& dataset) {
     Ref<IRaster> raster;
     Ref<IArray> found;
     int32_t count = 0;
@@ -183,15 +184,15 @@ void computeStatistics(const Arguments& arguments) {
     {
         const Bar bar;
         try {
-            all = computedAndKept(dataset);
-            if (const auto catalog = dataset.query<IMemberDatasets>())  // or an image in one
+            all = computeAndStore(dataset);
+            if (const auto catalog = dataset.query<IMemberDatasets>())  // or an image in a catalog
                 check(catalog->Save(), "keeping the statistics");
             else if (dataset.query<IFunctionRasterDataset>())
                 notKept = arguments.words[0] + " is computed while it is read.";
         } catch (const std::exception& problem) {
-            // Who may only read, or has a full disk, still gets the numbers.
+            // Without the right to write, or with a full disk, the statistics are still printed.
             try {
-                all = onlyComputed(dataset);
+                all = computeWithoutStoring(dataset);
             } catch (const std::exception&) {
                 throw std::runtime_error(problem.what());
             }

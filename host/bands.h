@@ -1,4 +1,4 @@
-// What a raster's band knows of its values: statistics, colours, and a table.
+// Reads statistics, colours and tables of bands, and opens rasters, for the commands of the host program.
 #pragma once
 
 #include <vexa/colormap.h>
@@ -15,23 +15,23 @@ namespace host {
 
 struct Statistics {
     double minimum = 0, maximum = 0, mean = 0, deviation = 0;
-    double median = 0;                    // no number while nobody told
-    double medianFrom = 0, medianTo = 0;  // between which it lies, where it isn't told but a histogram is there
-    double count = 0;                     // of the pixels that they are made of; 0 while nobody told
+    double median = 0;                    // not-a-number if it isn't known
+    double medianFrom = 0, medianTo = 0;  // range of the median, if only a histogram is known
+    double count = 0;                     // number of pixels in the statistics; 0 if it isn't known
 };
-std::optional<Statistics> statisticsOf(const vexa::Ref<vexa::IRasterBand>& band);  // none unless they are known already
+std::optional<Statistics> statisticsOf(const vexa::Ref<vexa::IRasterBand>& band);  // empty unless statistics are stored
 
-using Color = std::array<int32_t, 5>;            // the value that has it; red, green, blue and opacity to 255
-std::string text(const Statistics& statistics);  // in a line
+using Color = std::array<int32_t, 5>;            // pixel value, red, green, blue and opacity; colours are 0 to 255
+std::string text(const Statistics& statistics);  // in one line
 std::string json(const std::optional<Statistics>& statistics);
 std::vector<Color> colorsOf(const vexa::Ref<vexa::IRasterBand>& band);
 std::vector<Color> colorsOf(const vexa::Ref<vexa::IRasterColormap>& map);
 
-std::vector<std::string> tableFieldsOf(const vexa::Ref<vexa::IRasterBand>& band);  // none where no table is kept
+std::vector<std::string> tableFieldsOf(const vexa::Ref<vexa::IRasterBand>& band);  // empty if the band has no table
 
-// As people and JSON take numbers: all their digits, and no more.
+// The shortest text that gives the same number again.
 std::string number(double value);
-std::string json(double value);  // what is no finite number as a text
+std::string json(double value);  // infinite values and not-a-number as texts
 std::string json(const std::string& text);
 
 template<class Values> std::string list(const Values& values) {
@@ -40,42 +40,43 @@ template<class Values> std::string list(const Values& values) {
     return text + "]";
 }
 
-// A path, or what a format calls a raster inside of a file: NETCDF:"a.nc":depth.
+// `name` is a path, or a format's name for a raster inside a file: NETCDF:"a.nc":depth.
 vexa::Ref<vexa::IRasterDataset> openRaster(const std::string& name);
-// Of a file with several variables or pages, which are rasters each, or of what a sensor's supplier delivers: the one that opens by
-// the file's name, and names for the others.
+// The rasters in a file with several variables or pages, or in a delivery of satellite data: the one that opens by the
+// file's name, and the names of the others.
 struct Variables {
-    bool areParts = false;  // of a delivery
+    bool areParts = false;  // the rasters are parts of a delivery
     bool arePages = false;
-    std::string shown;  // empty where all of it opens
+    std::string shown;  // empty if all of the file opens
     std::vector<std::string> others;
 };
 Variables variablesIn(const std::string& file, const vexa::Ref<vexa::IRasterDataset>& opened);
-// Empty where there is one alone. Scans can have thousands of pages: those beyond `most` are only counted.
+// Empty for a file with a single raster. Scans can have thousands of pages, so pages beyond `most` are only counted.
 std::string text(const Variables& variables, size_t most = std::string::npos);
-// The images of a mosaic dataset that are shown, as names for openRaster.
+// The visible images of a mosaic dataset, as names for openRaster.
 std::vector<std::string> itemsOf(const std::string& catalog);
 vexa::Ref<vexa::IWorkspace> workspaceOf(const std::string& folder);
 
-// What brings an image into the map that doesn't lie there: "rational polynomials (RPC)"; empty without a sensor's model.
+// The name of the sensor model that places an image on the map, as "rational polynomials (RPC)"; empty without a model.
 std::string sensorIn(const vexa::Ref<vexa::IGeodataXform>& way);
-vexa::Ref<vexa::IGeodataXform> modelIn(const vexa::Ref<vexa::IGeodataXform>& way);  // that model, or null
-// The way of an image that `vexa align` has moved, over the heights that its model has been given; any other as it is.
+vexa::Ref<vexa::IGeodataXform> modelIn(const vexa::Ref<vexa::IGeodataXform>& way);  // the sensor model, or null
+// The transform of an image that was aligned by `vexa align`, over the DEM that its model uses. Any other transform is
+// returned as it is.
 vexa::Ref<vexa::IGeodataXform> alignedOverHeights(const vexa::Ref<vexa::IRaster>& raster,
                                                   const vexa::Ref<vexa::IGeodataXform>& way);
 
-// From where a photo was taken, as it tells itself, or why that isn't known.
+// The position of a photo by its metadata, or the reason why it isn't known.
 struct PhotoPlace {
     vexa::Ref<vexa::ISpatialReference> reference;
     std::array<double, 3> at{};
     std::string problem;
 };
-std::optional<PhotoPlace> photoPlaceOf(const std::string& path);  // none: it is no photo
+std::optional<PhotoPlace> photoPlaceOf(const std::string& path);  // empty if the file isn't a photo
 
-extern const std::map<std::string, vexa::rstPixelType> pixelTypes;  // by the names that people use
+extern const std::map<std::string, vexa::rstPixelType> pixelTypes;  // by the names that users type
 
-// A code with its authority, or of EPSG alone; a text that names a reference; a .prj file.
+// `text` is a code with its authority, an EPSG code, a text that names a reference, or a .prj file.
 vexa::Ref<vexa::ISpatialReference> referenceNamed(const std::string& text);
-std::string referenceText(vexa::ISpatialReference* reference);  // as short as it can be; empty: it is unknown
+std::string referenceText(vexa::ISpatialReference* reference);  // in the shortest form; empty for an unknown reference
 
 }  // namespace host

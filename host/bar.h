@@ -1,5 +1,5 @@
-// A bar on a terminal while the library works; it hears what every host can hear. Together with an Interrupt it also ends
-// operations that take no cancel object.
+// A progress bar on the terminal. It listens to the library's status events like any other host. With an Interrupt it
+// also cancels operations that don't accept a cancel object.
 #pragma once
 
 #include <vexa/events.h>
@@ -44,7 +44,7 @@ public:
 
     vexa::HRESULT Title(vexa::BSTR) override { return vexa::S_OK; }
     vexa::HRESULT Message(vexa::BSTR) override { return vexa::S_OK; }
-    vexa::HRESULT Continue(vexa::VARIANT_BOOL* goOn) override {  // also where no step is done for long
+    vexa::HRESULT Continue(vexa::VARIANT_BOOL* goOn) override {  // called also during long steps
         return *goOn = interrupted ? vexa::VARIANT_FALSE : vexa::VARIANT_TRUE, vexa::S_OK;
     }
 
@@ -63,7 +63,7 @@ private:
     }
 
     const bool shows_ = isatty(STDERR_FILENO);
-    const int width_ = std::clamp(widthOfTerminal() - 3, 1, 40);  // a line that is full would begin a new one
+    const int width_ = std::clamp(widthOfTerminal() - 3, 1, 40);  // a full line would make the terminal begin a new one
     Listening steps_, questions_;
     int32_t first_ = 0, last_ = 0;
 };

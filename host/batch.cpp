@@ -1,10 +1,10 @@
-// A batch of commands from a file:
+// The command `vexa batch`: runs commands from a file:
 //
 //     [{"command": "BuildPyramids", "Raster": "a.tif", "Levels": 4},
 //      {"command": "CalculateStatistics", "Raster": "b.tif", "IgnoreValues": [0, 255]}]
 //
-// All beside "command" is the command's argument. Lists of numbers go as such, lists of texts as datasets; an object is
-// made from the text form that it names with its type, or is an area by its corners. Ctrl-C stops the batch.
+// All keys but "command" are arguments. Lists of numbers are passed as such, lists of texts as datasets. An object is
+// created from its text form by its "type", or is an area given by its corners. Ctrl-C stops the batch.
 #include <vexa/commands.h>
 #include <vexa/dataset.h>
 #include <vexa/geometry.h>
@@ -23,7 +23,7 @@ namespace {
 
 using namespace vexa;
 
-// A VARIANT that is cleared with its block.
+// A VARIANT that is cleared at the end of its scope.
 struct Value {
     ~Value() { VariantClear(&v); }
     VARIANT* out() { return VariantClear(&v), &v; }
@@ -34,7 +34,7 @@ template<class I> Ref<I> objectIn(const VARIANT& value) {
     return value.vt == VT_UNKNOWN ? queryAs<I>(value.unknown) : Ref<I>();
 }
 
-// {"xmin": 0, ...} or {"rings": ...}: as people write them. None of another object.
+// Reads geometries in the short forms {"xmin": 0, ...} and {"rings": ...}. Null for other objects.
 Ref<IGeometry> areaIn(const Ref<IJSONObject>& object) {
     Ref<IGeometry> area;
     Ref<ISpatialReference> reference;
@@ -53,7 +53,7 @@ Ref<IGeometry> areaIn(const Ref<IJSONObject>& object) {
     return area;
 }
 
-// A value of the file as commands take it.
+// Converts a value of the file to the form that commands need.
 void convert(const VARIANT& value, VARIANT* out) {
     if (const auto object = objectIn<IJSONObject>(value)) {
         Ref<IUnknown> made = areaIn(object);
@@ -97,7 +97,7 @@ void convert(const VARIANT& value, VARIANT* out) {
 
 class Commands final : public Callback<IRasterCommands> {
 public:
-    // All are looked at before the first one runs.
+    // All commands are checked before the first one runs.
     explicit Commands(const Ref<IJSONArray>& list) {
         check(list->get_Count(&count), "reading the file");
         std::string trouble;
@@ -126,7 +126,7 @@ private:
         VARIANT_BOOL found = VARIANT_FALSE;
         if (object) check(object->GetString(Bstr("command"), name.out(), &found), "reading the file");
         if (!found) throw std::runtime_error("it has no \"command\"");
-        if (name.str() == "TransferFiles")  // its items are objects that the class makes
+        if (name.str() == "TransferFiles")  // its items are objects that a class of the library makes
             throw std::runtime_error("hosts copy files by the class TransferFiles, which vexa/transfer.h tells of");
         const auto argument = create<IPropertySet>(classes::PropertySet);
         int32_t members = 0;
@@ -156,7 +156,7 @@ private:
     size_t next_ = 0;
 };
 
-// What a command answered, in a line.
+// The result of a command as one line of text.
 std::string textOf(const VARIANT& value) {
     Value text;
     if (value.vt == VT_EMPTY) return "";
@@ -210,7 +210,8 @@ std::string reasonOf(int32_t status) {
 
 void runBatch(const Arguments& arguments) {
     if (arguments.words.empty() || arguments.words.size() > 2) throw Usage("a file with commands is needed");
-    const int32_t workers = arguments.words.size() > 1 ? workersIn(arguments.words[1]) : 0;  // 0: one a processor
+    // 0: one for each processor
+    const int32_t workers = arguments.words.size() > 1 ? workersIn(arguments.words[1]) : 0;
     std::ifstream file(arguments.words[0]);
     std::stringstream text;
     if (!file || !(text << file.rdbuf())) throw std::runtime_error(arguments.words[0] + " can't be read, or is empty");
@@ -236,7 +237,7 @@ void runBatch(const Arguments& arguments) {
         Value value;
         int32_t id = 0, code = 0;
         result->get_Status(&code);
-        const std::string reason = reasonOf(code);  // first: it is taken off the thread
+        const std::string reason = reasonOf(code);  // first, because reading it removes it from the thread
         check(result->get_Command(command.out()), "reading a result");
         check(result->get_Result(value.out()), "reading a result");
         command->get_Name(name.out());
@@ -258,7 +259,7 @@ void runBatch(const Arguments& arguments) {
         check(executor->Execute(&commands, &interrupt, results.out()), "running the commands");
         for (Ref<IUnknown> next; check(results->Next(next.out()), "running the commands") == S_OK;)
             take(next.query<IRasterCommandResult>());
-    } catch (const Error& problem) {  // what was done by then is told all the same
+    } catch (const Error& problem) {  // results so far are printed all the same
         end = problem.code == E_ABORT ? "stopped" : problem.what();
     }
     status->FireStop();

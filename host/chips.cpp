@@ -1,4 +1,4 @@
-// Cuts an image into chips with labels, for the training of detectors and classifiers.
+// The command `vexa chips`: cuts an image into chips with labels, for training detectors and classifiers.
 #include <vexa/mosaic.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/table.h>
@@ -73,7 +73,8 @@ void putClasses(const Parameters& parameters, const std::string& prefix, const R
     if (place < 0) throw Usage("the features have no field \"" + field + "\"");
     const Ref<ILongArray> values = classesIn(features.get(), place);
     check(values->get_Count(&count), "listing the classes");
-    const auto names = create<IStringArray>(classes::StringArray);  // of folders, where labels lie by class
+    // Names of folders, for label formats with one folder for each class.
+    const auto names = create<IStringArray>(classes::StringArray);
     for (int32_t i = 0; i < count; ++i) {
         int32_t value = 0;
         check(values->get_Element(i, &value), "listing the classes");
@@ -96,7 +97,7 @@ double numberIn(IPropertySet* set, const char* name) {
 void exportChips(const Arguments& arguments) {
     std::vector<std::string> words = arguments.words;
     const auto numberOf = [&](const char* key, double otherwise) {
-        const std::string text = taken(words, key);
+        const std::string text = takeOption(words, key);
         char* end = nullptr;
         const double number = text.empty() ? otherwise : std::strtod(text.c_str(), &end);
         if (end && *end) throw Usage(std::string(key) + " needs a number");
@@ -108,8 +109,8 @@ void exportChips(const Arguments& arguments) {
             throw Usage(std::string(key) + " needs whole cells, 1 or more");
         return cells;
     };
-    const std::string format = taken(words, "--format"), field = taken(words, "--class"),
-                      single = taken(words, "--instances"), images = taken(words, "--images");
+    const std::string format = takeOption(words, "--format"), field = takeOption(words, "--class"),
+                      single = takeOption(words, "--instances"), images = takeOption(words, "--images");
     const double size = cellsOf("--size", 256), stride = cellsOf("--stride", size), turn = numberOf("--turn", 360),
                  buffer = numberOf("--buffer", 0);
     if (!(buffer >= 0)) throw Usage("--buffer needs a distance");

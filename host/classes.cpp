@@ -1,4 +1,4 @@
-// What the library can create, and its entry into the user's settings.
+// Lists the classes of the library, and registers them in the user's settings.
 #include "host/command.h"
 
 #include <algorithm>
@@ -20,7 +20,7 @@ std::string textOf(const vexa::Guid& id) {
     return text;
 }
 
-// Registration is asked of the library itself: its classes can't be found before.
+// Calls the library directly, since its classes can't be found before they are registered.
 void call(const char* function, const Arguments& arguments, const char* done) {
     void* library = dlopen(libraryFile().c_str(), RTLD_NOW | RTLD_LOCAL);
     const auto work = library ? reinterpret_cast<vexa::HRESULT (*)()>(dlsym(library, function)) : nullptr;

@@ -1,6 +1,5 @@
-// The commands of the host program. Each gets its arguments and prints its answer: lines for people, or one JSON
-// document when
-// --json is among them. What a library answers with a failure is raised with its text.
+// The commands of the host program. Each command gets its arguments and prints its answer: lines of text, or one JSON
+// document with --json. Failures of the library are raised as exceptions with its text.
 #pragma once
 
 #include <vexa/host.h>
@@ -19,11 +18,11 @@ struct Arguments {
 
 struct Command {
     const char* name;
-    const char* usage;  // options in brackets: "[--undo]"
+    const char* usage;  // optional parts in brackets: "[--undo]"
     const char* purpose;
     void (*run)(const Arguments&);
-    const char* details = "";  // lines that `vexa COMMAND --help` shows, too
-    std::string (*more)(const std::vector<std::string>& words) = nullptr;  // others, which the library knows
+    const char* details = "";                                              // further lines for `vexa COMMAND --help`
+    std::string (*more)(const std::vector<std::string>& words) = nullptr;  // further lines that the library provides
 };
 
 void listClasses(const Arguments&);
@@ -58,7 +57,7 @@ class Usage : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// What failed is a part of the answer, and was printed with it.
+// Raised after a failure that was already printed as a part of the answer.
 class Answered : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };
@@ -66,12 +65,14 @@ class Answered : public std::runtime_error {
 using vexa::check;
 using vexa::create;
 
-std::string libraryFile();                                      // the raster library beside the program
-std::string quoted(std::string_view text);                      // as a JSON text
-bool isCalled(const std::string& path, const char* extension);  // ".gpkg", in whatever letters
-// The value behind a key, which is taken out of the words with it; empty without the key.
-std::string taken(std::vector<std::string>& words, const char* key);
-// The words KEY=VALUE from a place on, with what holds where none is said. Other keys raise.
+std::string libraryFile();                  // the raster library beside the program
+std::string quoted(std::string_view text);  // as a JSON text
+// Compares the extension, as ".gpkg", without regard to letter case.
+bool endsInExtension(const std::string& path, const char* extension);
+// Removes a key and its value from the words and returns the value; empty without the key.
+std::string takeOption(std::vector<std::string>& words, const char* key);
+// Reads words KEY=VALUE from position `from` on. `options` has the allowed keys with their default values; other keys
+// raise.
 std::map<std::string, std::string> optionsIn(const std::vector<std::string>& words, size_t from,
                                              std::map<std::string, std::string> options);
 double cellSizeIn(const std::map<std::string, std::string>& options);

@@ -1,4 +1,4 @@
-// Finds points that were measured in one image of a mosaic dataset in all others.
+// The command `vexa control`: finds points that were measured in one image of a mosaic dataset in all other images.
 #include <vexa/image_points.h>
 
 #include "host/bar.h"
@@ -18,7 +18,7 @@ namespace {
 struct Given {
     int32_t id = 0;
     bool isPlaced = false;
-    std::vector<int32_t> images;  // that it was measured in
+    std::vector<int32_t> images;  // the images in which it was measured
 };
 
 std::vector<Given> givenIn(IGCPSets* points) {
@@ -56,7 +56,7 @@ bool has(ITable* catalog, int32_t image) {
 
 void findControlPoints(const Arguments& arguments) {
     if (arguments.words.size() != 2) throw Usage("a mosaic dataset and the points are needed");
-    // What names no file would be read as the points themselves.
+    // The library would take the name of a missing file for the points themselves, so this is checked here.
     if (!std::filesystem::exists(arguments.words[1]))
         throw std::runtime_error("there is no file " + arguments.words[1]);
     const RegistrationTables tables(arguments.words[0]);
@@ -84,7 +84,7 @@ void findControlPoints(const Arguments& arguments) {
     }
     const auto known = create<IGCPSets>(classes::GCPSets);
     check(known->LoadFromTable(table.get(), nullptr), "reading the points");
-    // The table counts points in its own way, but has the new ones last and in their order.
+    // The table numbers its points differently, but the new ones come last and in the same order.
     const std::vector<Given> stored = givenIn(known.get());
     if (stored.size() < given.size()) throw std::runtime_error("not all points were kept");
     const Given* found = stored.data() + (stored.size() - given.size());

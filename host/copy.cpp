@@ -1,4 +1,4 @@
-// Copies of rasters in another form: another format, place, grid or type.
+// The command `vexa copy`: copies a raster to another format, reference, grid or pixel type.
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/command.h"
@@ -46,7 +46,7 @@ std::vector<double> numbersIn(const std::string& key, const std::string& text, s
 }
 
 template<class Value>
-Value choice(const std::map<std::string, Value>& choices, const std::string& key, std::string text) {
+Value parseChoice(const std::map<std::string, Value>& choices, const std::string& key, std::string text) {
     for (char& c : text) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
     const auto found = choices.find(text);
     if (found != choices.end()) return found->second;
@@ -69,22 +69,24 @@ bool isSame(const Ref<ISpatialReference>& a, const Ref<ISpatialReference>& b) {
     return same != VARIANT_FALSE;
 }
 
-// Radar images tell of the orbit, but lie by points on the ground until somebody asks for its heights. Null for all others.
-Ref<IGeodataXform> radarWay(const Ref<IRasterDataset>& dataset) {
+// The exact transform of a radar image by its orbit; null for all other images. Radar images are normally placed by tie
+// points, since the exact transform needs a DEM.
+Ref<IGeodataXform> orbitTransform(const Ref<IRasterDataset>& dataset) {
     for (const Guid& kind : {classes::SARXform, classes::SICDXform})
         if (const auto radar = create<ISARXform>(kind); radar->InitSensorModel(dataset.get()) == S_OK)
             return radar.query<IGeodataXform>();
     return nullptr;
 }
 
-// Models of sensors count from the ellipsoid, tens of metres off the sea's level. Many elevation models don't say what they
-// count from, and are taken as they are.
-bool countsFromSea(const Ref<IRaster>& heights) {
+// Whether heights have to be converted from sea level to the ellipsoid, from which sensor models measure. The
+// difference is tens of metres. Elevation models without a vertical reference are used as they are.
+bool isAboveSeaLevel(const Ref<IRaster>& heights) {
     Ref<ISpatialReference> reference;
     check(heights.query<IRasterProps>()->get_SpatialReference(reference.out()), "reading the heights");
     int32_t code = 0;
     if (reference) check(reference->get_VerticalCode(&code), "reading the heights");
-    // Those of ellipsoids follow each other. All others are near the level that is known here, within a metre or two.
+    // Codes in this range stand for heights above an ellipsoid. All others count as heights above sea level, because
+    // they differ from the geoid by only a metre or two.
     if (code == 0 || (code >= 115700 && code < 115900)) return false;
     const auto place = create<IPoint>(classes::Point);
     check(place->PutCoords(0, 0), "reading the heights");
@@ -95,7 +97,7 @@ bool countsFromSea(const Ref<IRaster>& heights) {
     return false;
 }
 
-// An image may lie where a model of its sensor says: that depends on how high the ground is.
+// Places an image by its sensor model, which needs the height of the ground.
 void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
     Ref<IGeodataXform> way;
     check(dataset.query<IGeoDataset2>()->get_GeodataXform(way.out()), "reading the way to the map");
@@ -106,17 +108,17 @@ void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raste
                          sensor.c_str());
         return;
     }
-    if (sensor.empty()) way = radarWay(dataset);
+    if (sensor.empty()) way = orbitTransform(dataset);
     if (!way) throw Usage("dem is for images that are placed by a sensor's model (RPC); this one isn't");
     Ref<IRaster> ground;
     check(openRaster(options.at("dem"))->CreateDefaultRaster(ground.out()), "reading the heights");
     check(way.query<ISensorXform>()->putref_DEM(ground.get()), "taking the heights");
-    if (countsFromSea(ground)) check(way.query<ISensorXform>()->put_CorrectGeoid(VARIANT_TRUE), "taking the heights");
+    if (isAboveSeaLevel(ground)) check(way.query<ISensorXform>()->put_CorrectGeoid(VARIANT_TRUE), "taking the heights");
     if (!sensor.empty()) way = alignedOverHeights(raster, way);
     check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
 }
 
-// Square cells as long as the raster's own where these are seen in another reference, counted along its diagonal.
+// The size of square cells in another reference that keeps the resolution along the raster's diagonal.
 double squareCell(const Ref<IRaster>& raster, double width, double height) {
     int32_t columns = 0, rows = 0;
     const auto properties = raster.query<IRasterProps>();
@@ -125,7 +127,8 @@ double squareCell(const Ref<IRaster>& raster, double width, double height) {
     return std::hypot(columns * width, rows * height) / std::hypot(columns, rows);
 }
 
-// Where each code is the grey that it stands for, as in many bitmaps, there are greys between them.
+// Whether pixel values are codes of colours, which can't be interpolated. In many bitmaps the palette is a grey scale,
+// in which each code is its own grey value; these can.
 bool hasPalette(const Ref<IRaster>& raster) {
     Ref<IRasterColormap> colors;
     check(raster.query<IRaster2>()->get_Colormap(colors.out()), "reading the colours");
@@ -135,22 +138,22 @@ bool hasPalette(const Ref<IRaster>& raster) {
            });
 }
 
-// Longitudes that are so far apart are the same, and rasters show them alike; 0 where x doesn't go round.
-double turnOf(const Ref<ISpatialReference>& reference) {
+// The period of the longitude, by which coordinates may differ for the same place; 0 for projected references.
+double periodOfLongitude(const Ref<ISpatialReference>& reference) {
     double left = 0, right = 0;
     if (reference.query<IGeographicCoordinateSystem>())
         check(reference.query<ISpatialReferenceRange>()->GetTurn(&left, &right), "reading the reference");
     return right - left;
 }
 
-// Reference first, then the area, then the cells: each follows from the ones before where it isn't given.
-void shape(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
+// Sets first the reference, then the extent, then the cell size, because each default depends on the values before it.
+void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
     const auto properties = raster.query<IRasterProps>();
     if (options.has("pixeltype"))
-        check(properties->put_PixelType(choice(pixelTypes, "pixeltype", options.at("pixeltype"))),
+        check(properties->put_PixelType(parseChoice(pixelTypes, "pixeltype", options.at("pixeltype"))),
               "setting the pixel type");
     if (options.has("resampling")) {
-        const rstResamplingTypes method = choice(methods, "resampling", options.at("resampling"));
+        const rstResamplingTypes method = parseChoice(methods, "resampling", options.at("resampling"));
         if (hasPalette(raster) && method != ResampleNearest && method != ResampleMajority)
             throw Usage(
                 "the values of this raster are codes of colours, and nothing lies between two of them: "
@@ -160,7 +163,8 @@ void shape(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const
     if (!options.has("reference") && !options.has("extent") && !options.has("cellsize") && !options.has("dem")) return;
     placeOnGround(dataset, raster, options);
     if (options.has("extent") || options.has("cellsize")) {
-        // Who asks for a grid wants it upright: a raster that lies aslant keeps its own cells unless it was placed anew.
+        // A rotated raster would keep its own cells, because a grid has no rotation. Setting its own transform once
+        // more makes it follow the new grid.
         Ref<IGeodataXform> way;
         check(raster.query<IRaster2>()->get_GeodataXform(way.out()), "reading the way to the map");
         if (way) check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
@@ -175,7 +179,7 @@ void shape(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const
         check(properties->get_Extent(place.out()), "reading the extent");
         check(place->get_XMin(&x), "reading the extent");
         check(place->get_YMax(&y), "reading the extent");
-        // What has no grid in a map counts its cells from the middle of the first.
+        // A raster without a georeference has its origin at the centre of the first pixel.
         if ((!reference || referenceText(reference.get()).empty()) && x == -0.5 && y == 0.5)
             throw std::runtime_error("a raster without a place in a map can't be projected");
         const Ref<ISpatialReference> wanted = referenceNamed(options.at("reference"));
@@ -202,13 +206,13 @@ void shape(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const
         auto wanted = numbersIn("extent", options.at("extent"), 4, 4);
         if (!(wanted[2] > wanted[0] && wanted[3] > wanted[1])) throw Usage("extent is xmin,ymin,xmax,ymax");
         const auto reaches = [&](double by) { return wanted[0] < box[2] + by && wanted[2] > box[0] + by; };
-        if (const double turn = turnOf(reference); !reaches(0) && (reaches(turn) || reaches(-turn))) {
+        if (const double turn = periodOfLongitude(reference); !reaches(0) && (reaches(turn) || reaches(-turn))) {
             const double by = reaches(turn) ? turn : -turn;
             box[0] += by, box[2] += by;
         }
         if (!reaches(0) || wanted[1] >= box[3] || wanted[3] <= box[1])
             throw Usage("this extent holds nothing of the raster, which reaches over " + list(box));
-        if (!isProjected && !options.has("cellsize"))  // the raster's own cells, and no others in their place
+        if (!isProjected && !options.has("cellsize"))  // aligned to the raster's cells, so that nothing is resampled
             for (size_t i = 0; i < 4; ++i) {
                 const double corner = i % 2 ? box[3] : box[0], size = cell[i % 2];
                 const double near = corner + std::round((wanted[i] - corner) / size) * size;
@@ -219,7 +223,7 @@ void shape(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const
     const double columns = std::max(1.0, std::round((box[2] - box[0]) / cell[0])),
                  rows = std::max(1.0, std::round((box[3] - box[1]) / cell[1]));
     if (columns > 2e9 || rows > 2e9) throw Usage("that are too many cells");
-    // Whole cells, from the upper left corner on.
+    // The extent is a whole number of cells from the upper left corner.
     check(extent->PutCoords(box[0], box[3] - rows * cell[1], box[0] + columns * cell[0], box[3]), "setting the extent");
     check(extent->putref_SpatialReference(reference.get()), "setting the extent");
     check(properties->put_Width(static_cast<int32_t>(columns)), "setting the size");
@@ -227,12 +231,12 @@ void shape(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const
     check(properties->put_Extent(extent.get()), "setting the extent");
 }
 
-// Files stay packed as they are where that changes no pixel.
+// Keeps the compression of the source where it is lossless.
 Ref<IRasterStorageDef> storageOf(const Ref<IRasterDataset>& dataset, const Options& options) {
     Bstr own;
     check(dataset->get_CompressionType(own.out()), "reading the compression");
     std::string packing = isLossless(own.str()) ? own.str() : "";
-    if (options.has("compress")) packing = choice(packings, "compress", options.at("compress"));
+    if (options.has("compress")) packing = parseChoice(packings, "compress", options.at("compress"));
     const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
     check(storage->put_CompressionType(Bstr(packing)), "choosing the compression");
     return storage;
@@ -253,8 +257,8 @@ std::vector<std::string> bandNames(const Ref<IUnknown>& raster) {
     return names;
 }
 
-// Some formats have no words for what pixels mean.
-void tellLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, const std::string& path) {
+// Warns about metadata that the new format can't store.
+void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, const std::string& path) {
     Ref<IRaster> made;
     check(saved->CreateDefaultRaster(made.out()), "reading the copy");
     const std::vector<std::string> names = bandNames(raster), kept = bandNames(made);
@@ -267,29 +271,31 @@ void tellLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, co
                      path.c_str());
 }
 
-bool isCalledTiff(const std::string& path) {
+bool isNamedAsTiff(const std::string& path) {
     std::string extension = std::filesystem::path(path).extension();
     std::ranges::transform(extension, extension.begin(), [](unsigned char letter) { return std::tolower(letter); });
     return extension == ".tif" || extension == ".tiff" || extension == ".tff" || extension == ".gtiff";
 }
 
-// JPEG has no room for opacity in a picture, and would blur its edge in a map: a mask takes its place.
+// JPEG can't store opacity, and compression would blur its edges, so a mask replaces it.
 bool isJpeg(const std::string& target, const Options& options) {
     const auto is = [](std::string text, std::initializer_list<const char*> names) {
         std::ranges::transform(text, text.begin(), [](unsigned char letter) { return std::tolower(letter); });
         return std::ranges::find(names, text) != names.end();
     };
     std::string format = options.has("format") ? options.at("format") : "";
-    Ref<IFormatData> known;  // what follows a dot may be any part of a name: "city.2026" becomes a TIFF file, too
+    Ref<IFormatData> known;  // a dot may be part of the name: "city.2026" becomes a TIFF file
     const auto formats = create<IFormatTest>(classes::FormatList);
-    if (format.empty() && !isCalledTiff(target) && formats->FindFormat(Bstr(target), known.out()) == S_OK)
+    if (format.empty() && !isNamedAsTiff(target) && formats->FindFormat(Bstr(target), known.out()) == S_OK)
         format = std::filesystem::path(target).extension().string();
     const bool isPacked = options.has("compress") && is(options.at("compress"), {"jpeg"});
     return is(format, {"jpeg", "jpg", "jfif", ".jpeg", ".jpg", ".jfif"}) ||
-           (isPacked && is(format, {"tiff", "tif", "gtiff", "cog", ""}));  // others pack pixels in their own way
+           // Other formats have compressions of their own.
+           (isPacked && is(format, {"tiff", "tif", "gtiff", "cog", ""}));
 }
-// Files call the last of four bands opacity where nobody said what it is. Infrared has other values almost everywhere.
-bool hidesPixels(const Ref<IRaster>& raster, int32_t band) {
+// Files often declare the last of four bands as opacity although it is infrared. Opacity has the same value in many
+// pixels, infrared doesn't.
+bool isRealOpacity(const Ref<IRaster>& raster, int32_t band) {
     int32_t columns = 0, rows = 0;
     check(raster.query<IRasterProps>()->get_Width(&columns), "reading the size");
     check(raster.query<IRasterProps>()->get_Height(&rows), "reading the size");
@@ -311,23 +317,25 @@ void maskByOpacity(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raste
     const auto bands = dataset.query<IRasterBandCollection>();
     check(dataset->get_Format(format.out()), "reading the format");
     check(bands->get_Count(&count), "counting the bands");
-    if ((count != 2 && count != 4) || format.str() == "CRF") return;  // there each band has a mask of its own
+    // In these formats each band has a mask of its own.
+    if ((count != 2 && count != 4) || format.str() == "CRF") return;
     for (int32_t i = 0; i < count; ++i) {
         Ref<IRasterBand> band;
         vexaBandValidity validity = AllCellsValid;
         check(bands->Item(i, band.out()), "reading a band");
         if (const auto file = band.query<IRasterBandValidity>())
             check(file->get_Validity(&validity), "looking for a mask");
-        if ((validity == ValidByMask) != (i < count - 1)) return;  // opacity masks all others, and has no holes
+        if ((validity == ValidByMask) != (i < count - 1)) return;  // opacity masks all other bands, but not itself
     }
-    if (!hidesPixels(raster, count - 1)) return;
+    if (!isRealOpacity(raster, count - 1)) return;
     check(raster.query<IRasterBandCollection>()->Remove(count - 1), "leaving out the opacity");
     std::fprintf(
         stderr, "JPEG has no opacity: a mask takes its place, and what can be seen through in part is seen in full.\n");
 }
 
-// What stands beside the file and others don't read: a transform, or the exact place where the format rounds it.
-bool isPlacedForUsAlone(const std::string& path, const Ref<IRasterDataset>& saved) {
+// Whether the exact place is stored only beside the file, where other programs don't read it: as a transform, or
+// because the format rounds coordinates.
+bool isExactPlaceOnlyBeside(const std::string& path, const Ref<IRasterDataset>& saved) {
     std::ifstream file(path + ".aux.xml");
     const std::string text{std::istreambuf_iterator<char>(file), {}};
     Bstr format;
@@ -374,7 +382,7 @@ void copyRaster(const Arguments& arguments) {
     Ref<IRaster> raster;
     check(dataset->CreateDefaultRaster(raster.out()), "reading the raster");
     if (isJpeg(target, options)) maskByOpacity(dataset, raster);
-    shape(dataset, raster, options);
+    setGrid(dataset, raster, options);
     const bool isUrl = target.find("://") != std::string::npos;
     const auto folder = workspaceOf(isUrl ? target.substr(0, target.rfind('/'))
                                           : std::filesystem::absolute(target).parent_path().string());
@@ -391,21 +399,22 @@ void copyRaster(const Arguments& arguments) {
     }
     Bstr packed;
     check(saved->get_CompressionType(packed.out()), "reading the compression");
-    if (options.has("compress") && choice(packings, "compress", options["compress"]) != "NONE" && packed.str().empty())
+    if (options.has("compress") && parseChoice(packings, "compress", options["compress"]) != "NONE" &&
+        packed.str().empty())
         std::fprintf(stderr, "The format of %s doesn't leave the compression to others.\n", target.c_str());
-    Bstr name;  // with the extension that it got
+    Bstr name;  // with the extension that was added
     check(saved.query<IDataset>()->get_Name(name.out()), "reading the name");
     const std::string written =
         isUrl ? name.str() : std::filesystem::path(target).replace_filename(name.str()).string();
     Bstr format;
     check(saved->get_Format(format.out()), "reading the format");
-    if (options["format"].empty() && format.str() == "TIFF" && !isCalledTiff(written))
+    if (options["format"].empty() && format.str() == "TIFF" && !isNamedAsTiff(written))
         std::fprintf(stderr, "No format is called like %s, so this is a TIFF file; format=NAME chooses another.\n",
                      written.c_str());
-    if (isPlacedForUsAlone(written, saved))
+    if (isExactPlaceOnlyBeside(written, saved))
         std::fprintf(stderr, "No other program sees exactly where %s lies: files have no words for such a place.\n",
                      written.c_str());
-    tellLosses(raster, saved, written);
+    warnOfLosses(raster, saved, written);
     if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(written).c_str());
     else std::printf("%s is written\n", written.c_str());
 }

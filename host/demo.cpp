@@ -1,4 +1,4 @@
-// Shows what the system does, on data that it makes itself: a landscape, the ways that water takes there, and a picture of both.
+// The command `vexa demo`: computes a landscape, its drainage, and a picture of both.
 #include "host/command.h"
 
 #include <vexa/geometry.h>
@@ -43,7 +43,7 @@ double randomAt(int x, int y) {
     return (hash ^ hash >> 16) / 4294967296.0;
 }
 
-// Value noise: random numbers at whole places, and smooth between them.
+// Value noise: random numbers at integer coordinates, with smooth interpolation.
 double noiseAt(double x, double y) {
     const int left = static_cast<int>(std::floor(x)), top = static_cast<int>(std::floor(y));
     const auto smooth = [](double part) { return part * part * (3 - 2 * part); };
@@ -52,7 +52,7 @@ double noiseAt(double x, double y) {
                      std::lerp(randomAt(left, top + 1), randomAt(left + 1, top + 1), across), down);
 }
 
-// Ridges of all sizes, and a slope to the south on which water leaves.
+// Ridges of all sizes, and a slope to the south, where the water leaves.
 float heightAt(int x, int y) {
     double height = 900 - 2.2 * y, size = 150, ridge = 420;
     for (int octave = 0; octave < 6; ++octave, size /= 2, ridge *= 0.5)
@@ -69,7 +69,7 @@ Ref<IPixelBlock> newBlock(int32_t bands, rstPixelType type) {
 }
 
 template<class T> T* pixelsOf(const Ref<IPixelBlock>& block, int32_t band) {
-    VARIANT pixels;  // the block's own storage: nothing is copied
+    VARIANT pixels;  // refers to the memory of the block, without a copy
     check(block.query<IPixelBlock3>()->get_PixelDataByRef(band, &pixels), "reading the pixels");
     return static_cast<T*>((*pixels.arrayRef)->data);
 }
@@ -115,16 +115,16 @@ Ref<IPixelBlock> read(const Folder& folder, const char* name) {
 
 struct Terrain {
     const float *heights, *filled;
-    const float* flow;  // how many cells drain through each one
+    const float* flow;  // flow accumulation: the number of cells that drain through each cell
     float lowest, highest;
 
-    // Depressions are filled with lakes.
+    // Filled depressions are lakes.
     bool isLake(int x, int y) const { return filled[y * columns + x] > heights[y * columns + x] + 5; }
     bool isRiver(int x, int y) const { return flow[y * columns + x] > 300; }
     bool isWater(int x, int y) const { return isLake(x, y) || isRiver(x, y); }
     double level(int x, int y) const { return (heights[y * columns + x] - lowest) / (highest - lowest); }
 
-    // The cosine between the slope and the light, which comes from the north-west.
+    // Hillshade with light from the north-west: the cosine of the angle of incidence.
     double light(int x, int y) const {
         const auto height = [&](int column, int row) {
             return heights[std::clamp(row, 0, rows - 1) * columns + std::clamp(column, 0, columns - 1)];
@@ -136,7 +136,7 @@ struct Terrain {
 };
 
 void draw(const Terrain& terrain) {
-    constexpr int wide = 8, high = 15;  // cells of a letter
+    constexpr int wide = 8, high = 15;  // cells for each letter
     for (int top = 0; top + high <= rows; top += high) {
         std::printf("  ");
         for (int left = 0; left + wide <= columns; left += wide) {

@@ -1,4 +1,4 @@
-// Features that are named on the command line.
+// Opens features that are named on the command line.
 #pragma once
 
 #include "host/command.h"
@@ -12,11 +12,12 @@ namespace host {
 
 using namespace vexa;
 
-// A shapefile; a GeoPackage, of which the first table with shapes is taken; or one of its tables: "places.gpkg/Fields".
+// `name` is a shapefile, a GeoPackage (its first table with shapes is used), or a table in a GeoPackage:
+// "places.gpkg/Fields".
 inline Ref<IFeatureClass> openFeatures(const std::string& name) {
     const std::filesystem::path path(name);
-    const bool isInside = isCalled(path.parent_path(), ".gpkg");
-    const bool isPackage = isCalled(name, ".gpkg") && !isInside;
+    const bool isInside = endsInExtension(path.parent_path(), ".gpkg");
+    const bool isPackage = endsInExtension(name, ".gpkg") && !isInside;
     std::string home = isPackage ? name : path.parent_path().string();
     if (home.empty()) home = ".";
     Ref<IFeatureWorkspace> workspace;

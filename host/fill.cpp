@@ -1,4 +1,4 @@
-// Rasters computed into files that are there, tile by tile.
+// The command `vexa fill`: computes a raster into an existing file, tile by tile.
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/command.h"

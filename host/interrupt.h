@@ -1,5 +1,6 @@
-// Ctrl-C, a closed terminal, `timeout` or a shutdown as the library hears of it: the first one ends what runs in order, and
-// nothing unfinished stays behind. What a caller has told us to ignore, as `nohup` does, stays so.
+// Passes signals to the library as a cancel: Ctrl-C, a closed terminal, `timeout` and shutdown. After the first signal
+// the operation ends in order and leaves no unfinished files. Signals that the caller has set to be ignored, as `nohup`
+// does, stay ignored.
 #pragma once
 
 #include <vexa/host.h>

@@ -1,5 +1,6 @@
-// Photos without a place hide others where they happen to lie. An adjustment sets them aside until the next one, or until it is undone;
-// what users set aside stays so. The solution tells them apart: it knows the former alone.
+// Handles photos for which an adjustment found no position. They would cover other images at a wrong place, so they are
+// excluded from the mosaic dataset until the next adjustment or until it is undone. Images that users excluded stay
+// excluded. The solution table tells them apart, because it lists only the former.
 #pragma once
 
 #include "host/registration_tables.h"
@@ -22,7 +23,7 @@ class LostPhotos {
 public:
     explicit LostPhotos(const RegistrationTables& tables) : tables_(tables) {}
 
-    std::vector<std::string> setAside(const std::string& among = imagesInUse) const {  // gives their names
+    std::vector<std::string> setAside(const std::string& among = imagesInUse) const {  // returns their names
         const Ref<ITable> solution = tables_.find(RegistrationTables::solution);
         if (!solution) return {};
         Ref<IStringArray> names;
@@ -33,7 +34,7 @@ public:
         for (std::string& one : all) one.erase(0, one.find('\t') + 1);
         return all;
     }
-    std::string bringBack() const {  // gives the clause that tells which
+    std::string bringBack() const {  // returns the SQL clause that selects them
         std::string lost = "0", back = "0";
         if (const Ref<ITable> solution = tables_.find(RegistrationTables::solution))
             eachRow(solution.get(), "RMS >= " + std::to_string(noPlaceRMS), std::array{"ImageID"},
@@ -48,7 +49,7 @@ public:
                   "bringing photos back");
         return clause;
     }
-    void forget() const {  // whoever sets one of them aside from now on does it for reasons of his own
+    void forget() const {  // from now on, these photos count as excluded by the user
         if (const Ref<ITable> solution = tables_.find(RegistrationTables::solution))
             check(solution->DeleteSearchedRows(where("RMS >= " + std::to_string(noPlaceRMS)).get()),
                   "forgetting photos");
@@ -59,7 +60,7 @@ private:
     const Ref<IImageOperation> registration_ = create<IImageOperation>(classes::ImageRegistration);
 };
 
-// Shows them while something looks at all images.
+// Includes the lost photos for the lifetime of this object, for operations that need all images.
 class LostPhotosShown {
 public:
     explicit LostPhotosShown(const RegistrationTables& tables) : lost_(tables), which_(lost_.bringBack()) {}

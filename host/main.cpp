@@ -181,8 +181,9 @@ const host::Command commands[] = {
     {"unregister", "", "take the library's classes out of the user's settings", &host::unregisterLibrary},
 };
 
-// What didn't arrive wasn't told.
-int told(std::FILE* where) {
+// The exit code after a help text: 0 if it was asked for (standard output), 2 after wrong usage, and 1 if the text
+// couldn't be written.
+int exitCodeAfterHelp(std::FILE* where) {
     if (std::fflush(where) == 0 && !std::ferror(where)) return where == stdout ? 0 : 2;
     std::fprintf(stderr, "vexa: the answer can't be written\n");
     return 1;
@@ -192,14 +193,14 @@ int help(std::FILE* where) {
     std::fprintf(where, "usage: vexa COMMAND [ARGUMENTS] [--json]\n\n");
     for (const host::Command& command : commands) std::fprintf(where, "  %-12s %s\n", command.name, command.purpose);
     std::fprintf(where, "\nvexa COMMAND --help tells what it takes.\n");
-    return told(where);
+    return exitCodeAfterHelp(where);
 }
 
 int usage(const host::Command& command, std::FILE* where) {
     std::fprintf(where, "usage: vexa %s%s%s\n", command.name, *command.usage ? " " : "", command.usage);
     if (where == stdout) std::fprintf(where, "%s\n", command.purpose);
     std::fprintf(where, "%s", command.details);
-    return told(where);
+    return exitCodeAfterHelp(where);
 }
 
 int failure(const host::Command& command, const host::Arguments& arguments, const std::exception& problem) {
@@ -209,8 +210,8 @@ int failure(const host::Command& command, const host::Arguments& arguments, cons
     return 1;
 }
 
-// Each thread has a stretch of addresses for memory of its own. That saves up to a third of the time, but takes 64 MB
-// or more of those that a process may have, used or not.
+// By default, each thread reserves a range of addresses for its own allocations. This saves up to a third of the time,
+// but takes at least 64 MB of address space for each thread. If the address space is limited, all threads share one.
 void spareAddresses() {
     rlimit most{};
     if (getrlimit(RLIMIT_AS, &most) == 0 && most.rlim_cur != RLIM_INFINITY) mallopt(M_ARENA_MAX, 1);
@@ -220,8 +221,9 @@ void spareAddresses() {
 
 int main(int count, char** words) {
     spareAddresses();
-    ::setenv("VEXA_OWN_PROCESS", "1", 0);  // nobody else has settings for GDAL here
-    std::signal(SIGCHLD, SIG_DFL);  // some daemons ignore it, and what they start does, too: we ask how programs ended
+    ::setenv("VEXA_OWN_PROCESS", "1", 0);  // no other part of this process has settings for GDAL
+    // Some daemons ignore this signal, and child processes inherit that; exit codes would then be lost.
+    std::signal(SIGCHLD, SIG_DFL);
     host::Arguments arguments{{words + 1, words + count}};
     arguments.json = std::erase(arguments.words, "--json") > 0;
     if (arguments.words.size() > 1 && arguments.words[0] == "help") {  // `vexa help copy` asks for `vexa copy --help`
@@ -246,13 +248,13 @@ int main(int count, char** words) {
             const std::string more = command->more(arguments.words);
             usage(*command, stdout);
             std::printf("%s", more.c_str());
-            return told(stdout);
+            return exitCodeAfterHelp(stdout);
         }
         if (wantsHelp) return usage(*command, stdout);
         for (const std::string& word : arguments.words)
             if (const std::string_view all = command->usage;
                 word.starts_with("--") && all.find("[" + word + "]") == std::string_view::npos &&
-                all.find("[" + word + " ") == std::string_view::npos)  // one with a value
+                all.find("[" + word + " ") == std::string_view::npos)  // an option with a value
                 throw host::Usage("there is no option \"" + word + "\"");
         if (!*command->usage && !arguments.words.empty()) throw host::Usage("no arguments are needed");
         if (name != "register" && name != "unregister")

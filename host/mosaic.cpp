@@ -1,4 +1,4 @@
-// Makes catalogs of images and adds to them.
+// The commands that create mosaic datasets and add images to them.
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
@@ -19,7 +19,7 @@ namespace {
 
 using namespace vexa;
 
-// The rasters of a folder, by their names; none of a folder that is a raster itself.
+// The paths of the rasters in a folder; empty if the folder itself is a raster.
 std::vector<std::string> imagesOfFolder(const std::string& folder) {
     std::vector<std::string> images;
     if (!std::filesystem::is_directory(folder)) return images;
@@ -38,12 +38,13 @@ std::vector<std::string> imagesOfFolder(const std::string& folder) {
     return images;
 }
 
-// A path a line.
+// Reads a list with one path in each line.
 std::vector<std::string> linesOf(const std::string& path) {
     std::ifstream file(path);
     std::vector<std::string> lines;
     for (std::string line; std::getline(file, line);) {
-        if (lines.empty() && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);  // editors put a mark before it
+        // Some text editors begin a file with a byte order mark.
+        if (lines.empty() && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);
         if (line.ends_with('\r')) line.pop_back();
         if (!line.empty()) lines.push_back(line);
     }
@@ -59,7 +60,8 @@ Ref<IFeatureClass> catalogOf(const std::string& path) {
     return catalog;
 }
 
-// A new catalog gets the reference of the first image that has one, or else of the first photo that tells where it was taken.
+// A new catalog gets the reference of the first image that has one, or else that of the first photo with a GPS
+// position.
 Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std::string& source) {
     Ref<ISpatialReference> reference;
     size_t unreadable = 0;
@@ -87,7 +89,7 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std:
     return nullptr;
 }
 
-using Problems = std::vector<std::pair<std::string, std::string>>;  // images, and what is wrong with them
+using Problems = std::vector<std::pair<std::string, std::string>>;  // names of images, and what is wrong with each
 
 std::string json(const Problems& problems) {
     std::string text;
@@ -97,11 +99,11 @@ std::string json(const Problems& problems) {
     return "[" + text + "]";
 }
 
-// Photos that a catalog without a map has taken, though they belong into one.
+// Photos without a known position that were added to a catalog without a map reference, and why it isn't known.
 Problems lostPhotos(const std::string& path, const std::vector<std::string>& images,
                     const std::vector<std::string>& refused) {
     Problems lost;
-    if (refused.size() == images.size()) return lost;  // there may be nothing to open yet
+    if (refused.size() == images.size()) return lost;  // the catalog may not exist yet
     Ref<ISpatialReference> reference;
     check(openRaster(path).query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading a reference");
     if (!referenceText(reference.get()).empty()) return lost;
@@ -112,7 +114,7 @@ Problems lostPhotos(const std::string& path, const std::vector<std::string>& ima
     return lost;
 }
 
-// Ctrl-C, and what there is to say of images that were added.
+// Cancels on Ctrl-C, and collects messages about the added images.
 class Listener final : public Interrupt {
 public:
     HRESULT QueryInterface(const Guid& id, void** out) override {
@@ -120,7 +122,7 @@ public:
         return *out = static_cast<ILog*>(&log_), S_OK;
     }
     const std::vector<std::string>& said() const { return log_.said; }
-    const std::vector<std::string>& changed() const { return log_.changed; }  // images that were there already
+    const std::vector<std::string>& changed() const { return log_.changed; }  // images that were in the catalog before
 
 private:
     struct Log final : Callback<ILog> {
@@ -150,11 +152,12 @@ void fillMosaic(const Arguments& arguments) {
         else if (word.starts_with(list)) std::ranges::for_each(linesOf(word.substr(list.size())), add);
         else add(word);
     }
-    std::erase_if(images, [&](const std::string& image) {  // "*" names it, too
+    std::erase_if(images, [&](const std::string& image) {  // "*" includes the catalog itself
         std::error_code none;
         return std::filesystem::equivalent(image, path, none);
     });
-    // Folders and "*" name the maps of depths beside photos, too, which aren't pictures of the ground.
+    // Folders and "*" include depth maps beside photos. These aren't images of the ground, so they are added only if
+    // they are named.
     const std::set<std::string> named(images.begin(), images.end());
     std::erase_if(images, [&](const std::string& image) {
         return image.ends_with(".dm") && named.contains(image.substr(0, image.size() - 3));
@@ -171,7 +174,7 @@ void fillMosaic(const Arguments& arguments) {
     const Ref<ISpatialReference> reference = !isNew           ? Ref<ISpatialReference>()
                                              : wanted.empty() ? referenceFor(images, source)
                                                               : referenceNamed(wanted);
-    // Nobody should have to guess on what the order of the images has a say.
+    // The reference depends on the order of the images, so the user is told which one was chosen.
     if (!source.empty())
         std::fprintf(stderr, "%s gets the reference of %s, %s; reference=... chooses another.\n", path.c_str(),
                      source.c_str(), referenceText(reference.get()).c_str());
@@ -184,7 +187,7 @@ void fillMosaic(const Arguments& arguments) {
     }
     const std::vector<std::string> which = textsIn(refused.get()), why = textsIn(reasons.get());
     const auto taken = static_cast<int64_t>(images.size() - which.size());
-    // Others may add theirs meanwhile.
+    // Other processes may add images at the same time, so there may be more new rows than images that were added here.
     const int64_t added =
                       std::min(countOf(catalogOf(path).get(), ("OBJECTID > " + std::to_string(last)).c_str()), taken),
                   known = taken - added;

@@ -1,4 +1,5 @@
-// Runs an operation on whole rasters, with the arguments that its class names: rasters are given and made by their paths.
+// The command `vexa run`: runs an operation on whole rasters with the arguments that its class defines. Rasters are
+// given by their paths.
 #include "host/bar.h"
 #include "host/interrupt.h"
 
@@ -31,7 +32,7 @@ std::string lower(std::string text) {
     return text;
 }
 
-// Their classes are called like "FillOperation".
+// Operations are found by their class names, as "FillOperation".
 std::vector<Named> operations() {
     std::vector<std::pair<std::string, Guid>> classes;
     check(ListClasses(

@@ -1,4 +1,4 @@
-// What a raster is.
+// The command `vexa info`: describes a raster.
 #include "host/bands.h"
 #include "host/command.h"
 #include "host/tiff_pages.h"
@@ -22,10 +22,10 @@ namespace {
 
 using namespace vexa;
 
-std::string holeOf(const std::optional<double>& value) { return value ? json(*value) : "null"; }
-std::string holesOf(const std::vector<std::optional<double>>& values) {
+std::string noDataJson(const std::optional<double>& value) { return value ? json(*value) : "null"; }
+std::string noDataListJson(const std::vector<std::optional<double>>& values) {
     std::string text;
-    for (const auto& value : values) text += (text.empty() ? "[" : ", ") + holeOf(value);
+    for (const auto& value : values) text += (text.empty() ? "[" : ", ") + noDataJson(value);
     return text + "]";
 }
 
@@ -34,10 +34,10 @@ struct Facts {
     rstPixelType type = 0;
     std::string format, compression, reference;
     Variables variables;
-    std::string placedBy;  // empty: its cells lie in the map
+    std::string placedBy;  // the sensor model; empty if the raster itself is on the map
     std::optional<PhotoPlace> photo;
     double extent[4] = {}, cell[2] = {};
-    std::vector<std::string> names;  // one for each band, as all of these
+    std::vector<std::string> names;  // this list and the following ones have an element for each band
     std::vector<std::optional<double>> noData;
     std::vector<bool> masked;
     std::vector<std::optional<Statistics>> statistics;
@@ -129,11 +129,11 @@ Ref<IWorkspace> workspaceOf(const std::string& folder) {
 }
 
 std::string referenceText(ISpatialReference* reference) {
-    if (!reference) return {};  // a computed raster may have none
+    if (!reference) return {};  // a function raster may have no reference
     int32_t code = 0;
     Bstr text;
     check(reference->get_FactoryCode(&code), "reading the reference");
-    // A code counts with the authority that gave it.
+    // The code is printed with the authority that defines it.
     for (const char* authority : {"EPSG:", "ESRI:", "IGNF:", "OGC:"}) {
         Ref<ISpatialReference> known;
         const std::string name = authority + std::to_string(code);
@@ -222,7 +222,7 @@ Variables variablesIn(const std::string& file, const Ref<IRasterDataset>& opened
     std::error_code none;
     if (!std::filesystem::exists(file, none)) return found;
     auto path = std::filesystem::absolute(file);
-    if (!path.has_filename()) path = path.parent_path();  // of a folder
+    if (!path.has_filename()) path = path.parent_path();  // the path ends with a '/'
     if (path.filename() == "." || path.filename() == "..") path = std::filesystem::canonical(path);
     Ref<IDatasetName> whole;
     check(workspaceOf(path.parent_path().string())
@@ -267,8 +267,8 @@ Ref<IRasterDataset> openRaster(const std::string& name) {
     if (name.empty()) throw Usage("a raster has a name");
     Ref<IWorkspace> workspace = workspaceOf(std::filesystem::current_path().string());
     Ref<IRasterDataset> dataset;
-    // NETCDF:"/data/2021/model.nc":rain: a workspace takes a part of a file elsewhere from its own file of that name, as it
-    // may have been copied.
+    // In NETCDF:"/data/2021/model.nc":rain, the path may be outdated, because the file was copied. The workspace
+    // therefore opens this part from its own file with the same name.
     Bstr file, folder;
     std::error_code none;
     std::string whole = name;
@@ -296,8 +296,8 @@ void rasterInfo(const Arguments& arguments) {
             "\"statistics\": [",
             facts.columns, facts.rows, facts.bands, host::quoted(nameOf(facts.type)).c_str(),
             !noData                    ? "null"
-            : facts.noData.size() == 1 ? holeOf(facts.noData[0]).c_str()
-                                       : holesOf(facts.noData).c_str(),
+            : facts.noData.size() == 1 ? noDataJson(facts.noData[0]).c_str()
+                                       : noDataListJson(facts.noData).c_str(),
             list(facts.extent).c_str(), list(facts.cell).c_str(), host::quoted(facts.reference).c_str(),
             facts.placedBy.empty() ? "null" : host::quoted(facts.placedBy).c_str(), json(facts.photo).c_str(),
             facts.pyramids, host::quoted(facts.format).c_str(), host::quoted(facts.compression).c_str(),

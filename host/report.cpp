@@ -1,4 +1,5 @@
-// What an adjustment has achieved, as a document, and its cameras as texts for other programs.
+// The command `vexa report`: writes a document about the results of an adjustment, and its cameras as texts for other
+// programs.
 #include <vexa/block_adjustment.h>
 
 #include "host/bar.h"
@@ -22,7 +23,8 @@ namespace {
 
 using namespace vexa;
 
-// Named and locked as those of the libraries: what a killed process leaves goes with the next one's.
+// A temporary folder. Its name and lock are those of the library's own temporary folders, so that the remains of a
+// killed process are deleted by the next one.
 class ScratchFolder {
 public:
     ScratchFolder() {
@@ -30,7 +32,7 @@ public:
             throw std::runtime_error(path_ + " can't be made: " + std::strerror(errno));
         lock_ = ::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
         if (lock_ >= 0) ::flock(lock_, LOCK_EX);
-        std::filesystem::create_directory(inner());  // tables lock their folder, too
+        std::filesystem::create_directory(inner());  // a subfolder, because tables also lock their folder
     }
     ~ScratchFolder() {
         std::error_code ignored;
@@ -40,7 +42,8 @@ public:
     std::string inner() const { return path_ + "/report"; }
 
 private:
-    static constexpr uint64_t inTwentyDigits = 10'000'000'000'000'000'000u;  // as long as the libraries' unique names
+    // Gives names as long as the library's unique names.
+    static constexpr uint64_t inTwentyDigits = 10'000'000'000'000'000'000u;
     const std::string path_ =
         std::filesystem::temp_directory_path() / (".report" + std::to_string(::getpid()) + "-" +
                                                   std::to_string(inTwentyDigits + std::time(nullptr)) + ".scratch");
@@ -58,7 +61,7 @@ void reportAdjustment(const Arguments& arguments) {
     if (std::ranges::find(known, extension) == std::end(known))
         throw Usage(out + " ends like no form that a report can have");
     const RegistrationTables tables(path);
-    Bstr lack;  // figures that couldn't be made
+    Bstr lack;  // figures that couldn't be drawn
     {
         Interrupt interrupt;
         const Bar bar;
@@ -76,7 +79,7 @@ void reportAdjustment(const Arguments& arguments) {
             const auto name = toUtf16(std::filesystem::path(path).stem().string()), folder = toUtf16(scratch.inner()),
                        target = toUtf16(out);
             Ref<IErrorInfo> story;
-            GetErrorInfo(0, story.out());  // an older one
+            GetErrorInfo(0, story.out());  // discards an older error
             check(create<IAdjustmentReport>(classes::AdjustmentReport)
                       ->CreateReport(tables.mosaic().get(), tables.catalog().get(), solution.get(),
                                      solutionPoints.get(), points.query<IFeatureClass>().get(), name.c_str(),

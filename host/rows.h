@@ -1,4 +1,4 @@
-// Rows of tables as commands of the host program deal with them.
+// Functions for the rows of tables.
 #pragma once
 
 #include "host/command.h"
@@ -17,7 +17,7 @@ namespace host {
 
 using namespace vexa;
 
-// The highest id of its rows; 0 where it has none.
+// The highest row id; 0 for an empty table.
 inline int64_t lastRowOf(ITable* table) {
     Bstr id;
     check(table->get_OIDFieldName(id.out()), "reading a table");
@@ -33,8 +33,8 @@ inline int64_t lastRowOf(ITable* table) {
     return last;
 }
 
-// What stands in a table already stays until there is something new, which takes its place by `remove`. Without that the new rows go:
-// those of a run that somebody ended are no whole.
+// Replaces the rows of a table by those of a new run. The earlier rows are kept until `remove` is called at the end of
+// the run. If it isn't called, the new rows are deleted, because a run that was cancelled is incomplete.
 class EarlierRows {
 public:
     explicit EarlierRows(Ref<ITable> table) : table_(std::move(table)), last_(lastRowOf(table_.get())) {
@@ -52,7 +52,7 @@ public:
     EarlierRows(const EarlierRows&) = delete;
     ITable* table() const { return table_.get(); }
     int64_t countNew(const std::string& condition) const;
-    void remove(const std::string& condition = {}) {  // all of it, or what fits
+    void remove(const std::string& condition = {}) {  // deletes all earlier rows, or those that fit the condition
         removeWhere(" <= ", condition.empty() ? condition : " AND " + condition);
         isReplaced_ = true;
     }
@@ -86,7 +86,7 @@ inline std::vector<std::pair<std::string, std::string>> textsIn(IPropertySet* se
     return texts;
 }
 
-// Images that took no part in what a registration has done, by their ids, and why.
+// The images that a registration left out: their ids, and the reason.
 inline std::vector<std::pair<std::string, std::string>> leftOutOf(IUnknown* registration) {
     VARIANT found{};
     check(queryAs<IImageRegistration>(registration)->GetParameter(Bstr("ReturnValues"), &found),
@@ -111,7 +111,7 @@ inline int64_t countOf(ITable* table, const char* where) {
     return count;
 }
 
-// Calls `take` with the id of each row and the numbers in these fields; those that are empty or no numbers are not-a-number.
+// Calls `take` with the id of each row and the numbers in these fields. Empty fields and texts give not-a-number.
 template<size_t count>
 void eachRow(ITable* table, const std::string& where, const std::array<const char*, count>& fields, auto&& take) {
     constexpr auto doing = "reading a table";

@@ -1,5 +1,5 @@
-// What adjusted photos tell of the ground below them: depths, places of what was drawn on them, and what outside programs make of
-// stereo pairs.
+// Commands on adjusted photos: depth maps, the places on the ground of features drawn in photos, and stereo pairs for
+// external programs.
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/features.h"
@@ -99,7 +99,7 @@ void runSurfaceTools(const Arguments& arguments) {
     }
     if (const std::string text = missing.str(); !text.empty()) throw std::runtime_error(text);
     int files = 0;
-    std::error_code elsewhere;  // folders of stores aren't listed here
+    std::error_code elsewhere;  // folders in stores can't be listed here
     for (const auto& entry : std::filesystem::directory_iterator(folder, elsewhere))
         files += entry.path().filename().string().starts_with(stem + "_");
     if (elsewhere) std::printf(arguments.json ? "{}\n" : "done\n");

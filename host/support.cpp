@@ -12,7 +12,8 @@ std::string libraryFile() {
     return (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "libvexaraster.so").string();
 }
 
-// All beyond ASCII by its number: so even names that are no UTF-8 come out whole, as Python knows them.
+// Escapes all bytes beyond ASCII by their number, so that names which aren't valid UTF-8 are preserved (as surrogates,
+// like Python's).
 std::string quoted(std::string_view text) {
     std::string out = "\"";
     for (const char16_t unit : vexa::toUtf16(text)) {
@@ -25,11 +26,11 @@ std::string quoted(std::string_view text) {
     return out + '"';
 }
 
-bool isCalled(const std::string& path, const char* extension) {
+bool endsInExtension(const std::string& path, const char* extension) {
     return strcasecmp(std::filesystem::path(path).extension().c_str(), extension) == 0;
 }
 
-std::string taken(std::vector<std::string>& words, const char* key) {
+std::string takeOption(std::vector<std::string>& words, const char* key) {
     const auto found = std::ranges::find(words, key);
     if (found == words.end()) return {};
     if (found + 1 == words.end()) throw Usage(std::string(key) + " needs a value");

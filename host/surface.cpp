@@ -1,4 +1,4 @@
-// Which images of a mosaic dataset make stereo pairs, and heights between points as a raster.
+// The commands that find stereo pairs in a mosaic dataset and interpolate a surface between its points.
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
@@ -46,7 +46,7 @@ void makeSurface(const Arguments& arguments) {
     const double cell = cellSizeIn(options);
 
     Ref<IUnknown> points;
-    if (isCalled(source, ".qmd")) {
+    if (endsInExtension(source, ".qmd")) {
         points = RegistrationTables(source).findInForce(RegistrationTables::solutionPoints);
         if (!points) throw std::runtime_error("there are no adjusted points yet: `vexa adjust` makes them");
         if (adjustmentOf(source) == "POLYORD0")

@@ -1,11 +1,11 @@
-// Finds points that several images of a mosaic dataset see.
+// The command `vexa tiepoints`: finds points that several images of a mosaic dataset show.
 #include <vexa/image_points.h>
 
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
 #include "host/lost_photos.h"
-#include "host/meeting.h"
+#include "host/image_gaps.h"
 #include "host/registration_tables.h"
 #include "host/rows.h"
 
@@ -21,7 +21,7 @@ namespace {
 
 using namespace vexa;
 
-// What the search for tie points goes by; the library keeps any other name without a word.
+// The known options of the search. They are checked here, because the library ignores unknown names.
 constexpr const char* known[] = {"BidirectionalMatching",
                                  "CacheNativeFeatures",
                                  "CorrelatorName",
@@ -73,7 +73,8 @@ void checkName(const std::string& name) {
     throw Usage("\"" + name + "\" is none of the options. Known are " + all);
 }
 
-// The ids of all control and check points. What images see of them is of the same type as what they see of tie points.
+// The ids of all control and check points. Their measurements in images have the same type as those of tie points, so
+// the ids tell them apart.
 std::string surveyedIn(ITable* points) {
     const auto ground = create<IQueryFilter>(classes::QueryFilter);
     check(ground->put_WhereClause(Bstr("ImageID = 0")), "reading the control points");
@@ -92,7 +93,7 @@ std::string surveyedIn(ITable* points) {
     return ids;
 }
 
-// By their names. Those that were left out are told with the reason already.
+// The names of images without tie points, except those that were left out, which are reported with the reason.
 std::vector<std::string> imagesWithout(ITable* points, const RegistrationTables& tables, const std::string& catalog,
                                        const std::vector<std::pair<std::string, std::string>>& leftOut) {
     std::set<int64_t> seen;
@@ -126,9 +127,9 @@ void findTiePoints(const Arguments& arguments) {
     }
     check(registration->put_ThreadCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing threads");
 
-    // Control points and what images see of them stay; other tie points make way for the new ones.
+    // Control points and their measurements are kept; other tie points are replaced.
     EarlierRows points(tables.open(RegistrationTables::tiePoints));
-    const LostPhotosShown lost(tables);  // more points may tell where they belong
+    const LostPhotosShown lost(tables);  // includes photos without a position, since new points may determine it
     {
         const Bar bar;
         Interrupt interrupt;

@@ -6,7 +6,7 @@
 namespace host {
 namespace {
 
-// Numbers of whichever byte order the file has.
+// Reads numbers in the byte order of the file.
 class Numbers {
 public:
     explicit Numbers(const std::string& path) : file_(path, std::ios::binary) {
@@ -38,7 +38,7 @@ std::vector<int> pagesOf(const std::string& file) {
     Numbers numbers(file);
     const uint64_t version = numbers.next(2);
     if (!numbers || (version != 42 && version != 43)) return {};
-    const bool isLarge = version == 43;  // with places of 64 bits
+    const bool isLarge = version == 43;  // BigTIFF, with 64-bit offsets
     const int place = isLarge ? 8 : 4;
     if (isLarge) numbers.next(4);
     std::vector<int> pages;
@@ -47,7 +47,7 @@ std::vector<int> pagesOf(const std::string& file) {
         numbers.go(list);
         const uint64_t count = numbers.next(isLarge ? 8 : 2), entry = isLarge ? 20 : 12;
         uint64_t kind = 0;
-        if (count > 0 && numbers.next(2) == kindOfPage) {  // the lowest number of all, so it comes first
+        if (count > 0 && numbers.next(2) == kindOfPage) {  // tags are sorted, and this one has the lowest number
             numbers.next(2), numbers.next(place);
             kind = numbers.next(4);
         }

@@ -1,5 +1,5 @@
-// The pages of a TIFF file, which scanners and faxes bind together. Each is a raster that opens by a name of its own; levels of
-// pyramids and masks stand in the same list, and are none.
+// Finds the pages of a multi-page TIFF file. Each page is a raster that can be opened by a name of its own. Pyramid
+// levels and masks are in the same list of directories, but aren't pages.
 #pragma once
 
 #include <string>
@@ -7,7 +7,7 @@
 
 namespace host {
 
-// Their numbers as GDAL counts them, from 1. Empty for all else, and where the list can't be read.
+// Page numbers as GDAL counts them, from 1 on. Empty for other files and unreadable lists.
 std::vector<int> pagesOf(const std::string& file);
 
 }  // namespace host

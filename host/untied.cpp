@@ -58,7 +58,7 @@ std::vector<Footprint> footprintsIn(const RegistrationTables& tables) {
     return all;
 }
 
-// The same for all images that enough points join, which the adjustment has used.
+// Groups the images that share enough tie points used by the adjustment (union-find).
 Groups joinedByPoints(const RegistrationTables& tables, const std::vector<Footprint>& images) {
     std::map<int64_t, size_t> places;
     for (size_t i = 0; i < images.size(); ++i) places[images[i].image] = i;
@@ -70,7 +70,7 @@ Groups joinedByPoints(const RegistrationTables& tables, const std::vector<Footpr
                         seen.emplace_back(std::lround(numbers[1]), found->second);
                 });
     std::ranges::sort(seen);
-    constexpr int enough = 4;  // one or two may be wrong
+    constexpr int enough = 4;  // one or two shared points may be wrong
     std::map<std::pair<size_t, size_t>, int> shared;
     Groups groups(images.size());
     for (size_t from = 0, to; from < seen.size(); from = to)
@@ -81,7 +81,7 @@ Groups joinedByPoints(const RegistrationTables& tables, const std::vector<Footpr
 }
 
 bool overlap(const Footprint& a, const Footprint& b) {
-    constexpr double enough = 0.1;  // of the smaller one: less may show nothing that both have in common
+    constexpr double enough = 0.1;  // of the smaller image; smaller overlaps may show no common features
     const double width = std::min(a.right, b.right) - std::max(a.left, b.left),
                  height = std::min(a.top, b.top) - std::max(a.bottom, b.bottom),
                  least = enough * std::min(a.area, b.area);

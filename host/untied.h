@@ -1,4 +1,5 @@
-// Groups of images that overlap on the map, and that no tie points join: each may be right in itself, and lie apart from the other.
+// Finds groups of images that overlap on the map but share no tie points. Each group may be consistent in itself, but
+// displaced against the other.
 #pragma once
 
 #include "host/registration_tables.h"
@@ -8,9 +9,9 @@
 namespace host {
 
 struct Untied {
-    std::vector<int64_t> images, others;  // the former are fewer
+    std::vector<int64_t> images, others;  // `images` is the smaller group
 };
-// Among those that the last adjustment has moved.
+// Considers the images that the last adjustment has moved.
 std::vector<Untied> untiedGroups(const RegistrationTables& tables);
 
 }  // namespace host

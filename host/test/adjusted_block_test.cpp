@@ -1,4 +1,4 @@
-// A mosaic dataset adjusted as a host does it, by the engine that comes with the library.
+// Adjusts a mosaic dataset as a host does, with the engine that comes with the library.
 #include <vexa/image_registration.h>
 #include <vexa/xform.h>
 
@@ -11,11 +11,11 @@
 namespace vexa {
 namespace {
 
-// How far the ground lies from where images show it, in metres.
+// The greatest distance in metres between places on the ground and where the images show them.
 double worstMiss(const Ref<IFeatureClass>& catalog) {
     double worst = 0;
     for (int image = 0; image < TestBlock::images; ++image) {
-        if (image == TestBlock::elsewhere) continue;  // its own map is another one
+        if (image == TestBlock::elsewhere) continue;  // this image has another map
         Ref<IRasterDataset> dataset;
         Ref<IGeodataXform> xform;
         check(catalog.query<IRasterCatalog>()->GetRasterDataset(image + 1, dataset.out()));

@@ -1,5 +1,5 @@
-// One test for all classes, now and later: whatever the raster library holds is created here by a host that knows only
-// the interface headers, and must keep the laws by which objects answer for their interfaces.
+// Tests every class of the raster library, also future ones. A host that knows only the interface headers creates them,
+// and they must obey the rules of QueryInterface and reference counting.
 #include <vexa/environment.h>
 #include <vexa/events.h>
 #include <vexa/memoizer.h>
@@ -56,7 +56,8 @@ IUnknown* ask(IUnknown* object, const Guid& id) {
     return static_cast<IUnknown*>(answer);
 }
 
-// Each interface leads to each other and to one and the same IUnknown, and takes back what it gives.
+// From each interface every other one can be reached, IUnknown is always the same pointer, and reference counts are
+// balanced.
 void checkLaws(IUnknown* object, IUnknown* identity) {
     std::vector<IUnknown*> parts;
     for (const Guid& id : interfaceIds)
@@ -67,7 +68,7 @@ void checkLaws(IUnknown* object, IUnknown* identity) {
         EXPECT_EQ(unknown, identity);
         if (unknown) unknown->Release();
         for (const Guid& id : interfaceIds) {
-            if (id == IUnknown::iid) continue;  // from inside an aggregate it leads to the whole
+            if (id == IUnknown::iid) continue;  // inside an aggregate, IUnknown is that of the outer object
             IUnknown *here = ask(object, id), *there = ask(part, id);
             EXPECT_EQ(here, there);
             if (here) here->Release();
@@ -80,7 +81,7 @@ void checkLaws(IUnknown* object, IUnknown* identity) {
     EXPECT_EQ(nothing, nullptr);
 }
 
-// An object that takes another in and answers with its interfaces.
+// An outer object that aggregates another one and answers with its interfaces.
 struct Whole final : IUnknown {
     HRESULT QueryInterface(const Guid& id, void** out) override {
         if (id != IUnknown::iid) return inner->QueryInterface(id, out);
@@ -94,7 +95,7 @@ struct Whole final : IUnknown {
     ULONG count = 1;
 };
 
-// Shared objects keep the library until somebody says that the process is done with them.
+// Releases the objects that the process shares, which keep the library loaded.
 void shutDownShared() {
     void* shared = nullptr;
     if (failed(JxCreateInstance(classes::SharedRasterProperties, nullptr, 23, ISharedRasterProperties::iid, &shared)))
@@ -135,7 +136,7 @@ TEST(AllClasses, KeepTheLawsOfObjectsAndLetTheLibraryGo) {
             }
             const ULONG left = object->Release();
             if (succeeded(taken)) {
-                EXPECT_EQ(left, 0u);  // the others live on with their thread
+                EXPECT_EQ(left, 0u);  // other objects belong to their thread
             }
         }
         shutDownShared();
@@ -152,7 +153,7 @@ std::string idOf(const Guid& id) {
     return text;
 }
 
-// Above the id of each class, its header tells which interfaces it answers.
+// A comment above the id of each class lists its interfaces. The class must answer them.
 TEST(AllClasses, AnswerWhatTheirHeadersTell) {
     std::string text;
     for (const auto& file : std::filesystem::directory_iterator(HEADERS)) {
@@ -163,7 +164,7 @@ TEST(AllClasses, AnswerWhatTheirHeadersTell) {
         const std::regex expression(pattern);
         for (std::sregex_iterator found(text.begin(), text.end(), expression), end; found != end; ++found) take(*found);
     };
-    std::map<std::string, std::string> interfaces, answers;  // ids by names; names by the ids of classes
+    std::map<std::string, std::string> interfaces, answers;  // ids by interface name; interface names by class id
     each(
         R"(struct (\w+)[^;{]*\{\s*(?://[^\n]*\s*)?(?:using Base = \w+;\s*)?static constexpr Guid iid\{"([-0-9A-Fa-f]+)\")",
         [&](const std::smatch& found) { interfaces[found[1]] = found[2]; });
@@ -193,7 +194,7 @@ TEST(AllClasses, AnswerWhatTheirHeadersTell) {
     EXPECT_EQ(FreeUnusedServers(), S_OK);
 }
 
-// To ask an empty reference is a mistake of the host's, and nothing to end it for.
+// Using an empty reference is a mistake of the host. It must raise an exception and not end the process.
 TEST(References, ThatAreEmptyRaiseWhatWasAskedFor) {
     try {
         Ref<IPersist>()->GetClassID(nullptr);
@@ -203,7 +204,7 @@ TEST(References, ThatAreEmptyRaiseWhatWasAskedFor) {
     }
 }
 
-// The oldest document that an object can be stored in; -1 when it doesn't say.
+// The oldest document version that can hold the object; -1 if the object doesn't tell.
 vexaQuorinVersion firstDocumentOf(IUnknown* object) {
     const auto versions = queryAs<IDocumentVersionSupport>(object);
     VARIANT_BOOL supported = VARIANT_FALSE;
@@ -212,11 +213,11 @@ vexaQuorinVersion firstDocumentOf(IUnknown* object) {
     return -1;
 }
 
-// The ids, names, kinds and first document versions that stored documents and registered hosts rely on.
+// Ids, names, kinds and first document versions of all classes. Stored documents and registered hosts rely on them.
 TEST(AllClasses, AreThoseThatHostsKnow) {
     struct Known {
         std::string id, kind;
-        vexaQuorinVersion firstDocument = -1;  // where it is settled
+        vexaQuorinVersion firstDocument = -1;  // -1 if it isn't settled
     };
     std::ifstream table(CLASS_TABLE);
     std::map<std::string, Known> known;
@@ -256,7 +257,7 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
     FreeUnusedServers();
 }
 
-// An XML text names its type alone: no two classes may share a name, or one is made of what the other wrote.
+// XML texts identify a class by its name only, so names must be unique.
 TEST(AllClasses, ComeBackFromXmlAsTheyWere) {
     ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     int count = 0;
@@ -268,12 +269,12 @@ TEST(AllClasses, ComeBackFromXmlAsTheyWere) {
         if (failed(JxCreateInstance(one.id, nullptr, 23, IXMLSerialize::iid, reinterpret_cast<void**>(object.out()))) ||
             failed(ToXML(object.get(), currentDocumentVersion, text.out())))
             continue;
-        if (failed(FromXML(text, loaded.out()))) continue;  // an empty one may be refused
+        if (failed(FromXML(text, loaded.out()))) continue;  // an empty object may be refused
         ++count;
         Guid id;
         ASSERT_EQ(loaded.query<IClassID>()->get_ClassID(&id), S_OK);
         if (one.id == classes::RasterHistogramArray) {
-            // Documents have one name for both collections of histograms: what is read serves as either.
+            // Both collections of histograms have one name in documents, so the loaded object must serve as both.
             EXPECT_TRUE(loaded.query<IRasterHistogramArray>() && loaded.query<IRasterHistograms>());
         } else {
             EXPECT_EQ(id, one.id);
@@ -303,7 +304,7 @@ TEST(PerThreadObjects, AreNeverSharedWithLaterThreads) {
     EXPECT_FALSE(isLoaded());
 }
 
-// Two of the thread's objects, of which one holds the other, in both orders.
+// Two per-thread objects, one of which holds the other, in both orders.
 TEST(PerThreadObjects, ThatHoldEachOtherLetTheLibraryGo) {
     constexpr Guid caches[] = {classes::RasterDatasetMemoizer, classes::RasterServiceDatasetMemoizer};
     for (const int holder : {0, 1}) {
@@ -335,7 +336,7 @@ TEST(Servers, OfOtherMakersAreAskedForTheirClasses) {
     EXPECT_EQ(create(), REGDB_E_CLASSNOTREG);
 }
 
-// Hosts load the library by a relative name and go to another folder afterwards.
+// Hosts may load the library by a relative path and change the current folder afterwards.
 TEST(Registration, NamesTheLibraryWhereverTheProcessIs) {
     const std::filesystem::path library = RASTER_LIBRARY, here = std::filesystem::current_path();
     char settings[] = "/tmp/vexa-test-XXXXXX";
@@ -350,7 +351,7 @@ TEST(Registration, NamesTheLibraryWhereverTheProcessIs) {
     Ref<IUnknown> made;
     EXPECT_EQ(JxCreateInstance(classes::RasterStatus, nullptr, 23, IUnknown::iid, reinterpret_cast<void**>(made.out())),
               S_OK);
-    // Stored objects need no more than that.
+    // Loading stored objects must work without further registration.
     Ref<IObjectStream> stream;
     Ref<IBlobStream> bytes;
     JxCreateInstance(classes::ObjectStream, nullptr, 23, IObjectStream::iid, reinterpret_cast<void**>(stream.out()));

@@ -1,6 +1,7 @@
-// test_block FOLDER [CONTROL [displaced]]: writes the made-up flight that tests of registration share, for trials by hand and
-// measurements: photos with cameras, the catalog City.qmd, and in it the true tie points, every CONTROLth of them (40) a control
-// point. Displaced cameras are those of an aircraft that knows its place badly.
+// test_block FOLDER [CONTROL [displaced]]: writes the simulated flight of the registration tests to files, for manual
+// trials and measurements: photos with cameras, and the catalog City.qmd with the true tie points. Every CONTROLth
+// (40th) of them is a control point. With "displaced", the cameras have the errors of an aircraft's inaccurate
+// navigation.
 #include <vexa/image_registration.h>
 
 #include "registration/base/test_photos.h"

@@ -1,10 +1,11 @@
 #!/usr/bin/env bash
-# Calls the host program as people and scripts do. Each check says what was wrong.
-# The second argument is a host that finds the library only by its registration, the third writes images for adjustments.
+# Tests the host program by its command line, as people and scripts use it. Each failed check prints what was wrong.
+# Arguments: the host program, a host that finds the library only by its registration, and a program that writes test images for
+# adjustments.
 set -u
 vexa=$1 other=$2 block=$3
 samples=$(cd "$(dirname "$0")/../../library/sensor/radar/samples" && pwd)
-# Who is interrupted before it became another program is a copy of this shell, and would clean up for it.
+# A background command that is interrupted before its exec is still a copy of this shell, and must not delete the folder.
 folder=$(mktemp -d); trap '[ $BASHPID != $$ ] || rm -rf "$folder"' EXIT
 export VEXA_SETTINGS=$folder
 export LSAN_OPTIONS=detect_leaks=0  # its search at the end of a program crashes over threads that end beside it
@@ -83,7 +84,7 @@ expect "a tile of a batch, by its corners" 0 'Size is 20, 20' gdalinfo tile0.tif
 
 zeros() { printf '0 %.0s' $(seq "$1"); }
 
-# A map with spots, and a part of it that nobody has placed.
+# A map with spots, and a part of it without a georeference.
 python3 -c 'import random, sys; random.seed(4); sys.stdout.buffer.write(random.randbytes(3600))' > spots.bil
 printf 'NROWS 60\nNCOLS 60\nNBANDS 1\nNBITS 8\n' > spots.hdr
 gdal_translate -q -outsize 480 480 -r cubic -a_srs EPSG:32633 -a_ullr 500000 5500480 500480 5500000 spots.bil map.tif || exit 1
@@ -92,7 +93,7 @@ expect "an image that lies nowhere" 0 'lies in (500100|500099.9).* (5500100|5500
 cp piece.tif nowhere.tif
 expect "a copy of it" 0 '^piece.png is written$' "$vexa" copy piece.tif piece.png
 expect "where others see the copy" 0 'Upper Left +\( *500100.000, 5500400.000\)' gdalinfo piece.png
-# A satellite image of it, which looks aslant at ground 100 m higher than its model counts from.
+# An oblique satellite image of the map. The ground is 100 m higher than the mean height of its RPC.
 gdal_translate -q -of VRT nowhere.tif leaning.vrt
 sed -i "s|<VRTRasterBand |<Metadata domain=\"RPC\"><MDI key=\"LINE_OFF\">149.5</MDI><MDI key=\"SAMP_OFF\">149.5</MDI><MDI key=\"LAT_OFF\">49.6553</MDI><MDI key=\"LONG_OFF\">15.003463</MDI><MDI key=\"HEIGHT_OFF\">0</MDI><MDI key=\"LINE_SCALE\">150</MDI><MDI key=\"SAMP_SCALE\">150</MDI><MDI key=\"LAT_SCALE\">.0013487</MDI><MDI key=\"LONG_SCALE\">.0020777</MDI><MDI key=\"HEIGHT_SCALE\">500</MDI><MDI key=\"LINE_NUM_COEFF\">0 0 -1 1 $(zeros 16)</MDI><MDI key=\"LINE_DEN_COEFF\">1 $(zeros 19)</MDI><MDI key=\"SAMP_NUM_COEFF\">0 1 $(zeros 18)</MDI><MDI key=\"SAMP_DEN_COEFF\">1 $(zeros 19)</MDI></Metadata>&|" leaning.vrt
 gdal_create -q -ot Int16 -outsize 48 48 -burn 100 -a_srs EPSG:32633 -a_ullr 500000 5500480 500480 5500000 high.tif
@@ -104,13 +105,13 @@ expect "it stays there over true heights" 0 'is written' "$vexa" copy leaning.vr
 expect "there" 0 'x (500099|500100)[.0-9]* to .*, y (5500099|5500100)[.0-9]* to' "$vexa" info grounded.tif
 expect "there over heights above the sea, too" 0 'x (500099|500100)[.0-9]* to .*, y (5500099|5500100)[.0-9]* to' bash -c \
   '"$0" copy leaning.vrt steady.tif dem=sea_level.tif reference=EPSG:32633 cellsize=1 > /dev/null && "$0" info steady.tif' "$vexa"
-# The same as suppliers deliver it, in a map already.
+# The same image as suppliers deliver it, already projected to a map.
 gdal_translate -q -of VRT -a_srs EPSG:32633 -a_ullr 500150 5500350 500450 5500050 nowhere.tif delivered.vrt
 sed -i "s|<VRTRasterBand |$(grep -o '<Metadata domain="RPC">.*</Metadata>' leaning.vrt)&|" delivered.vrt
 expect "a satellite image that lay in a map" 0 'now lies in (500099.9|500100)' "$vexa" align delivered.vrt map.tif
 expect "it stays there over true heights, too" 0 'x (500099|500100)[.0-9]* to .*, y (5500099|5500100)[.0-9]* to' bash -c \
   '"$0" copy delivered.vrt placed.tif dem=high.tif reference=EPSG:32633 cellsize=1 > /dev/null && "$0" info placed.tif' "$vexa"
-# Another one, whose ground rises by 100 m to its northern edge. That makes it shorter: on level ground it is stretched.
+# Another satellite image, whose ground rises by 100 m towards the northern edge. On level ground the image is stretched.
 gdal_translate -q -srcwin 100 50 300 360 -outsize 300 300 -r bilinear -co PROFILE=BASELINE map.tif rising.tif && rm -f rising.tif.aux.xml
 python3 -c 'print("ncols 60\nnrows 60\nxllcorner 499950\nyllcorner 5499950\ncellsize 10")
 for row in range(1, 61): print(*[(305 - 10 * row) / 1.8] * 60)' > rise.asc
@@ -120,7 +121,7 @@ sed -i "s|<VRTRasterBand |$(grep -o '<Metadata domain="RPC">.*</Metadata>' leani
 expect "a satellite image of a slope" 0 'now lies in' "$vexa" align rising.vrt map.tif
 expect "over the slope it isn't stretched again" 0 'x (500099|500100)[.0-9]* to .*, y (5500069|5500070)[.0-9]* to (5500429|5500430)' bash -c \
   '"$0" copy rising.vrt risen.tif dem=rise.tif reference=EPSG:32633 cellsize=1 > /dev/null && "$0" info risen.tif' "$vexa"
-# Both models lie far off the map, each in its way. A block of them stays where its images were aligned.
+# Both RPC models are far off the map, by different errors. A block adjustment keeps the images where they were aligned.
 gdal_translate -q -srcwin 140 110 300 300 -co PROFILE=BASELINE map.tif beside.tif && rm -f beside.tif.aux.xml
 gdal_translate -q -of VRT beside.tif beside.vrt
 sed -i "s|<VRTRasterBand |$(grep -o '<Metadata domain="RPC">.*</Metadata>' leaning.vrt)&|" beside.vrt
@@ -209,7 +210,7 @@ expect "infrared that is only called opacity" 0 'Band 4 .*ColorInterp=Alpha' \
   bash -c '"$0" copy infrared.tif jpeg.tif compress=jpeg && gdalinfo jpeg.tif' "$vexa"
 expect "a packing that nobody knows" 2 'compress is one of deflate' "$vexa" copy packed.tif x.tif compress=lwz
 expect "no ground below a map" 2 'placed by a sensor' "$vexa" copy ramp.tif x.tif dem=ramp.tif
-# A radar image tells its orbit: over heights it lies exactly where it was seen.
+# A radar image with orbit metadata is placed exactly when a DEM is given.
 python3 - "$samples/sentinel1_grdh.json" > radar.vrt <<'END'
 import html, json, sys
 all = {k: v if isinstance(v, str) else json.dumps(v) for k, v in json.load(open(sys.argv[1])).items() if k.startswith("SAR_Product_")}
@@ -260,7 +261,7 @@ expect "no mosaic dataset without images" 1 'none of the images can be opened. T
 [ ! -e Town.qmd ] || { echo "a mosaic dataset without images was made"; wrong=1; }
 head -c $(($(stat -c %s ramp.tif) / 2)) ramp.tif > cut.tif
 expect "an image that was cut off, and no other" 1 'cut.tif: .* lacks some of its pixels' "$vexa" mosaic Cut.qmd cut.tif
-# Several make one at once, and one of them is stopped.
+# Several processes create the same file at once, and one of them is stopped.
 for i in 1 2 3 4; do cp half.img half$i.img; done
 "$vexa" mosaic Many.qmd $(yes degrees.tif | head -2000) >/dev/null 2>&1 & stopped=$!
 for i in 1 2 3 4; do "$vexa" mosaic Many.qmd half$i.img >many.$i 2>&1 & made[i]=$!; done
@@ -308,7 +309,7 @@ gdal_translate -q -of netCDF -b 1 -b 1 ramp.tif cube.nc
 expect "a file of several variables" 0 'Band1; others are cube.nc/Band2' "$vexa" info cube.nc
 expect "a copy of one of them" 0 'copies Band1; others are cube.nc/Band2' "$vexa" copy cube.nc one.tif
 expect "the other one" 0 'two.tif is written' "$vexa" copy cube.nc/Band2 two.tif
-# In another folder that has a file of the same name.
+# The same command in another folder that has a file of the same name.
 mkdir elsewhere && gdal_translate -q -of netCDF -scale 0 1 7 7 -b 1 -b 1 -b 1 -srcwin 0 0 5 5 ramp.tif elsewhere/cube.nc
 expect "a part of a file that is named here, too" 0 'size +40 x 30' \
   env -C elsewhere "$vexa" info "NETCDF:\"$folder/cube.nc\":Band1"

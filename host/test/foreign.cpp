@@ -1,4 +1,4 @@
-// A library of another maker: it knows the interface headers and shows its one class by DllGetClassObject alone.
+// A library of another maker, which knows only the interface headers. It exports its single class by DllGetClassObject.
 #include <vexa/unknown.h>
 
 namespace {

@@ -1,5 +1,5 @@
-# The examples in headers as they stand there: a function for each header, and the types that hosts write. An example is what a
-# comment indents like code, after an empty line, from a line that ends like one.
+# Extracts the examples from headers: a function with the examples of each header, and the types that they define. An example is a
+# block in a comment that is indented like code, follows an empty line, and has a first line that ends like code.
 function finish() {
     if (isType) types = types text
     else body = body text

@@ -1,4 +1,4 @@
-// The examples of the headers, with what they presume: names that hosts can have got elsewhere.
+// Compiles the examples in the headers, with the variables that they use.
 #include <vexa/color_correction.h>
 #include <vexa/command_generators.h>
 #include <vexa/data_elements.h>
@@ -49,7 +49,7 @@ std::vector<Ref<IJSONObject>> images;
 
 }  // namespace
 
-// Those that need no more than this folder, where a.tif and b.tif lie on a map and Photos.qmd has photos, do what they say.
+// Runs the examples that need only a folder with the rasters a.tif and b.tif and the mosaic dataset Photos.qmd.
 int main(int, char** words) try {
     check(LoadServer(words[1]));
     {
@@ -89,7 +89,8 @@ int main(int, char** words) try {
         check(topLeft->SetCoords(8, 8));
         check(band.query<IRawPixels>()->CreatePixelBlock(topLeft.get(), block.out()));
         raster_edit_h();
-        const auto perFile = create<IFileCommands>(classes::FileCommands);  // that fail: they want another argument
+        // These commands fail, because they need another argument.
+        const auto perFile = create<IFileCommands>(classes::FileCommands);
         check(perFile->Init(Bstr("DeletePyramids"), Bstr("."), Bstr("*.tif"),
                             create<IPropertySet>(classes::PropertySet).get()));
         commands = perFile;

@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Installs the system, builds the host of the README against it, and lets it bring a raster into another reference.
+# Installs the system, builds the host program of the README against it, and runs it to project a raster:
 #     installed.sh BUILD HOST.cpp FLAGS
 set -euo pipefail
 build=$1 host=$2 flags=$3

@@ -1,4 +1,4 @@
-// A host that finds the library by its registration alone.
+// A host that finds the library only by its registration.
 #include <vexa/host.h>
 #include <vexa/pixel.h>
 

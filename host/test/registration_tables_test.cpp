@@ -1,4 +1,4 @@
-// The tables that commands of the host program share, beside those that others have made.
+// The tables that the commands of the host program share, next to tables of other programs.
 #include "host/registration_tables.h"
 
 #include <gtest/gtest.h>
@@ -20,7 +20,7 @@ TEST(RegistrationTables, AreThoseOfTheMosaicDataset) {
         EXPECT_TRUE(RegistrationTables(path).find(kind));
     }
 
-    // Rows of a run that ended early go, those of a whole one take the place of the earlier ones.
+    // The rows of a cancelled run are deleted; those of a complete run replace the earlier rows.
     const auto pairs = RegistrationTables(path).find(RegistrationTables::pairQuality);
     const auto addTo = [&] {
         vexa::Ref<vexa::IRow> row;

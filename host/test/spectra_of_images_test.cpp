@@ -1,5 +1,5 @@
-// A spectral library and an image, brought together by a host: the library takes on the image's bands, and the image's
-// covariance gives the weights by which a known material stands out.
+// A host combines a spectral library and an image: the library is resampled to the image's bands, and the image's
+// covariance gives the weights of a matched filter for a known material.
 #include <vexa/containers.h>
 #include <vexa/host.h>
 #include <vexa/raster_dataset.h>
@@ -28,7 +28,7 @@ std::vector<double> numbersOf(const Ref<IDoubleArray>& array) {
     return numbers;
 }
 
-// Two bands of four pixels, of which the first and the last count.
+// Two bands of four pixels. Only the first and the last pixel are valid.
 Ref<IRasterDataset> makeImage(const std::string& path, const std::string& wavelengths) {
     const float pixels[] = {1, NAN, 5, 3, 2, 7, -9999, 6};
     std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(pixels), sizeof pixels);

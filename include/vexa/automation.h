@@ -1,7 +1,7 @@
 // Text, values of any type and arrays as they cross interfaces, with the functions that make and free them.
 //
-// Whoever receives a BSTR, VARIANT or SAFEARRAY from an out-argument owns it and frees it here. Inside the libraries
-// the owners of platform/com (Bstr, Variant, SafeArray) do that by themselves.
+// Whoever receives a BSTR, VARIANT or SAFEARRAY from an out-argument owns it and frees it with the functions below.
+// Inside the libraries, Bstr, Variant and SafeArray of platform/com do so automatically.
 #pragma once
 
 #include <vexa/unknown.h>
@@ -30,7 +30,7 @@ enum : VARTYPE {
     VT_INT = 22,
     VT_UINT = 23,
     VT_ARRAY = 0x2000,  // added to an element type: `array` holds a SAFEARRAY
-    VT_BYREF = 0x4000,  // added: the value belongs to somebody else and is only pointed to
+    VT_BYREF = 0x4000,  // added to a type: the VARIANT points to a value that somebody else owns
 };
 
 struct SAFEARRAYBOUND {
@@ -38,7 +38,7 @@ struct SAFEARRAYBOUND {
     int32_t lower;
 };
 
-// An array of up to 60 dimensions. `bounds` stand in reverse order: bounds[0] is the last dimension. The first
+// An array of up to 60 dimensions. `bounds` are in reverse order: bounds[0] is the last dimension. The first
 // dimension varies fastest in `data`.
 struct SAFEARRAY {
     uint16_t dimensions;
@@ -49,7 +49,8 @@ struct SAFEARRAY {
     void* data;
     SAFEARRAYBOUND bounds[1];
 };
-enum : uint16_t { FADF_STATIC = 0x0002, FADF_FIXEDSIZE = 0x0010 };  // data is not the array's own; it can't be resized
+// FADF_STATIC: the array doesn't own its data; FADF_FIXEDSIZE: it can't be resized.
+enum : uint16_t { FADF_STATIC = 0x0002, FADF_FIXEDSIZE = 0x0010 };
 
 struct VARIANT {
     VARTYPE vt = VT_EMPTY;
@@ -82,11 +83,12 @@ uint32_t SysStringLen(BSTR text);
 
 void VariantInit(VARIANT* value);
 HRESULT VariantClear(VARIANT* value);
-HRESULT VariantCopy(VARIANT* target, const VARIANT* source);                      // arrays and texts are copied
+HRESULT VariantCopy(VARIANT* target, const VARIANT* source);                      // copies arrays and texts, too
 HRESULT VariantCopyInd(VARIANT* target, const VARIANT* source);                   // also follows VT_BYREF
-HRESULT VariantChangeType(VARIANT* target, const VARIANT* source, VARTYPE type);  // texts in the C locale
+HRESULT VariantChangeType(VARIANT* target, const VARIANT* source, VARTYPE type);  // texts are in the C locale
 
-SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds);  // first dimension first
+// `bounds` begin with the first dimension.
+SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds);
 SAFEARRAY* SafeArrayCreateVector(VARTYPE type, int32_t lower, uint32_t count);
 HRESULT SafeArrayDestroy(SAFEARRAY* array);
 HRESULT SafeArrayCopy(SAFEARRAY* array, SAFEARRAY** copy);

@@ -1,4 +1,4 @@
-// What every persisted collection answers beside its own typed interface, whose first six operations are always
+// Answered by every persisted collection beside its own typed interface, which in turn always begins with
 //     get_Count, get_Element (index), Remove (index), RemoveAll, Add, Insert (index; -1 and the count append).
 #pragma once
 

@@ -1,13 +1,14 @@
-// Colours of images that shall look alike side by side: each image gets a correction, kept in a table of its mosaic
-// dataset, and the mosaic shows it while the dataset's ApplyColorCorrection is on, also where somebody has it open.
+// Makes images look alike side by side. Each image gets a colour correction, which is stored in a table of its
+// mosaic dataset. The mosaic applies the corrections while the dataset's ApplyColorCorrection is on, also for
+// those who have it open already.
 //
 //     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
 //     check(correction->put_BalanceMethod(BalanceLocally));
 //     check(correction->put_ThreadCount(8));
-//     check(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()));  // works out and stores what is missing
+//     check(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()));  // computes missing corrections
 //
-// The table is as before when that fails or is cancelled; S_FALSE says that nothing could be corrected, and get_Message
-// why. Operations whose turn hasn't come answer E_NOTIMPL.
+// After a failure or cancellation the table is as before. S_FALSE: nothing could be corrected, and get_Message tells
+// why. Operations that aren't supported answer E_NOTIMPL.
 #pragma once
 
 #include <vexa/commands.h>
@@ -29,10 +30,10 @@ struct ISpatialReference;
 struct ITable;
 
 enum ColorBalanceMethod : int32_t {
-    BalanceLocally = 0,  // to a surface of brightness that all images share
+    BalanceLocally = 0,  // fits all images to one surface of brightness
     BalanceHistograms = 1,
     BalanceDeviations = 2,
-    BalanceAtPoints = 3,  // that images see together on the ground
+    BalanceAtPoints = 3,  // makes images equal at ground points that several of them see
     NoBalance = 4,
 };
 enum ColorMatchingMethod : int32_t { MatchDeviations = 0, MatchHistograms = 1, MatchLevels = 2, NoMatching = 3 };
@@ -51,11 +52,12 @@ enum ColorPreStretch : int32_t {
 };
 
 #pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter"  // of operations that nobody wrote
-// Class RasterColorCorrection. Stand-ins of hosts write the operations that they need.
+#pragma GCC diagnostic ignored "-Wunused-parameter"  // the default operations ignore their parameters
+// Class RasterColorCorrection. Hosts that replace it implement only the operations that they need.
 struct IRasterColorCorrection : IUnknown {
     static constexpr Guid iid{"861A381C-9AD0-4EC4-8C1E-08BE27180846"};
-    // What is corrected: `target` is the image whose colours the others take. Each of these works out what is missing.
+    // The Prepare operations set what is corrected, and compute the corrections that are missing. `target` is the image
+    // whose colours the others take.
     virtual HRESULT PrepareMosaicDataset(IUnknown* target, IQueryFilter* filter, IUnknown* mosaic) { return E_NOTIMPL; }
     virtual HRESULT PrepareCatalog(IUnknown* target, IQueryFilter* filter, IUnknown* catalog) { return E_NOTIMPL; }
     virtual HRESULT PrepareSelectionSet(IUnknown* target, IQueryFilter* filter, ISelectionSet* selection) {
@@ -63,7 +65,7 @@ struct IRasterColorCorrection : IUnknown {
     }
     virtual HRESULT PrepareRasterNames(IUnknown* target, IUnknown* names) { return E_NOTIMPL; }
 
-    // The same, and nothing is worked out yet.
+    // These operations set what is corrected, too, but compute nothing yet.
     virtual HRESULT putref_MosaicDataset(IQueryFilter* filter, IUnknown* mosaic) { return E_NOTIMPL; }
     virtual HRESULT putref_Catalog(IQueryFilter* filter, IUnknown* catalog) { return E_NOTIMPL; }
     virtual HRESULT putref_SelectionSet(IQueryFilter* filter, ISelectionSet* selection) { return E_NOTIMPL; }
@@ -74,11 +76,10 @@ struct IRasterColorCorrection : IUnknown {
         return E_NOTIMPL;
     }
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) { return E_NOTIMPL; }
-    virtual HRESULT GetDefaultTargetRaster(ISelectionSet* selection, IRasterDataset** raster) {
-        return E_NOTIMPL;
-    }  // that overlaps most others
+    // Gives the image that overlaps most of the others.
+    virtual HRESULT GetDefaultTargetRaster(ISelectionSet* selection, IRasterDataset** raster) { return E_NOTIMPL; }
 
-    // Changes a block of an image's pixels, of which the upper left one stands at `topLeft`, where it lies.
+    // Corrects a block of an image's pixels in place. `topLeft` is the position of its upper left pixel.
     virtual HRESULT CorrectNamedRasterBlock(IRaster* raster, IPnt* topLeft, IPixelBlock* block) { return E_NOTIMPL; }
 
     virtual HRESULT put_ColorMatchingMethod(int32_t value) { return E_NOTIMPL; }  // a ColorMatchingMethod
@@ -103,9 +104,8 @@ struct IRasterColorCorrection : IUnknown {
     // Matching at ground points
     virtual HRESULT put_MatchingReferenceOID(int32_t value) { return E_NOTIMPL; }  // -1: none
     virtual HRESULT get_MatchingReferenceOID(int32_t* value) { return E_NOTIMPL; }
-    virtual HRESULT putref_MatchingTable(ITable* value) {
-        return E_NOTIMPL;
-    }  // tie points, or the points of a solution
+    // Tie points, or the points of a solution.
+    virtual HRESULT putref_MatchingTable(ITable* value) { return E_NOTIMPL; }
     virtual HRESULT get_MatchingTable(ITable** value) { return E_NOTIMPL; }
     virtual HRESULT putref_DEM(IRaster* value) { return E_NOTIMPL; }
     virtual HRESULT get_DEM(IRaster** value) { return E_NOTIMPL; }
@@ -122,8 +122,8 @@ struct IRasterColorCorrection : IUnknown {
     virtual HRESULT put_ZOffset(double value) { return E_NOTIMPL; }
     virtual HRESULT get_ZOffset(double* value) { return E_NOTIMPL; }
 
-    // The model of all colours: a picture whose brightness balanced images take, or one of the images, to which matched
-    // ones come
+    // The model for all colours: a picture whose brightness balanced images take, or one of the images, whose
+    // colours matched images take.
     virtual HRESULT putref_TargetColorRaster(IRaster* value) { return E_NOTIMPL; }
     virtual HRESULT get_TargetColorRaster(IRaster** value) { return E_NOTIMPL; }
     virtual HRESULT putref_ReservedObject(IUnknown* object) { return E_NOTIMPL; }
@@ -141,8 +141,8 @@ struct IRasterColorCorrection : IUnknown {
     }
     virtual HRESULT put_SurfaceType(int32_t value) { return E_NOTIMPL; }  // a ColorSurfaceType
     virtual HRESULT get_SurfaceType(int32_t* value) { return E_NOTIMPL; }
-    // Only pixels count that are valid there, of the images in an ILongArray of ids; null: of all. Images that have none keep
-    // their colours. It is for local balancing alone.
+    // Only pixels that are valid in `mask` count. `ids` is an ILongArray of the images that this applies to; null: all.
+    // Images without any such pixel keep their colours. This is for local balancing alone.
     virtual HRESULT putref_SourceMask(IUnknown* ids, IRaster* mask) { return E_NOTIMPL; }
     virtual HRESULT put_LowClipFraction(double value) { return E_NOTIMPL; }  // 0 to below 1
     virtual HRESULT get_LowClipFraction(double* value) { return E_NOTIMPL; }
@@ -154,9 +154,8 @@ struct IRasterColorCorrection : IUnknown {
     virtual HRESULT get_PreStretchGamma(double* value) { return E_NOTIMPL; }
     virtual HRESULT put_MosaicStatsOption(VARIANT_BOOL value) { return E_NOTIMPL; }
     virtual HRESULT get_MosaicStatsOption(VARIANT_BOOL* value) { return E_NOTIMPL; }
-    virtual HRESULT put_Incremental(VARIANT_BOOL value) {
-        return E_NOTIMPL;
-    }  // only images that have no correction yet
+    // Corrects only images that have no correction yet.
+    virtual HRESULT put_Incremental(VARIANT_BOOL value) { return E_NOTIMPL; }
     virtual HRESULT get_Incremental(VARIANT_BOOL* value) { return E_NOTIMPL; }
 
     // The table of corrections
@@ -168,16 +167,16 @@ struct IRasterColorCorrection : IUnknown {
         return E_NOTIMPL;
     }
 
-    virtual HRESULT put_GroupingField(BSTR name) {
-        return E_NOTIMPL;
-    }  // images with equal values in it are corrected together
+    // Images with equal values in this field are corrected together.
+    virtual HRESULT put_GroupingField(BSTR name) { return E_NOTIMPL; }
     virtual HRESULT get_GroupingField(BSTR* name) { return E_NOTIMPL; }
     virtual HRESULT put_ShowProgress(VARIANT_BOOL value) { return E_NOTIMPL; }
     virtual HRESULT get_ShowProgress(VARIANT_BOOL* value) { return E_NOTIMPL; }
     virtual HRESULT get_Message(BSTR* text) { return E_NOTIMPL; }
     virtual HRESULT get_MessageWithConclusion(BSTR* text) { return E_NOTIMPL; }
 
-    // For workers. Of an image that isn't there the index is -1, and the answer S_OK; otherwise it is S_FALSE.
+    // Workers ask this. They go by the index, which is -1 when there is no such image, and not by the result code: that
+    // is S_OK for -1 and S_FALSE otherwise.
     virtual HRESULT GetRasterIndex(int32_t id, int32_t* index) { return E_NOTIMPL; }
     virtual HRESULT GetRasterMinMax(int32_t index, IDoubleArray** values) { return E_NOTIMPL; }
     virtual HRESULT GetRasterMeanStdDev(int32_t index, IDoubleArray** values) { return E_NOTIMPL; }
@@ -193,17 +192,17 @@ struct IRasterColorCorrection : IUnknown {
 };
 #pragma GCC diagnostic pop
 
-// A filter that corrects blocks of one raster. In the filter of a mosaic it serves all members, each as itself. Class
-// ColorCorrectionFilter.
+// A pixel filter that corrects the blocks of one raster. As the filter of a mosaic it corrects each member by itself.
+// Class ColorCorrectionFilter.
 struct IColorCorrectionFilter : IUnknown {
     static constexpr Guid iid{"BEB8D59C-DA5A-40F6-83A6-4F9F8AC53B79"};
     virtual HRESULT get_ColorCorrection(IRasterColorCorrection** correction) = 0;
     virtual HRESULT putref_ColorCorrection(IRasterColorCorrection* correction) = 0;
-    // whose blocks come; not kept alive; null: it leaves them as they are
+    // The raster whose blocks are corrected; the filter keeps no reference. Null: blocks stay as they are.
     virtual HRESULT put_Raster(IRaster* raster) = 0;
 };
 
-// What crosses between a correction and its workers, under the names that it is stored by. Class ColorCorrectionParameters.
+// The data that a correction and its workers exchange, named as in their stored form. Class ColorCorrectionParameters.
 struct IColorCorrectionParameters : IUnknown {
     static constexpr Guid iid{"B8A72458-B9CC-4B92-AFD6-B01788317E9F"};
     virtual HRESULT put_CCIncremental(VARIANT_BOOL value) = 0;
@@ -248,7 +247,7 @@ struct IColorCorrectionParameters : IUnknown {
     virtual HRESULT get_CCTarMeanStdPxlVs(IDoubleArray** value) = 0;
     virtual HRESULT putref_CCStretchLowerUpperCutVs(IDoubleArray* value) = 0;
     virtual HRESULT get_CCStretchLowerUpperCutVs(IDoubleArray** value) = 0;
-    // Of a measured image these and their deviations are empty when none of its pixels counts
+    // The local means and deviations of a measured image are empty when none of its pixels counts.
     virtual HRESULT putref_CCLocalMeans(IDoubleArray* value) = 0;
     virtual HRESULT get_CCLocalMeans(IDoubleArray** value) = 0;
     virtual HRESULT putref_CCLocalStds(IDoubleArray* value) = 0;
@@ -275,27 +274,29 @@ struct IColorCorrectionParameters : IUnknown {
     virtual HRESULT get_CCNuRasterCols(int32_t* value) = 0;
 };
 
-// A command for each row of a catalog. Class ColorCorrectionCommands.
+// Makes a command for each row of a catalog. Class ColorCorrectionCommands.
 struct IColorCorrectionCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"A00D06A6-4EC7-4C48-8767-082AF31E54C4"};
     virtual HRESULT Init(BSTR name, IPropertySet* pattern, ICursor* rows) = 0;
     virtual HRESULT putref_ColorCorrection(IRasterColorCorrection* correction) = 0;
 };
-// A command "ParaMatchPointColor" for each image, or for each with its neighbours, that reads pixels at ground points. Class
-// ColorBMCommands. Arrays are ILongArray, but for places (IDoubleArray).
-//   - The job: TotalImages, and GetPixelType 2 for images alone or 1 for pairs. Pairs need TotalPairs and as many numbers of
-//     neighbours for each image in GitPartners (from 1; 0: none), PointDensity (pixels between two points), x, y and z of
-//     TotalGrdPts places in GitGroundCoord, the first of which nobody sees, and which images (GitGrdImgIndex, from 0) see
-//     them as which of their points (GitImgPtIndex, from 0): place g those from GitGrdPtIndex[g] to before [g + 1], of
-//     TotalBufPts in all. SpatialReference is that of the places; without one they are in the images' own.
-//   - Each image, in an UnknownArray of property sets: GitRasterName; GitImgPointList, with place, column, row, 0 and kind
-//     (4; tie points, which stay where they are, 2) of each point; GitImgPixelValue, the bits of a float for each band and point;
-//     GitImgLongPar, 25 numbers of which [2] is the count of points, [5] of bands, [12] of rows, [13] of columns, and [21] the
-//     bits of a float that tells how many pixels are read as one; GitImgDoblPar, with the left edge, the upper one as [3],
-//     and width and height of a pixel as [4] and [5].
-//   - Answers have the same lists in GitOneNeighbReturn, of the image GitImgOutIndx; a point that can't be used has a
-//     negative place.
+// Makes a command "ParaMatchPointColor" for each image, or for each image with its neighbours, which reads pixels at
+// ground points. Class ColorBMCommands. Arrays are ILongArray, except that coordinates are IDoubleArray.
+//   - The job has TotalImages, and GetPixelType: 2 for single images, 1 for pairs. Pairs need more. GitPartners lists
+//     TotalPairs neighbours for each image (counted from 1; 0: none). PointDensity is the number of pixels between two
+//     points. GitGroundCoord has x, y and z of TotalGrdPts ground points, of which the first isn't used. For ground
+//     point g, the entries from GitGrdPtIndex[g] to before GitGrdPtIndex[g + 1] tell which images see it
+//     (GitGrdImgIndex, from 0) and which of their points it is (GitImgPtIndex, from 0); there are TotalBufPts entries
+//     in all. SpatialReference is that of the ground points; without it they are in the images' own.
+//   - Each image is a property set in an UnknownArray. GitRasterName is its name. GitImgPointList has for each point
+//     its ground point, column, row, 0 and kind (4; 2 for tie points, which stay where they are). GitImgPixelValue has
+//     the bits of a float for each band and point. GitImgLongPar has 25 numbers: [2] is the count of points, [5] of
+//     bands, [12] of rows, [13] of columns, and [21] has the bits of a float, the number of pixels that are read as
+//     one. GitImgDoblPar has the left edge as [0], the upper edge as [3], and width and height of a pixel as [4] and
+//     [5].
+//   - Answers have the same lists in GitOneNeighbReturn, for the image GitImgOutIndx. A point that can't be used has a
+//     negative ground point.
 struct IColorBMCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"8FCED257-87B0-4F68-8040-5E32A36DA95C"};

@@ -1,5 +1,6 @@
-// Generators of commands for executors: an item of work each, or a batch of several when the template's "MTCOptions" ask
-// for a "BatchSize". The template holds what all arguments have in common; each command gets a copy of its own.
+// Generators of commands for executors. Each command has one item of work, or a batch of several when "MTCOptions" in
+// the template asks for a "BatchSize". The template (`pattern`) holds the arguments that all commands have in common;
+// each command gets a copy of its own.
 #pragma once
 
 #include <vexa/commands.h>
@@ -12,34 +13,35 @@ struct IArgumentBuilder : IUnknown {
     static constexpr Guid iid{"3D5C7E10-94AB-4F26-8B1D-60E2F7A9C384"};
     virtual HRESULT Build(IPropertySet* argument) = 0;
 };
-// Makes a builder known in this process by a number, for as long as the entry lives. Class ArgumentBuilderEntry.
+// Registers a builder in this process under a number, for as long as the entry lives. Class ArgumentBuilderEntry.
 struct IArgumentBuilderEntry : IUnknown {
     static constexpr Guid iid{"A8F06B27-5C3E-4D91-B74A-1E92D5C08F63"};
     virtual HRESULT Init(IArgumentBuilder* builder, BSTR* number) = 0;
 };
 
-// One for each row with a raster: "Raster" (the name of a catalog's image, else what the field holds), "OID" and
-// "AttributeSet" (the fields that "AttributeNames" lists). "CustomArgumentBuilder" is an IArgumentBuilder, or its number.
-// Class SimpleRasterCommands.
+// Makes a command for each row with a raster. Its arguments are "Raster" (the name of a catalog's image, or else what
+// the field holds), "OID" and "AttributeSet" (the fields that "AttributeNames" lists). "CustomArgumentBuilder" is an
+// IArgumentBuilder, or its number. Class SimpleRasterCommands.
 struct ISimpleRasterCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"23A75086-6EFA-4A79-9B2D-AE5CF1C0A3DD"};
     virtual HRESULT Init(BSTR name, IPropertySet* pattern, int32_t rasterField, ICursor* rows) = 0;
 };
-// One for each property set of a list, whose values take the place of the template's. Class GenericPropertySetCommands.
+// Makes a command for each property set of a list, whose values replace those of the template. Class
+// GenericPropertySetCommands.
 struct IGenericPropertySetCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"68DBD6F4-9723-4F1F-A53E-8C1A8CBE3950"};
     virtual HRESULT Init(BSTR name, IPropertySet* pattern, IArray* arguments) = 0;
 };
-// One for so many rows: their ids as "FIDSet". Class FIDSetCommands.
+// Makes a command for each batch of rows, with their ids as "FIDSet". Class FIDSetCommands.
 struct IFIDSetCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"E9B30C70-34EF-4796-9298-29FCBED460AE"};
     virtual HRESULT Init(BSTR name, IPropertySet* pattern, ICursor* rows, int32_t batchSize) = 0;
 };
-// One for each file of a folder, or each line of a list file, that matches a filter ("*.tif;*.img"): "Path". Class
-// FileCommands.
+// Makes a command for each file of a folder, or each line of a list file, that matches a filter ("*.tif;*.img"). Its
+// argument is "Path". Class FileCommands.
 struct IFileCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"9FE3F3EF-6B7C-4C41-8BC3-D04F6F5B9931"};

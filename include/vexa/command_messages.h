@@ -1,4 +1,4 @@
-// Commands as messages between processes: a host that runs workers hands each request to a handler there.
+// Commands as messages between processes: a host that runs workers passes each request to a handler in the worker.
 #pragma once
 
 #include <vexa/persist.h>
@@ -20,15 +20,16 @@ struct IDCResponse : IUnknown {
     virtual HRESULT get_Succeeded(int32_t* succeeded) = 0;
     virtual HRESULT put_Succeeded(int32_t succeeded) = 0;
 };
-// On success the response's body is the command's result as a stored value, objects and all; else a JSON record: "success",
-// "sessionDir", "requestId", "hr", "error". Class RasterCommanderHandler.
+// Runs the command in a request. On success the response's body is the command's result as a stored value, with
+// all of its objects. After a failure it is a JSON record: "success", "sessionDir", "requestId", "hr", "error".
+// Class RasterCommanderHandler.
 struct IDCMessageHandler : IUnknown {
     static constexpr Guid iid{"AD6A790A-3EFF-4CE5-A72F-61107BF93925"};
     virtual HRESULT Handle(IDCRequest* request, IDCResponse* response, ITrackCancel* cancel) = 0;
 };
 
-// A host's model that functions infer with, for workers of a site: a request's "InferenceFn" describes it. It is made ready
-// by asking for its parts. Class InferenceFunction.
+// A host's class for the models that functions use for inference, needed by workers of a site. The "InferenceFn" of a
+// request describes the model; asking for its parts prepares it. Class InferenceFunction.
 struct InferenceDescription : Unused<1> {
     virtual HRESULT put_Description(BSTR text) = 0;
 };

@@ -1,5 +1,5 @@
-// Long jobs as named commands. A generator (IRasterCommands) hands them out one at a time, an executor runs them on its
-// workers, and the results come back one by one:
+// Long jobs as named commands. A generator (IRasterCommands) supplies them one at a time, an executor runs them on its
+// workers, and their results are returned one by one:
 //
 //     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
 //     check(executor->put_InstanceCount(8));
@@ -8,7 +8,7 @@
 //     for (Ref<IUnknown> next; check(results->Next(next.out())) == S_OK;) try {
 //             int32_t status = 0;
 //             check(next.query<IRasterCommandResult>()->get_Status(&status));
-//             check(status);  // of a failed command: Next has left its reason for whoever asks first
+//             check(status);  // throws for a failed command, with the reason that Next has left
 //         } catch (const Error& problem) {
 //             std::fprintf(stderr, "%s\n", problem.what());
 //         }
@@ -16,38 +16,42 @@
 // `commands` is an object of the host's own, or one of command_generators.h.
 //
 // What generators and callers can rely on:
-//   - `Next` of the generator is only called on the caller's thread, within Execute, Wait, TakeResults and the results'
-//     Next, until it answers S_FALSE or fails. So neither needs a lock, and a generator may use what it learnt from
-//     earlier results.
-//   - There is one result for each command, in the order in which they get done. It holds the very command that was given.
-//   - A command crosses to its worker as a stored copy, and open datasets in it as their names: what the caller changed
-//     in them must be saved. One that can't be stored goes itself: then nobody else may touch it. What a command answers
-//     comes back uncopied, and belongs to the caller from then on.
-//   - "NoOp" and "Finish" run on every worker, after all that was handed out before them, and have one result: that of
-//     the first worker that fails, else of one that answered S_OK, else of any.
-//   - A worker is a thread. They are started by Execute and live as long as the executor or its results, so what a thread
-//     keeps (open datasets, claims) is there for the next command. Recycle gives the executor new ones.
-//   - When the caller's cancel object says stop, Next answers E_ABORT and the workers are told: what they run ends when it
-//     asks its own status (RasterStatusHelper, IRasterStatus2::FireContinue).
+//   - The generator's `Next` is only called on the caller's thread, within Execute, Wait, TakeResults and the results'
+//     Next, until it answers S_FALSE or fails. So neither the generator nor the caller needs a lock, and a generator
+//     may use what it learnt from earlier results.
+//   - Each command has one result. Results come in the order in which commands end, and refer to the same command
+//     object that the generator supplied.
+//   - A worker gets a copy of the command through its stored form, and open datasets in it by their names, so changes
+//     to them must be saved before. A command that can't be stored is passed itself; nobody else may touch it then.
+//     What a command returns isn't copied, and belongs to the caller from then on.
+//   - "NoOp" and "Finish" run on every worker, after all commands supplied before them. They have a single result: that
+//     of the first worker that fails, else of one that answered S_OK, else of any.
+//   - Workers are threads. Execute starts them, and they live as long as the executor or its results, so the open
+//     datasets and other things that a thread keeps are there for the next command. Recycle replaces all workers.
+//   - When the caller's cancel object is cancelled, Next answers E_ABORT, and the workers are told: a running command
+//     ends when it asks its own status (RasterStatusHelper, IRasterStatus2::FireContinue).
 //
-// What the commands take, by name; what stands in brackets may be missing. Datasets are objects or paths. The class
-// RasterCommander tells the same with kinds, and checks arguments (IRasterCommandList).
+// The commands and their arguments, by name; arguments in brackets are optional. Datasets are objects or
+// paths. The class RasterCommander lists the commands with the types of their arguments, and checks
+// arguments (IRasterCommandList).
 //   - BuildPyramids: Raster [Levels Resampling Compression Quality SkipExisting]. Resampling is a rstResamplingTypes.
 //   - DeletePyramids: Raster
-//   - CalculateStatistics: Raster [SkipX SkipY IgnoreValues SkipExisting SkipMemberDatasets]. Those of a mosaic dataset are
-//     its own; its images' come first when SkipMemberDatasets is false. Pyramids are built and deleted for the images.
-//   - ValidatePyramidsStatistics: Raster [Pyramids Statistics Histograms], each true or false. Answers texts about what is
-//     missing.
-//   - GenerateRaster: Raster Extent Width Height [ResamplingType OutputURI ComputeStatistics ComputeUniqueValues LOD xf]: a
-//     tile, written into a dataset that is there, or answered as a pixel block; of the pyramid level LOD, or with xf "COPY"
-//     or "DROP" in the image's own pixels.
-//   - Mosaic: the same, merged with what OutputURI holds, by MosaicOperator (a rstMosaicOperatorType). With AsPixelBlock
-//     the merged tile is answered, in the cells that were asked for, and nothing is written.
-//   - SplitRaster: Raster Extent Width Height OutputWorkspace Format BaseName Extension [Counter TileName ClippingGeometry
-//     NoData SpatialReference BuildPyramids CalcualteStats]: a tile as a dataset of its own. The ClippingGeometry may be the
-//     path of polygons.
-//   - TransferFiles: made by TransferFilesCommands (transfer.h).
-//   - Those on whole mosaic datasets: mosaic_commands.h. BellmanCommand: operation.h.
+//   - CalculateStatistics: Raster [SkipX SkipY IgnoreValues SkipExisting SkipMemberDatasets]. A mosaic dataset has
+//     statistics of its own; when SkipMemberDatasets is false, those of its images are computed before. Pyramids of a
+//     mosaic dataset, in contrast, are always those of its images.
+//   - ValidatePyramidsStatistics: Raster [Pyramids Statistics Histograms], each true or false. Returns texts that name
+//     what is missing.
+//   - GenerateRaster: Raster Extent Width Height [ResamplingType OutputURI ComputeStatistics ComputeUniqueValues LOD
+//     xf]. Computes a tile and writes it into an existing dataset, or returns it as a pixel block. The tile has the
+//     pyramid level LOD, or, with xf "COPY" or "DROP", the image's own pixels.
+//   - Mosaic: the arguments of GenerateRaster. Merges the tile with the pixels of OutputURI by MosaicOperator (a
+//     rstMosaicOperatorType). With AsPixelBlock the merged tile is returned in the cells that were asked for, and
+//     nothing is written.
+//   - SplitRaster: Raster Extent Width Height OutputWorkspace Format BaseName Extension [Counter TileName
+//     ClippingGeometry NoData SpatialReference BuildPyramids CalcualteStats]. Writes a tile as a dataset of its own.
+//     The ClippingGeometry may be the path of polygons.
+//   - TransferFiles: supplied by TransferFilesCommands (transfer.h).
+//   - Commands on whole mosaic datasets: see mosaic_commands.h. BellmanCommand: see operation.h.
 #pragma once
 
 #include <vexa/containers.h>
@@ -55,7 +59,7 @@
 
 namespace vexa {
 
-// A named piece of work. Its argument is as a rule a property set.
+// A named piece of work. Its argument is usually a property set.
 struct IRasterCommand : IUnknown {
     static constexpr Guid iid{"7015C99D-2F08-44F9-88F0-8F85A766CB2B"};
     virtual HRESULT get_Name(BSTR* name) = 0;
@@ -63,11 +67,11 @@ struct IRasterCommand : IUnknown {
     virtual HRESULT get_Argument(VARIANT* argument) = 0;
     virtual HRESULT Init(BSTR name, int32_t id, VARIANT argument) = 0;
 };
-// Commands that can run themselves; all others are run by name, by a RasterCommander.
+// Answered by commands that can run themselves; a RasterCommander runs all others by name.
 struct IRasterCommand2 : IRasterCommand {
     using Base = IRasterCommand;
     static constexpr Guid iid{"236C66A9-8008-46DC-A4BB-4818B9834EEA"};
-    virtual HRESULT get_MachineName(BSTR* name) = 0;  // of the one that runs it
+    virtual HRESULT get_MachineName(BSTR* name) = 0;  // the machine that runs the command
     virtual HRESULT put_MachineName(BSTR name) = 0;
     virtual HRESULT get_CanExecute(VARIANT_BOOL* can) = 0;
     virtual HRESULT Execute(VARIANT* result) = 0;  // on the calling thread
@@ -81,23 +85,23 @@ struct IRasterCommand3 : IRasterCommand2 {
 
 struct IRasterCommands : IUnknown {
     static constexpr Guid iid{"80729C30-3E01-4B32-8075-55C1CC4AB070"};
-    // S_FALSE after the last one. E_COMMANDS_IN_FLIGHT: the next one depends on results that are still to come; ask again
-    // when one of them has been handled.
+    // S_FALSE after the last command. E_COMMANDS_IN_FLIGHT: the next command depends on results that haven't arrived
+    // yet; ask again when one of them has been handled.
     virtual HRESULT Next(IRasterCommand** command) = 0;
 };
 
 struct IRasterCommandResult : IUnknown {
     static constexpr Guid iid{"33C156E6-9808-4DDA-ACCB-9A698751C970"};
     virtual HRESULT get_Command(IRasterCommand** command) = 0;
-    virtual HRESULT get_Result(VARIANT* result) = 0;  // of a failed one its reason, packed as bytes
-    virtual HRESULT get_Status(int32_t* status) = 0;  // E_PENDING until there is one
+    virtual HRESULT get_Result(VARIANT* result) = 0;  // for a failed command the reason, packed as bytes
+    virtual HRESULT get_Status(int32_t* status) = 0;  // E_PENDING until there is a result
     virtual HRESULT Init(IRasterCommand* command, VARIANT result, int32_t status) = 0;
 };
 
 struct IRasterCommandResults : IUnknown {
     static constexpr Guid iid{"A2A402A8-DB1E-4943-A887-243B83FAE327"};
-    // Waits for the next IRasterCommandResult; S_FALSE and null when all have been handed over, E_ABORT when somebody
-    // wants the job to stop. A failed command is a result, too: see its status.
+    // Waits for the next IRasterCommandResult. S_FALSE and null: all results have been returned. E_ABORT: the job was
+    // cancelled. A failed command has a result, too: see its status.
     virtual HRESULT Next(IUnknown** result) = 0;
 };
 struct IRasterCommandResults2 : IRasterCommandResults {
@@ -108,43 +112,43 @@ struct IRasterCommandResults2 : IRasterCommandResults {
 struct IRasterCommandResults3 : IRasterCommandResults2 {
     using Base = IRasterCommandResults2;
     static constexpr Guid iid{"AA46F4EA-72EA-4855-950B-6D60B5E3DE12"};
-    // As Next, and E_PENDING when none is there after so many milliseconds. Some sources answer S_OK and null for
-    // "nothing yet".
+    // Like Next, but answers E_PENDING when there is no result after `wait` milliseconds. Some sources
+    // answer S_OK and null instead.
     virtual HRESULT NextResult(int32_t wait, IRasterCommandResult** result) = 0;
 };
 
-// The executor; these three are one object. Class CommandExecutor.
+// The executor. Class CommandExecutor, which answers this and the two interfaces that extend it.
 struct ICommandExecution : IUnknown {
     static constexpr Guid iid{"2CACCB86-D745-4426-A513-4A41F5F92E6A"};
     virtual HRESULT Execute(IRasterCommands* commands, ITrackCancel* cancel, IRasterCommandResults** results) = 0;
-    // S_FALSE when the result of every command has been handed over; S_OK when one is there to be taken, or after so many
-    // milliseconds. A generator that asks within its Next hears only of what it has given so far.
+    // S_FALSE: the results of all commands have been returned. S_OK: a result is ready, or the time is over. A
+    // generator that calls this within its Next hears only of the commands that it has supplied so far.
     virtual HRESULT Wait(int32_t milliseconds) = 0;
-    virtual HRESULT TakeResults(IArray** results) = 0;  // those that are there and weren't handed over
-    virtual HRESULT Cancel() = 0;                       // waits for what the workers are at
+    virtual HRESULT TakeResults(IArray** results) = 0;  // all that are ready and weren't returned yet
+    virtual HRESULT Cancel() = 0;                       // waits until the current commands have ended
 };
 struct ICommandRunner : ICommandExecution {
     using Base = ICommandExecution;
     static constexpr Guid iid{"8DE4C173-F416-463E-A89D-CFDBEE37C3CA"};
-    // The workers end after the command that each is at, and new ones take over; callers give the reason, 0x8004805A.
+    // Each worker ends after its current command, and new ones take over. `reason` is 0x8004805A.
     virtual HRESULT Recycle(HRESULT reason) = 0;
-    virtual HRESULT put_Option(int32_t option) = 0;  // callers give 0; nothing follows from it here
-    virtual HRESULT put_InstanceCount(
-        int32_t count) = 0;      // of workers, from the next Execute on; below 1: one a processor
-    virtual HRESULT Stop() = 0;  // ends the workers
-    virtual HRESULT putref_Options(IUnknown* options) = 0;  // the server object of hosts that have one
+    virtual HRESULT put_Option(int32_t option) = 0;  // pass 0; it has no effect
+    // The number of workers from the next Execute on; below 1: one for each processor.
+    virtual HRESULT put_InstanceCount(int32_t count) = 0;
+    virtual HRESULT Stop() = 0;                             // ends the workers
+    virtual HRESULT putref_Options(IUnknown* options) = 0;  // the server object, for hosts that have one
 };
 struct ICommandExecutor : ICommandRunner {
     using Base = ICommandRunner;
     static constexpr Guid iid{"30F361A3-8E96-4D0E-8E07-65D283B48BBD"};
-    virtual HRESULT Close() = 0;  // the same as Stop, and lets go of the options
+    virtual HRESULT Close() = 0;  // like Stop, and releases the options
     virtual HRESULT get_Options(IUnknown** options) = 0;
     virtual HRESULT get_WorkerType(BSTR* type) = 0;
-    virtual HRESULT put_WorkerType(BSTR type) = 0;  // "LocalWorker"; others are kept, and run here all the same
+    virtual HRESULT put_WorkerType(BSTR type) = 0;  // "LocalWorker"; other types are stored, but run as this one
     virtual HRESULT get_Option(int32_t* option) = 0;
     virtual HRESULT get_InstanceCount(int32_t* count) = 0;
     virtual HRESULT get_Running(VARIANT_BOOL* running) = 0;  // whether there are workers
-    virtual HRESULT get_WorkerCount(int32_t* count) = 0;     // how many the next Execute gets
+    virtual HRESULT get_WorkerCount(int32_t* count) = 0;     // the number that the next Execute starts
 };
 
 // Runs commands by name on the calling thread. Class RasterCommander.
@@ -153,28 +157,28 @@ struct IRasterCommander : IUnknown {
     virtual HRESULT Execute(BSTR name, VARIANT argument, VARIANT* result) = 0;
 };
 
-// What commands there are, and what they take: "Raster [Levels:number SkipExisting:flag]", plain values with their kind
-// (number, numbers, flag, text, or what is possible: "JPEG|LZW", "0=nearest|1=bilinear"). Class RasterCommander. Commands
-// themselves pass over names that they don't know, which may be meant for others on the way: whoever runs what a person wrote
-// asks first.
+// Lists the commands and their arguments, like "Raster [Levels:number SkipExisting:flag]". Behind the colon is the kind
+// of a plain value: number, numbers, flag, text, or the possible values ("JPEG|LZW", "0=nearest|1=bilinear"). Class
+// RasterCommander. Commands ignore arguments that they don't know, because these may be meant for others. So programs
+// that run what a person has typed should call CheckArguments first.
 struct IRasterCommandList : IUnknown {
     static constexpr Guid iid{"6B0E3C52-8F4D-4A37-9C15-2D7E90A4B1F6"};
     virtual HRESULT get_Commands(IStringArray** names) = 0;
     virtual HRESULT get_Arguments(BSTR command, BSTR* arguments) = 0;
-    // Fails for unknown commands and arguments, missing ones and those of another kind, with a text that tells the known
-    // ones. Words are brought to their spelling in `arguments`.
+    // Fails for unknown commands, and for arguments that are unknown, missing or of the wrong kind; the text lists the
+    // known ones. Corrects the spelling of words in `arguments`.
     virtual HRESULT CheckArguments(BSTR command, IPropertySet* arguments) = 0;
 };
 
-// A command whose argument lists others, all of one name, that run side by side. Class MultithreadedCommand.
+// A command whose argument lists other commands of one name, which run in parallel. Class MultithreadedCommand.
 struct IMultithreadedCommand : IUnknown {
     static constexpr Guid iid{"E5B4C10E-A8C6-4F7A-817D-093CC912A60F"};
-    virtual HRESULT Execute() = 0;                                     // only starts them
-    virtual HRESULT Await(int32_t milliseconds, VARIANT* result) = 0;  // E_PENDING while there is more to come
+    virtual HRESULT Execute() = 0;                                     // starts them and returns at once
+    virtual HRESULT Await(int32_t milliseconds, VARIANT* result) = 0;  // E_PENDING while some are still running
 };
 
-// What the calling thread knows of the places where data lies; it travels with commands, so that their workers find the
-// same. Answered by the class RasterStoreHelper, where there is one.
+// The stores that the calling thread knows. They travel with commands, so that workers know the same ones. Answered by
+// the class RasterStoreHelper, where it exists.
 struct IDataStoreInfos : IUnknown {
     static constexpr Guid iid{"9D3E6F0A-52B1-4C0E-8F77-1B6A4D2C9E58"};
     virtual HRESULT PackDataStoreInfos(VARIANT* infos) = 0;  // an array

@@ -8,7 +8,7 @@ namespace vexa {
 struct ICompressedObject : IUnknown {
     static constexpr Guid iid{"F26B41BC-1BC0-470D-AF36-13F16C7A727D"};
     virtual HRESULT SetObject(IUnknown* object) = 0;
-    virtual HRESULT GetObject(IUnknown** object) = 0;  // a new one at each call
+    virtual HRESULT GetObject(IUnknown** object) = 0;  // a new object at each call
 };
 
 namespace classes {

@@ -1,5 +1,5 @@
-// The containers in which values and objects travel: property sets, arrays, ids. All of them can be stored, copied and
-// turned into text, with everything that they hold.
+// Containers in which values and objects are passed around: property sets, arrays, ids. All of them can be stored,
+// copied and converted to text, together with everything that they hold.
 #pragma once
 
 #include <vexa/automation.h>
@@ -10,7 +10,8 @@ namespace vexa {
 struct IPropertySet : IUnknown {
     static constexpr Guid iid{"F0BA6ABC-8E9F-11D0-B4AB-0000F8037368"};
     virtual HRESULT get_Count(int32_t* count) = 0;
-    virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;  // E_FAIL and an empty value when there is none
+    // E_FAIL and an empty value when there is no such property.
+    virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;
     virtual HRESULT GetAllProperties(VARIANT* names, VARIANT* values) = 0;  // as two arrays, of texts and of VARIANTs
     virtual HRESULT SetProperty(BSTR name, VARIANT value) = 0;
     virtual HRESULT SetProperties(VARIANT names, VARIANT values) = 0;

@@ -1,7 +1,8 @@
-// Descriptions that stand for data: tools, catalogs and dialogs get them in place of datasets and services, store them and
-// ask them for properties by name. Each kind has a type, which tells the kind's name and makes elements from texts.
+// Data elements are descriptions that stand for data. Tools, catalogs and dialogs use them in place of datasets and
+// services, store them, and ask them for properties by name. Each kind of element has a type object, which names the
+// kind and creates elements from texts.
 //
-//     Ref<IName> name;  // of a dataset in a folder
+//     Ref<IName> name;  // the name of `dataset`, which lies in `folder`
 //     Ref<IDataElement> element;
 //     VARIANT count;
 //     check(dataset.query<IDataset>()->get_FullName(name.out()));
@@ -29,7 +30,7 @@ struct IGPValue : IUnknown {
     virtual HRESULT GetAsText(BSTR* text) = 0;  // the catalog path
     virtual HRESULT SetAsText(BSTR text) = 0;
 };
-// Letter case in names doesn't matter. S_FALSE, with the value as it was: there is no such property.
+// Gives a property by its name; letter case doesn't matter. S_FALSE, with `value` unchanged: there is no such property.
 struct IGPDescribe : IUnknown {
     static constexpr Guid iid{"63C74CF4-C042-433E-840D-C66B6C813031"};
     virtual HRESULT Describe(BSTR name, VARIANT* value) = 0;
@@ -37,7 +38,7 @@ struct IGPDescribe : IUnknown {
 
 struct IDataElement : IUnknown {
     static constexpr Guid iid{"E2C87DF0-33D9-4A47-9B67-FA54B2FD7966"};
-    virtual HRESULT get_Type(BSTR* type) = 0;  // as it is shown to people: "Raster Dataset"
+    virtual HRESULT get_Type(BSTR* type) = 0;  // as shown to users: "Raster Dataset"
     virtual HRESULT put_Type(BSTR type) = 0;
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT put_Name(BSTR name) = 0;
@@ -45,18 +46,18 @@ struct IDataElement : IUnknown {
     virtual HRESULT put_CatalogPath(BSTR path) = 0;
     virtual HRESULT get_Children(IArray** children) = 0;
     virtual HRESULT putref_Children(IArray* children) = 0;
-    virtual HRESULT get_ChildrenExpanded(VARIANT_BOOL* expanded) = 0;  // whether Children were looked for
+    virtual HRESULT get_ChildrenExpanded(VARIANT_BOOL* expanded) = 0;  // whether Children was filled in
     virtual HRESULT put_ChildrenExpanded(VARIANT_BOOL expanded) = 0;
     virtual HRESULT get_MetadataRetrieved(VARIANT_BOOL* retrieved) = 0;
     virtual HRESULT put_MetadataRetrieved(VARIANT_BOOL retrieved) = 0;
-    virtual HRESULT get_FullPropsRetrieved(VARIANT_BOOL* retrieved) = 0;  // else only path, name and type are known
+    virtual HRESULT get_FullPropsRetrieved(VARIANT_BOOL* retrieved) = 0;  // false: only path, name and type are known
     virtual HRESULT put_FullPropsRetrieved(VARIANT_BOOL retrieved) = 0;
     virtual HRESULT GetPath(BSTR* folder) = 0;  // parts of the catalog path
     virtual HRESULT GetFile(BSTR* file) = 0;
     virtual HRESULT GetBaseName(BSTR* name) = 0;
     virtual HRESULT GetExtension(BSTR* extension) = 0;  // without its dot
 };
-// The names that open what is described, and what holds it.
+// The names (IName) that open the described data and its container.
 struct IDataElementImpl : IUnknown {
     static constexpr Guid iid{"8A0EDD7A-516E-4615-A613-8A36C65145E8"};
     virtual HRESULT get_FullName(IName** name) = 0;
@@ -73,7 +74,7 @@ struct IDEDataset : IUnknown {
     virtual HRESULT get_DatasetType(vexaDatasetType* type) = 0;
     virtual HRESULT put_DatasetType(vexaDatasetType type) = 0;
 };
-// Hosts ask for either id; what answers one answers all.
+// IDEDataset3 and IDEDataset4 add no operations: hosts ask for any of the three ids, and an element answers all.
 struct IDEDataset3 : IDEDataset {
     using Base = IDEDataset;
     static constexpr Guid iid{"90532B92-762B-4D10-B2A7-C42C852991AD"};
@@ -115,7 +116,8 @@ struct IDERasterDataset : IUnknown {
     virtual HRESULT get_Permanent(VARIANT_BOOL* permanent) = 0;
     virtual HRESULT put_Permanent(VARIANT_BOOL permanent) = 0;
 };
-// Of elements that hold these properties themselves; those of mosaic datasets have fixed ones.
+// Answered by elements that hold these properties themselves. Those of mosaic datasets answer IDERasterDataset alone,
+// with fixed values for most of them.
 struct IDERasterDataset2 : IDERasterDataset {
     using Base = IDERasterDataset;
     static constexpr Guid iid{"87B29FBF-ECD2-459A-BB5C-1B3FD49D767E"};
@@ -126,9 +128,9 @@ struct IDERasterStorage : IUnknown {
     virtual HRESULT putref_StorageDef(IRasterStorageDef* definition) = 0;
 };
 
-// The table of a band's values: its attribute table, or that which follows from its pixels.
+// Whether a band has a table of its values: stored as its attribute table, or computed from its pixels.
 enum vexaValueTableKind : int32_t {
-    DirectValueTable = 0,  // of a GRID
+    DirectValueTable = 0,  // the attribute table of a GRID
     ValueTable = 1,
     NoValueTable = 99,  // the pixels aren't integers
 };
@@ -166,8 +168,8 @@ struct IDEMosaicDataset : IUnknown {
     virtual HRESULT putref_ChildrenNames(IStringArray* names) = 0;
     virtual HRESULT get_RasterCatalog(IDERasterCatalog** catalog) = 0;
     virtual HRESULT putref_RasterCatalog(IDERasterCatalog* catalog) = 0;
-    virtual HRESULT get_TextProperty(
-        BSTR* text) = 0;  // this and the next are the host's: kept here, and stored nowhere
+    // The host may attach a text and an object. The element keeps them, but doesn't store them.
+    virtual HRESULT get_TextProperty(BSTR* text) = 0;
     virtual HRESULT put_TextProperty(BSTR text) = 0;
     virtual HRESULT get_ObjectProperty(IUnknown** object) = 0;
     virtual HRESULT putref_ObjectProperty(IUnknown* object) = 0;
@@ -178,8 +180,8 @@ struct IDEMosaicDataset2 : IDEMosaicDataset {
     virtual HRESULT get_AttributeTable(IDETable** table) = 0;
     virtual HRESULT putref_AttributeTable(IDETable* table) = 0;
 };
-// Cell size and IsInteger are looked up in the dataset when nobody has set them; where that can't be opened they stay 0
-// and -9999.
+// When nobody has set the cell size or IsInteger, they are looked up in the dataset. If it can't be opened, they
+// stay 0 and -9999 (unknown).
 struct IDEMosaicDataset3 : IDEMosaicDataset2 {
     using Base = IDEMosaicDataset2;
     static constexpr Guid iid{"A75C50A6-512A-45BE-99E5-2F14E8BCD0C9"};
@@ -212,7 +214,7 @@ struct IGeodatabaseVersionSupportImpl : IUnknown {
     virtual HRESULT get_GeodatabaseVersion(int32_t* version) = 0;
 };
 
-// Where the data of an element lies.
+// Selects which paths of an element's data are given: the dataset's, or only those of its workspace.
 struct IItemPathsOptions : IUnknown {
     static constexpr Guid iid{"03AB09FC-CC80-4F8B-B09C-E0AC241E5912"};
     virtual HRESULT get_WorkspaceOnly(VARIANT_BOOL* only) = 0;
@@ -221,21 +223,21 @@ struct IItemPathsOptions : IUnknown {
 struct IItemPaths : IUnknown {
     static constexpr Guid iid{"CAFD4E87-0672-43E0-B92D-175306C1A309"};
     virtual HRESULT GetPaths(IStringArray** paths) = 0;
-    virtual HRESULT ReplacePaths(IStringArray* from, IStringArray* to) = 0;  // of files, or of folders that they lie in
+    virtual HRESULT ReplacePaths(IStringArray* from, IStringArray* to) = 0;  // files, or folders that contain them
 };
 struct IItemPaths2 : IItemPaths {
     using Base = IItemPaths;
     static constexpr Guid iid{"9C76B127-61AC-4E66-99B0-8C14A9A386EA"};
-    virtual HRESULT GetPathsWithOptions(IItemPathsOptions* options, IStringArray** paths) = 0;  // null: none
+    virtual HRESULT GetPathsWithOptions(IItemPathsOptions* options, IStringArray** paths) = 0;  // `options` may be null
 };
 
-// ---- services of the web. What their objects, codes and texts mean is the host's; none of it is stored.
+// ---- web services. The host defines the meaning of their objects, codes and texts; they aren't stored.
 
 struct IDEServerObject : IUnknown {
     static constexpr Guid iid{"97FCF277-10A5-4DCD-B098-8A3934A258A1"};
     virtual HRESULT get_ServerObjectType(BSTR* type) = 0;
     virtual HRESULT put_ServerObjectType(BSTR type) = 0;
-    virtual HRESULT get_URL(BSTR* url) = 0;  // that of an image service names its view, too
+    virtual HRESULT get_URL(BSTR* url) = 0;  // the URL of an image service names its view, too
     virtual HRESULT put_URL(BSTR url) = 0;
 };
 
@@ -270,7 +272,7 @@ struct IDEImageServer : ICodedServiceObjects {
 struct IDEImageServer2 : IDEImageServer {
     using Base = IDEImageServer;
     static constexpr Guid iid{"B1BA308C-5393-41F6-99D9-AC76768E583D"};
-    virtual HRESULT get_ViewID(BSTR* id) = 0;  // that of the URL when none was set
+    virtual HRESULT get_ViewID(BSTR* id) = 0;  // the URL's view when none was set
     virtual HRESULT put_ViewID(BSTR id) = 0;
 };
 
@@ -281,11 +283,12 @@ struct IGPDataType : IUnknown {
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_DisplayName(BSTR* name) = 0;
     virtual HRESULT get_ControlCLSID(IUID** id) = 0;  // of the control that edits such values
-    virtual HRESULT get_FullName(IName** name) = 0;   // that its factory finds it by
+    virtual HRESULT get_FullName(IName** name) = 0;   // the name by which the type's factory finds it
     virtual HRESULT get_HelpFile(BSTR* file) = 0;
     virtual HRESULT get_HelpContext(int32_t* context) = 0;
     virtual HRESULT get_MetadataFile(BSTR* file) = 0;
-    virtual HRESULT CreateValue(BSTR text, IGPValue** value) = 0;  // E_FAIL for texts that are of another kind
+    // E_FAIL when the text describes data of another kind.
+    virtual HRESULT CreateValue(BSTR text, IGPValue** value) = 0;
     virtual HRESULT ValidateDataType(IGPDataType* type, VARIANT_BOOL* valid) = 0;
     virtual HRESULT ValidateValue(IGPValue* value, VARIANT_BOOL* valid) = 0;
 };
@@ -293,13 +296,13 @@ struct IDataElementType : IUnknown {
     static constexpr Guid iid{"4926A958-7885-484C-811B-2C8B12B0C1A2"};
     virtual HRESULT CreateOutputDataElement(BSTR path, IDataElement** element) = 0;
 };
-// What picks such data in a host's catalog; null where the host has nothing that does.
+// Filters with which a host's catalog shows only data of this type; null when the host has none.
 struct IGxFilterInfo : IUnknown {
     static constexpr Guid iid{"691BE63C-024F-4958-8F9B-D8252342E915"};
     virtual HRESULT GetFilters(IArray** filters) = 0;
     virtual HRESULT GetFiltersEx(IArray** filters) = 0;
 };
-// Tell the kind of a type; they have no operations.
+// Marker interfaces without operations, which tell the kind of a type.
 struct IDEServerObjectType : IUnknown {
     static constexpr Guid iid{"F0600029-8EE8-4ACC-8AE9-F7791572807F"};
 };
@@ -328,7 +331,7 @@ struct IDEMosaicDatasetType : IUnknown {
     static constexpr Guid iid{"445BEC21-30AF-421A-B163-E272B2E9DAF2"};
 };
 
-// The name of a type: what a list shows of it before anybody makes one. Answers IName, too.
+// The name of a type: what lists show of the type before it is created. The object answers IName, too.
 struct IGPName : IUnknown {
     static constexpr Guid iid{"17A47938-E1ED-4D82-A1D1-D274465FCBC4"};
     virtual HRESULT get_Name(BSTR* name) = 0;
@@ -362,20 +365,20 @@ struct IDERasterUtilities : IUnknown {
     virtual HRESULT FillRasterDatasetElement(IRasterDataset* dataset, IDataElement* element) = 0;
     virtual HRESULT FillRasterBandElement(IRasterBand* band, IDataElement* element) = 0;
 };
-// By the type of the dataset; E_FAIL for types that it doesn't know.
+// Creates and fills elements by dataset type; E_FAIL for types that it doesn't know.
 struct IWorkspaceDataElementsExtension : IUnknown {
     static constexpr Guid iid{"52469F9D-77E1-459F-89D0-D400B2E2495D"};
     virtual HRESULT CreateDataElement(vexaDatasetType type, IDataElement** element) = 0;
     virtual HRESULT FillDataElement(vexaDatasetType type, IUnknown* dataset, IDataElement* element) = 0;
 };
 
-// How much an element is to tell; null options mean a full description without children.
+// How detailed an element is. Null options give a full description without children.
 struct IDEBrowseOptions : IUnknown {
     static constexpr Guid iid{"25E52C75-56A2-4631-9CA3-2DE46103EBFB"};
-    virtual HRESULT get_ExpandChildren(
-        VARIANT_BOOL* expand) = 0;  // the bands of a dataset, the datasets of a workspace
+    // Describes the bands of a dataset and the datasets of a workspace, too.
+    virtual HRESULT get_ExpandChildren(VARIANT_BOOL* expand) = 0;
     virtual HRESULT put_ExpandChildren(VARIANT_BOOL expand) = 0;
-    virtual HRESULT get_RetrieveFullProperties(VARIANT_BOOL* retrieve) = 0;  // else no dataset is opened
+    virtual HRESULT get_RetrieveFullProperties(VARIANT_BOOL* retrieve) = 0;  // false: no dataset is opened
     virtual HRESULT put_RetrieveFullProperties(VARIANT_BOOL retrieve) = 0;
     virtual HRESULT get_RetrieveMetadata(VARIANT_BOOL* retrieve) = 0;
     virtual HRESULT put_RetrieveMetadata(VARIANT_BOOL retrieve) = 0;
@@ -383,7 +386,7 @@ struct IDEBrowseOptions : IUnknown {
 struct IDataElementBuilder : IUnknown {
     static constexpr Guid iid{"EEFC1AA9-004C-4BC1-AD0F-B6D767EC2ABB"};
     virtual HRESULT BuildWorkspaceElement(IWorkspace* workspace, IDEBrowseOptions* options, IDataElement** element) = 0;
-    // `name` is that of a dataset (IDatasetName).
+    // `name` is the IDatasetName of the dataset.
     virtual HRESULT BuildDatasetElement(IWorkspace* workspace, IUnknown* name, IDEBrowseOptions* options,
                                         IDataElement** element) = 0;
     virtual HRESULT BuildDatasetElements(IWorkspace* workspace, IDEBrowseOptions* options, IArray** elements) = 0;

@@ -1,5 +1,5 @@
-// Data of any kind as hosts find and manage it: a name stands for something that isn't open yet, a workspace for the
-// place where it lives, a dataset for the thing itself.
+// How hosts find and manage data of any kind. A name stands for something that isn't open yet, a workspace is the
+// folder or other place that holds data, and a dataset is the data itself.
 #pragma once
 
 #include <vexa/automation.h>
@@ -72,7 +72,7 @@ struct IDataset : IUnknown {
     virtual HRESULT Rename(BSTR name) = 0;
 };
 
-// Both answer S_FALSE and null at the end.
+// Enumerators answer S_FALSE and null at the end.
 struct IEnumDataset : IUnknown {
     static constexpr Guid iid{"2D04C044-7766-11D0-B77D-00805F7CED21"};
     virtual HRESULT Next(IDataset** dataset) = 0;
@@ -92,10 +92,10 @@ struct IEnumName : IUnknown {
 // Opens the workspaces of one kind.
 struct IWorkspaceFactory : IUnknown {
     static constexpr Guid iid{"F173FC16-D63A-11D1-AA81-00C04FA33A15"};
-    virtual HRESULT OpenFromFile(BSTR path, int32_t window, IWorkspace** workspace) = 0;  // window: not looked at; 0
+    virtual HRESULT OpenFromFile(BSTR path, int32_t window, IWorkspace** workspace) = 0;  // `window` is ignored; pass 0
     virtual HRESULT Open(IPropertySet* properties, int32_t window, IWorkspace** workspace) = 0;  // "DATABASE": the path
     virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) = 0;
-    virtual HRESULT get_WorkspaceClassID(IUID** id) = 0;  // of the factory's class, which tells the kind
+    virtual HRESULT get_WorkspaceClassID(IUID** id) = 0;  // the class id of this factory, which identifies the kind
 };
 
 struct IWorkspace : IUnknown {
@@ -111,8 +111,8 @@ struct IWorkspace : IUnknown {
     virtual HRESULT ExecuteSQL(BSTR text) = 0;
 };
 
-// What a workspace can do, by groups of questions; one that it doesn't know is answered by S_FALSE and an unsupported
-// property.
+// Tells what a workspace can do, as properties by group and type. An unknown property is answered by S_FALSE and a
+// property that isn't supported.
 struct IWorkspaceProperty : IUnknown {
     static constexpr Guid iid{"7771B899-02CD-46D1-AAE1-5392B662C8D0"};
     virtual HRESULT get_PropertyValue(VARIANT* value) = 0;
@@ -128,7 +128,7 @@ struct IWorkspaceProperties : IUnknown {
     virtual HRESULT put_Property(int32_t group, int32_t type, IWorkspaceProperty* property) = 0;
 };
 
-// Passes events on to those who listen to a workspace. Only who fires them and who hears them know what they mean.
+// Passes events on to the listeners of a workspace. Only those who fire and those who hear them know their meaning.
 struct IWorkspaceEvents : IUnknown {
     static constexpr Guid iid{"DA10C1C4-09A3-11D4-9FAA-00C04F6BDF0C"};
     virtual HRESULT First(intptr_t a) = 0;
@@ -147,7 +147,7 @@ struct IWorkspaceEventsImpl : IUnknown {
     virtual HRESULT FireFourth(intptr_t a) = 0;
 };
 
-// How a factory ties a workspace to its place.
+// The connection between a workspace and its folder, managed by the workspace factory.
 struct IWorkspaceConnection : IUnknown {
     static constexpr Guid iid{"588E5A0F-D09B-11D1-AA7C-00C04FA33A15"};
     virtual HRESULT Connect() = 0;
@@ -160,7 +160,7 @@ struct IWorkspaceConnection : IUnknown {
     virtual HRESULT Refresh() = 0;
 };
 
-// Descriptions of data: a property set that is kept as an XML document beside it.
+// Metadata: a property set that is kept as an XML document beside the data.
 struct IMetadata : IUnknown {
     static constexpr Guid iid{"5DE04A82-24E4-11D3-A641-0008C7D3AE50"};
     virtual HRESULT get_Metadata(IPropertySet** metadata) = 0;
@@ -172,7 +172,7 @@ struct IMetadataEdit : IUnknown {
     virtual HRESULT get_CanEditMetadata(VARIANT_BOOL* can) = 0;
 };
 
-// The descriptions of a workspace's datasets, by their names.
+// The metadata of a workspace's datasets, by dataset name.
 struct IWorkspaceMetadataImpl : IUnknown {
     static constexpr Guid iid{"C2B10C03-24F7-11D3-A641-0008C7D3AE50"};
     virtual HRESULT GetMetadata(vexaDatasetType type, BSTR name, IPropertySet** metadata) = 0;

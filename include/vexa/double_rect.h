@@ -1,4 +1,4 @@
-// A rectangle of four numbers; nothing ties them together. Class DblRect.
+// A rectangle of four independent numbers: nothing keeps a minimum below its maximum. Class DblRect.
 #pragma once
 
 #include <vexa/unknown.h>

@@ -1,4 +1,4 @@
-// Datasets that wait for their first raster, and rasters without pixels.
+// Datasets that wait for their first raster, and rasters that have no pixels yet.
 #pragma once
 
 #include <vexa/colormap.h>
@@ -6,22 +6,22 @@
 
 namespace vexa {
 
-// By which place and cells a dataset is known that has a name and a type, but no pixels yet: one cell, of such a size that
-// no raster has it. The first raster that is loaded into it gives it its own.
+// Origin and cell size that mark a dataset as empty: it has a name and a pixel type, but no pixels yet. Such a dataset
+// is a single cell of a size that no real raster has. The first raster that is loaded into it replaces both.
 struct IEmptyRasterDef : IUnknown {
     static constexpr Guid iid{"F8F8781D-9E1B-4AB0-816D-89DE99224E3B"};
     virtual HRESULT get_Origin(double* x, double* y) = 0;                     // the upper left corner
-    virtual HRESULT IsEmptyOrigin(double x, double y, VARIANT_BOOL* is) = 0;  // S_FALSE when it isn't; also below
+    virtual HRESULT IsEmptyOrigin(double x, double y, VARIANT_BOOL* is) = 0;  // S_FALSE: it isn't
     virtual HRESULT get_CellSize(double* width, double* height) = 0;
-    virtual HRESULT IsEmptyCellSize(double width, double height, VARIANT_BOOL* is) = 0;  // also what is no size
+    virtual HRESULT IsEmptyCellSize(double width, double height, VARIANT_BOOL* is) = 0;  // true for invalid sizes, too
 };
 
-// What stores of rasters ask while one is loaded into them: its cells and its rows. An empty raster answers, too, so that
-// a place can be kept for one whose pixels come later; it has nothing to say to loaders of other kinds.
+// A raster as seen by the store that it is being loaded into: its properties and its rows. An empty raster answers
+// this, too, to reserve a place for pixels that come later; loaders of other kinds get nothing from it.
 struct IRasterLoaderHelper : IUnknown {
     static constexpr Guid iid{"0E9F395B-73B8-490A-BA53-E63F8017380B"};
     virtual HRESULT Reserved1() = 0;
-    virtual HRESULT putref_Raster(IRaster* raster) = 0;  // whose cells and table are taken
+    virtual HRESULT putref_Raster(IRaster* raster) = 0;  // the raster that gives the grid and the table
     virtual HRESULT get_Raster(IRaster** raster) = 0;
     virtual HRESULT Reserved2() = 0;
     virtual HRESULT Reserved3() = 0;
@@ -34,13 +34,13 @@ struct IRasterLoaderHelper : IUnknown {
     virtual HRESULT get_PixelType(rstPixelType* type) = 0;
     virtual HRESULT get_Extent(IEnvelope** extent) = 0;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
-    // Red, green and blue of each colour, then, where the colour map has them, the 32-bit values that the colours stand for.
-    // The bytes belong to the helper, here and below.
+    // Red, green and blue of each colour, followed by the 32-bit pixel values of the colours if the colour map has
+    // them. The helper owns these bytes and the buffers of GetRowBuffers.
     virtual HRESULT GetColormapBytes(int32_t* count, uint8_t** bytes) = 0;
-    // Room for one row of all bands, and for one bit a column that tells whether there is data.
+    // Buffers for one row of all bands, and for its mask with one bit per column.
     virtual HRESULT GetRowBuffers(int32_t* rowBytes, uint8_t** row, int32_t* maskBytes, uint8_t** mask) = 0;
     virtual HRESULT End() = 0;
-    // Takes the raster's extent, moved to the cells of a grid, and gives it to the raster, too.
+    // Aligns the raster's extent with the cells of a grid, and sets this extent on the raster, too.
     virtual HRESULT SnapToGrid(double x, double y, double cellWidth, double cellHeight) = 0;
     virtual HRESULT Reserved5() = 0;
     virtual HRESULT TransferAttributeTable(IUnknown* dataset) = 0;  // always S_FALSE
@@ -50,7 +50,7 @@ struct IRasterLoaderHelper : IUnknown {
     virtual HRESULT Reserved9() = 0;
     virtual HRESULT GetPlaneData(IPixelBlock* block, int32_t plane, VARIANT* pixels, VARIANT* mask) = 0;
     virtual HRESULT Reserved10() = 0;
-    virtual HRESULT get_Pixels(IUnknown** block) = 0;  // an IPixelBlock of that size; null: they come later
+    virtual HRESULT get_Pixels(IUnknown** block) = 0;  // an IPixelBlock of the raster's size; null: pixels come later
     virtual HRESULT Reserved11() = 0;
     virtual HRESULT Reserved12() = 0;
 };
@@ -71,21 +71,21 @@ struct IRasterLoaderHelper5 : IRasterLoaderHelper4 {
     static constexpr Guid iid{"B8E4EDFD-C492-42D7-B432-208F5C170977"};
 };
 
-// Answered by values of raster fields (IRasterValue): the row gets the raster that the loader tells of. Without pixels it has
-// no data; whoever has them later puts another value into the row.
+// Answered by values of raster fields (IRasterValue). The row gets the raster that the loader describes. Without pixels
+// it is all NoData; another value put into the row brings them later.
 struct IRasterValueLoading : IUnknown {
     static constexpr Guid iid{"70C410FA-40A6-44C3-A20F-C8294E96768D"};
     virtual HRESULT putref_Loader(IRasterLoaderHelper* loader) = 0;
 };
 
-// The cells that a storage definition asks for. Class RasterStorageDef.
+// The cell size that a storage definition asks for. Class RasterStorageDef.
 struct IRasterCellSizeDef : IUnknown {
     static constexpr Guid iid{"B1D6C3A4-0F52-4C8E-9E37-52A86D1F7C02"};
-    virtual HRESULT get_CellSize(IPnt** size) = 0;  // null: those of the raster
+    virtual HRESULT get_CellSize(IPnt** size) = 0;  // null: the raster's own
     virtual HRESULT putref_CellSize(IPnt* size) = 0;
 };
 
-// What an empty raster is like: one column, row and band of unsigned bytes, until somebody says otherwise.
+// Describes an empty raster. By default it has one column, one row and one band of unsigned bytes.
 struct IEmptyRasterLoaderHelper : IUnknown {
     static constexpr Guid iid{"C33A9872-E9D2-4CCD-B428-DD83AF3AC936"};
     virtual HRESULT put_BandCount(int32_t bands) = 0;

@@ -1,29 +1,30 @@
-// Values that everybody finds without being handed them: settings of the calling thread, and objects of the whole
-// process.
+// Values that are available everywhere without being passed along: settings of the calling thread, and objects
+// shared by the whole process.
 #pragma once
 
 #include <vexa/automation.h>
 
 namespace vexa {
 
-// Each thread has its own. Class RasterEnvironment.
+// Settings of the calling thread. Class RasterEnvironment.
 struct IRasterEnvironment : IUnknown {
     static constexpr Guid iid{"67A6A891-6328-410A-B06C-F838DFC6FBE2"};
     virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;
     virtual HRESULT SetProperty(BSTR name, VARIANT value) = 0;
-    // These two also look at the environment variables of the process, after the settings.
-    virtual HRESULT GetBoolProperty(BSTR name, VARIANT* value) = 0;    // S_FALSE when there is none
-    virtual HRESULT GetStringProperty(BSTR name, VARIANT* value) = 0;  // a setting comes as it is, a variable as text
+    // GetBoolProperty and GetStringProperty look among the settings first, then in the process's environment variables.
+    virtual HRESULT GetBoolProperty(BSTR name, VARIANT* value) = 0;  // S_FALSE when there is none
+    // A setting keeps its type, an environment variable is text.
+    virtual HRESULT GetStringProperty(BSTR name, VARIANT* value) = 0;
     virtual HRESULT RemoveProperty(BSTR name) = 0;
 };
 
-// One for all threads, which may call it at the same time. It keeps the raster library loaded until Shutdown. Letter
-// case in keys matters. Class SharedRasterProperties.
+// Objects shared by all threads, which may call this at the same time. The single instance keeps the raster library
+// loaded until Shutdown. Letter case in keys matters. Class SharedRasterProperties.
 struct ISharedRasterProperties : IUnknown {
     static constexpr Guid iid{"BEA3CCC1-C383-487F-9A6A-5AA71A61C29A"};
-    virtual HRESULT Shutdown() = 0;  // lets all objects go; the class can't be created afterwards
+    virtual HRESULT Shutdown() = 0;  // releases all objects; the class can't be created afterwards
     virtual HRESULT SetProperty(const char16_t* key, IUnknown* value) = 0;
-    // S_FALSE, and `value` as it was, when there is none.
+    // S_FALSE, with `value` unchanged, when the key holds nothing.
     virtual HRESULT GetProperty(const char16_t* key, IUnknown** value) = 0;
     // Whether the object under the key is a property set with a "StatsHistogram".
     virtual HRESULT HasStatsHistogram(const char16_t* key, VARIANT_BOOL* has) = 0;

@@ -1,5 +1,5 @@
-// Events: objects that fire them are connection-point containers; listeners attach with Advise and get a cookie to
-// leave with. A listener may leave, or send another away, while it is being called.
+// Objects that fire events are connection point containers. Listeners attach with Advise, and detach with the cookie
+// that they got. A listener may detach itself or another one while it is being called.
 #pragma once
 
 #include <vexa/automation.h>
@@ -40,8 +40,8 @@ struct IConnectionPointContainer : IUnknown {
     virtual HRESULT FindConnectionPoint(const Guid& id, IConnectionPoint** point) = 0;
 };
 
-// Progress of long operations. Each thread has one status object (class RasterStatus), on which every operation of the
-// thread fires; S_FALSE or E_ABORT from Step, or FALSE from Continue, stops them.
+// Progress of long operations. Each thread has one status object (class RasterStatus), on which all operations of the
+// thread fire their events. A listener stops them by S_FALSE or E_ABORT from Step, or by FALSE from Continue.
 struct IRasterStatusEvent : IUnknown {
     static constexpr Guid iid{"3424B100-5836-11D4-8D9B-00C04F5B87B2"};
     virtual HRESULT Start(int32_t minimum, int32_t maximum) = 0;
@@ -86,8 +86,8 @@ struct IRasterDataManagementEvents : IUnknown {
     virtual HRESULT OnEvent(BSTR name, VARIANT value) = 0;
 };
 
-// Events of sources outside this library, which alone know what they mean: four operations with up to four plain
-// arguments.
+// Events of sources outside this library. Their meaning is known only to the source and its listeners: four operations
+// with four plain arguments each.
 struct IERasterStatus : IUnknown {
     static constexpr Guid iid{"8C1D5A70-95C4-4E3D-9E0B-2C1B64A1D8F3"};
     virtual HRESULT First(intptr_t a, intptr_t b, intptr_t c, intptr_t d) = 0;
@@ -96,7 +96,8 @@ struct IERasterStatus : IUnknown {
     virtual HRESULT Fourth(intptr_t a, intptr_t b, intptr_t c, intptr_t d) = 0;
 };
 
-// Hears events on behalf of another object without holding it, which would keep both alive for ever.
+// Passes events on to a target object without holding a reference to it. A direct connection
+// would keep both alive for ever.
 struct IConnectionHelper : IUnknown {
     static constexpr Guid iid{"DD94E2FF-873B-11D3-9F69-00C04F6BC61A"};
     virtual HRESULT Connect(IUnknown* target, const Guid& eventId, IUnknown* source) = 0;

@@ -1,5 +1,4 @@
-// Pixel filters that look around each pixel, cut blocks to shapes or to their background, and stretch values along a
-// curve.
+// Pixel filters for focal statistics, clipping, background removal and gamma stretches.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -12,8 +11,8 @@ struct IFocalMeanFilter : IUnknown {
     virtual HRESULT SetSize(int32_t columns, int32_t rows) = 0;
 };
 
-// Of the valid pixels around each one. Where a single one is valid, median and majority are its value, and there is no
-// minority.
+// Statistics of the valid pixels in a window around each pixel. Where a single one is valid, median and majority are
+// its value, and there is no minority.
 using vexaFocalStatistic = int32_t;
 enum : vexaFocalStatistic {
     FocalMinimum = 1,
@@ -33,12 +32,12 @@ struct IFocalStatisticsFilter : IUnknown {
 struct IFocalStatisticsFilter2 : IFocalStatisticsFilter {
     using Base = IFocalStatisticsFilter;
     static constexpr Guid iid{"831BCC6A-9BCD-4285-A9EE-ADBC296D93FF"};
-    // Valid pixels stay as they are (not with the last three).
+    // Fills only NoData; valid pixels stay as they are. Median, majority and minority ignore this.
     virtual HRESULT get_FillNoDataOnly(VARIANT_BOOL* only) = 0;
     virtual HRESULT put_FillNoDataOnly(VARIANT_BOOL only) = 0;
 };
 
-// Background at the edges of a block isn't data; enclosed by other values it is.
+// Background connected to the edges of a block becomes NoData; background enclosed by other values stays.
 struct IBackgroundFilter : IUnknown {
     static constexpr Guid iid{"B0AACB96-C31C-49B6-BE07-A013BBC454E4"};
     virtual HRESULT get_BackgroundValue(VARIANT* value) = 0;
@@ -59,10 +58,10 @@ struct IClipFilter2 : IClipFilter {
 
 struct IGammaFilter : IUnknown {
     static constexpr Guid iid{"6EBD4BD9-82B1-419E-8FA1-3A7C82ECE977"};
-    virtual HRESULT SetGamma(double minimum, double maximum, double gamma) = 0;  // of one band
+    virtual HRESULT SetGamma(double minimum, double maximum, double gamma) = 0;  // for rasters of one band
     virtual HRESULT SetGammaByBand(IDoubleArray* minimums, IDoubleArray* maximums, IDoubleArray* gammas) = 0;
     virtual HRESULT get_ApplyGamma(VARIANT_BOOL* apply) = 0;
-    virtual HRESULT put_ApplyGamma(VARIANT_BOOL apply) = 0;  // false: a straight line
+    virtual HRESULT put_ApplyGamma(VARIANT_BOOL apply) = 0;  // false: a linear stretch
     virtual HRESULT GetOutputRange(double* minimum, double* maximum) = 0;
     virtual HRESULT SetOutputRange(double minimum, double maximum) = 0;
 };

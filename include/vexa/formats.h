@@ -1,5 +1,5 @@
-// The formats of raster files: which there are, which one a file has, and which pixel types each can store. Class
-// FormatList, one for each thread.
+// The formats of raster files: which exist, which one a file has, and which pixel types each can store. Class
+// FormatList, one object per thread.
 #pragma once
 
 #include <vexa/automation.h>
@@ -7,7 +7,7 @@
 
 namespace vexa {
 
-// All pointers that one list hands out speak of the format that it selected last.
+// All interfaces obtained from one list describe the format that was selected last.
 struct IFormatData : IUnknown {
     static constexpr Guid iid{"43E890D1-5ED9-11D3-80EA-00500462E955"};
     virtual HRESULT get_Name(BSTR* name) = 0;
@@ -30,7 +30,7 @@ struct IFormatList : IUnknown {
     virtual HRESULT put_CurrentFormat(int32_t index) = 0;
 };
 
-// By the path's extension; the file is looked into only where that doesn't tell enough.
+// Recognises a file's format by its extension. The file itself is read only where the extension doesn't decide it.
 struct IFormatTest : IUnknown {
     static constexpr Guid iid{"3D3E5180-6C5D-11D3-80EE-00500462E955"};
     virtual HRESULT IsFormat(BSTR path, BSTR format, VARIANT_BOOL* is) = 0;
@@ -47,21 +47,22 @@ struct IFormatListImpl : IUnknown {
     static constexpr Guid iid{"C64AB0F7-F876-405F-A35D-BBD9A1E7BA65"};
     virtual HRESULT get_Mode(int32_t* mode) = 0;
     virtual HRESULT put_Mode(int32_t mode) = 0;
-    // Always true: what can't be done shows when it is tried. `can` may be null.
+    // All three answer true: what isn't possible fails when it is tried. `can` may be null.
     virtual HRESULT CanOpen(BSTR path, VARIANT_BOOL* can) = 0;
     virtual HRESULT CanWrite(BSTR format, VARIANT_BOOL* can) = 0;
     virtual HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) = 0;
     virtual HRESULT AddAlias(BSTR name, BSTR alias) = 0;  // S_FALSE when there is no such name
-    // `driver` reads the files of the format; it may be null, but not the name of one that isn't there.
+    // `driver` names the GDAL driver that reads the format. It may be null, but not the name of a
+    // driver that doesn't exist.
     virtual HRESULT RegisterFormat(BSTR name, BSTR extension, BSTR pattern, BSTR driver, IUnknown* reserved,
                                    VARIANT_BOOL writable, VARIANT_BOOL folderBased) = 0;
-    // The type itself when the format can store it, else the next larger one; S_FALSE and -1 when there is none.
-    // Formats go by their extension, with or without a dot. Without JPEG, its formats give E_FAIL.
+    // Finds the pixel type in which a format stores `type`: the type itself, else the next larger one; S_FALSE and -1
+    // when there is none. `format` is an extension, with or without a dot. With `withoutJpeg`, JPG and JP2 give E_FAIL.
     virtual HRESULT FindCreatablePixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg,
                                            rstPixelType* found) = 0;
     virtual HRESULT FindPixelType(BSTR format, rstPixelType type, int32_t bands, VARIANT_BOOL withoutJpeg,
                                   rstPixelType* found) = 0;
-    virtual HRESULT Reload() = 0;  // from the file beside the library
+    virtual HRESULT Reload() = 0;  // reads the list of formats again from the file beside the library
 };
 
 namespace classes {

@@ -8,12 +8,13 @@
 //     Ref<IRaster> raster;
 //     check(clipped.query<IRasterDataset2>()->CreateFullRaster(raster.out()));
 //
-// Wherever a function takes a raster, it takes a dataset, a raster, the name of either, a path, or a template; several come
-// in an IArray. In place of an area to clip by it takes the path of polygons: "fields.shp", "places.gpkg/Fields". A dataset
-// made this way is read, saved and copied like any other, and may be an argument in turn.
+// Wherever a function takes a raster, it accepts a dataset, a raster, the name of either, a path, or a
+// template; several rasters come in an IArray. An area to clip by may also be the path of polygons:
+// "fields.shp", "places.gpkg/Fields". A function raster is read, saved and copied like any other dataset, and
+// may be an argument in turn.
 //
-// A chain that was stored, in a ".qfr" file, opens as every raster does: OpenFromFile of the class FunctionRasterDataset, or
-// a workspace's OpenRasterDataset(Bstr("sum.qfr")). Its text is a JSON of a FunctionTemplate.
+// A chain that was stored in a ".qfr" file opens like every raster: by OpenFromFile of the class FunctionRasterDataset,
+// or by a workspace's OpenRasterDataset(Bstr("sum.qfr")). The file holds the JSON form of a FunctionTemplate.
 #pragma once
 
 #include <vexa/multidimensional.h>
@@ -22,8 +23,8 @@
 
 namespace vexa {
 
-// Named values; letter case in names doesn't matter. Names that a function doesn't know are kept. Each class of arguments
-// has an interface of its own over the same values.
+// The arguments of a function, by name; letter case doesn't matter. Names that a function doesn't know are kept. Each
+// class of arguments has an interface of its own for the same values.
 struct IRasterFunctionArguments : IUnknown {
     static constexpr Guid iid{"04AA081E-28B0-47E4-B375-F367046DA924"};
     virtual HRESULT GetValue(BSTR name, VARIANT* value) = 0;  // E_FAIL and an empty value when there is none
@@ -39,15 +40,15 @@ struct IRasterFunction : IUnknown {
     virtual HRESULT Reserved1() { return E_NOTIMPL; }
     virtual HRESULT Reserved2() { return E_NOTIMPL; }
     virtual HRESULT Reserved3() { return E_NOTIMPL; }
-    virtual HRESULT get_PixelType(rstPixelType* type) = 0;  // -1: as the function makes them
+    virtual HRESULT get_PixelType(rstPixelType* type) = 0;  // -1: the function's own
     virtual HRESULT put_PixelType(rstPixelType type) = 0;   // values are clamped to it
     virtual HRESULT Bind(IRasterFunctionArguments* arguments) = 0;
     virtual HRESULT Reserved4() { return E_NOTIMPL; }
     virtual HRESULT Reserved5() { return E_NOTIMPL; }
-    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;  // E_PENDING before it is bound
+    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;  // E_PENDING until Bind
 };
 
-// A function together with its arguments. It is taken where a function is, and where a raster is.
+// A function together with its arguments. A template is accepted wherever a function or a raster is.
 struct IFunctionTemplate : IUnknown {
     static constexpr Guid iid{"C395D08B-7FC8-4A61-AC3F-C114D690BE52"};
     virtual HRESULT get_Function(IUnknown** function) = 0;
@@ -56,8 +57,8 @@ struct IFunctionTemplate : IUnknown {
     virtual HRESULT get_Arguments(IRasterFunctionArguments** arguments) = 0;
 };
 
-// Stands among the arguments of a template for a value that is given later: by the arguments that a dataset is made with,
-// under the variable's name. Until then it has a value of its own.
+// A placeholder among the arguments of a template. Its value comes from the arguments with which a dataset is created,
+// under the variable's name. Until then it has a default value of its own.
 struct IRasterFunctionVariable : IUnknown {
     static constexpr Guid iid{"BF661E16-879D-4B7E-8A05-96E2476EEF17"};
     virtual HRESULT get_Name(BSTR* name) = 0;
@@ -68,8 +69,8 @@ struct IRasterFunctionVariable : IUnknown {
 
 struct IFunctionRasterDataset : IUnknown {
     static constexpr Guid iid{"8ACCD1A4-1F81-42A8-AC88-B27564EB84DD"};
-    virtual HRESULT get_Template(IFunctionTemplate** chain) = 0;  // of its function and arguments
-    // A raster in place of the arguments becomes the argument "Raster".
+    virtual HRESULT get_Template(IFunctionTemplate** chain) = 0;  // of the dataset's function and arguments
+    // `arguments` may be a raster, which becomes the argument "Raster".
     virtual HRESULT Init(IUnknown* function, IUnknown* arguments) = 0;
     virtual HRESULT get_Function(IUnknown** function) = 0;
     virtual HRESULT Reserved1() { return E_NOTIMPL; }
@@ -83,68 +84,69 @@ struct IFunctionRasterDataset : IUnknown {
     virtual HRESULT Reserved6() { return E_NOTIMPL; }
     virtual HRESULT Reserved7() { return E_NOTIMPL; }
     virtual HRESULT Reserved8() { return E_NOTIMPL; }
-    // Those of all functions of a class in the chain, the outermost first; the id may be that of the arguments, too.
+    // Gives the arguments of all functions of a class in the chain, the outermost first. The id may be the
+    // function's or that of its arguments.
     virtual HRESULT FindFunctionArguments(IUID* classId, IArray** arguments) = 0;
 };
 
-// Tells a function raster from other datasets. ".qfr" files hold its function, its arguments and its properties; rasters
-// below the folder of the file are found again when it moves with them.
+// Answered by function rasters only. A ".qfr" file holds the function, its arguments and its properties. Rasters in
+// folders below the file are found again when they are moved together with it.
 struct IFunctionRasterFile : IUnknown {
     static constexpr Guid iid{"325DEBE2-2C1C-4E1C-A54E-F7DE34EA77E7"};
     virtual HRESULT Reserved1() { return E_NOTIMPL; }
     virtual HRESULT Reserved2() { return E_NOTIMPL; }
-    virtual HRESULT Save(BSTR path, IWorkspace* workspace) = 0;  // a path in the workspace, if there is one
+    virtual HRESULT Save(BSTR path, IWorkspace* workspace) = 0;  // `path` is relative to the workspace, if there is one
     virtual HRESULT Reserved3() { return E_NOTIMPL; }
     virtual HRESULT Reserved4() { return E_NOTIMPL; }
     virtual HRESULT Reserved5() { return E_NOTIMPL; }
     virtual HRESULT Reserved6() { return E_NOTIMPL; }
     virtual HRESULT Reserved7() { return E_NOTIMPL; }
-    virtual HRESULT Refresh() = 0;  // binds the chain anew; rasters that were made before end
+    virtual HRESULT Refresh() = 0;  // binds the chain anew; rasters created before can't be used any longer
 };
 
-// On at first: changed arguments count from the next question to the dataset on, as after Refresh.
+// When this is on (the default), changed arguments take effect at the next call of the dataset, as after Refresh.
 struct IAutoRefresh : IUnknown {
     static constexpr Guid iid{"872C9B77-D894-4F2E-A8F8-4DEF0AF2EF35"};
     virtual HRESULT put_AutoRefresh(VARIANT_BOOL on) = 0;
     virtual HRESULT get_AutoRefresh(VARIANT_BOOL* on) = 0;
 };
 
-// A name that holds the whole chain; opening it makes a new dataset.
+// A name that holds the whole chain; opening it creates a new dataset.
 struct IFunctionRasterName : IUnknown {
     static constexpr Guid iid{"5769D656-8973-4D0C-81CB-ACF0AC035AC2"};
     virtual HRESULT get_Template(IFunctionTemplate** chain) = 0;
     virtual HRESULT putref_Template(IFunctionTemplate* chain) = 0;
 };
 
-// Describes a grid to those functions that make pixels from nothing; class RasterInfo answers IRasterInfo, too. Columns
-// and rows follow from the extent and the size of the cells.
+// Describes the grid for functions that have no input raster. Class RasterInfo, which answers IRasterInfo, too. Columns
+// and rows follow from the extent and the cell size.
 struct IRasterInfoEdit : IUnknown {
     static constexpr Guid iid{"D3B69F01-7012-4E87-BD20-1F4CC0139845"};
     virtual HRESULT put_CellSize(IPnt* size) = 0;
     virtual HRESULT put_PixelType(rstPixelType type) = 0;
     virtual HRESULT putref_Extent(IEnvelope* extent) = 0;
-    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;  // else that of the extent
+    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;  // by default that of the extent
     virtual HRESULT putref_GeodataXform(IGeodataXform* xform) = 0;
     virtual HRESULT put_BandCount(int32_t count) = 0;
 };
 
 // ---- arguments of the single functions
 
-// With what those of most functions begin; no interface to ask for.
+// The operations that the arguments of most functions begin with. It is no interface of its own.
 struct IRasterToChange : IUnknown {
     virtual HRESULT get_Raster(IUnknown** raster) = 0;
     virtual HRESULT putref_Raster(IUnknown* raster) = 0;
 };
 
-// The bands of a list, counted from 0. Without a list the argument "BandNames" tells them, an array of texts.
+// Selects bands, counted from 0. Without Bands, the argument "BandNames" lists them, as an array of texts.
 struct IBandExtractionFunctionArguments : IRasterToChange {
     static constexpr Guid iid{"EE22AFBB-419C-474B-BF29-457A4B9899D8"};
     virtual HRESULT get_Bands(ILongArray** bands) = 0;
     virtual HRESULT putref_Bands(ILongArray* bands) = 0;
 };
 
-// Cell by cell over the extent that both rasters have, in the cells of the first, as 32-bit floats. The second may be a
-// number: the argument "Raster2".
+// Adds or subtracts two rasters cell by cell, over the extent that both cover, in the grid of the first. The result has
+// 32-bit floats. The second raster may be a number: the argument "Raster2".
 using vexaArithmeticOperation = int32_t;
 enum : vexaArithmeticOperation { ArithmeticPlus = 1, ArithmeticMinus = 2 };
 struct IArithmeticFunctionArguments : IUnknown {
@@ -157,7 +159,7 @@ struct IArithmeticFunctionArguments : IUnknown {
     virtual HRESULT putref_Raster2(IUnknown* raster) = 0;
 };
 
-// One value on the grid that is described.
+// Gives all pixels one value, on the grid of RasterInfo.
 struct IConstantFunctionArguments : IUnknown {
     static constexpr Guid iid{"0346AD7C-02DA-48D1-BA9A-CE8CDB31E2AB"};
     virtual HRESULT get_Constant(VARIANT* value) = 0;
@@ -166,8 +168,8 @@ struct IConstantFunctionArguments : IUnknown {
     virtual HRESULT putref_RasterInfo(IRasterInfo* info) = 0;
 };
 
-// Pixels whose centres lie inside of an area, or outside of it; the others become invalid. The raster is cut to the extent,
-// or to that of the area when its inside is kept.
+// Keeps the pixels whose centres lie inside or outside an area; the others become NoData. The raster is cut to Extent,
+// or, when the inside is kept, to the extent of the area.
 using vexaClippingType = int32_t;
 enum : vexaClippingType { ClipKeepInside = 1, ClipKeepOutside = 2 };
 struct IClipFunctionArguments : IRasterToChange {
@@ -180,15 +182,15 @@ struct IClipFunctionArguments : IRasterToChange {
     virtual HRESULT putref_Extent(IEnvelope* extent) = 0;
 };
 
-// All bands of all rasters of a list, in its order, in the cells of the first.
+// Joins all bands of several rasters, in the order of the list and the grid of the first.
 struct IBandCompositeFunctionArguments : IUnknown {
     static constexpr Guid iid{"2CD983A7-649D-4AA5-A732-C8212EFC5B80"};
     virtual HRESULT get_Rasters(IArray** rasters) = 0;
     virtual HRESULT putref_Rasters(IArray* rasters) = 0;
 };
 
-// The least to the greatest value of each band becomes Minimum to Maximum (0 to 255), in 32-bit floats unless the function
-// has a pixel type.
+// A linear stretch from the lowest and highest value of each band to Minimum and Maximum (0 and 255). The result has
+// 32-bit floats unless the function has a pixel type.
 enum vexaStretchType : int32_t { StretchNone = 0, StretchMinimumMaximum = 5 };
 struct IStretchFunctionArguments : IRasterToChange {
     static constexpr Guid iid{"3E5A8CA3-6A10-4A3E-A49B-BBC4C86E23FE"};
@@ -208,25 +210,26 @@ struct IStretchFunctionArguments : IRasterToChange {
     virtual HRESULT put_Minimum(double minimum) = 0;
     virtual HRESULT get_Maximum(double* maximum) = 0;
     virtual HRESULT put_Maximum(double maximum) = 0;
-    virtual HRESULT get_Statistics(
-        IRasterStatisticsArray** statistics) = 0;  // one for each band; null: from the pixels
+    // The statistics of each band; null: computed from the pixels.
+    virtual HRESULT get_Statistics(IRasterStatisticsArray** statistics) = 0;
     virtual HRESULT putref_Statistics(IRasterStatisticsArray* statistics) = 0;
     virtual HRESULT get_Histograms(IRasterHistogramArray** histograms) = 0;
     virtual HRESULT putref_Histograms(IRasterHistogramArray* histograms) = 0;
-    // Either lets the statistics come from a coarse look at the pixels, which is also what happens without them.
+    // Both options have no effect: they allow statistics from a coarse sample of the pixels, which are always allowed
+    // here.
     virtual HRESULT get_StatisticsOption1(VARIANT_BOOL* option) = 0;
     virtual HRESULT put_StatisticsOption1(VARIANT_BOOL option) = 0;
     virtual HRESULT get_StatisticsOption2(VARIANT_BOOL* option) = 0;
     virtual HRESULT put_StatisticsOption2(VARIANT_BOOL option) = 0;
 };
 
-// The pixels of the raster in another place. None is computed anew: the dataset tells the transform, and rasters over it
-// apply it. What is said of heights goes to a transform that knows the ground.
+// Places a raster elsewhere in the map. No pixel is computed anew: the dataset reports the transform, and rasters over
+// it apply it. The arguments for heights are passed to transforms that use the ground.
 struct IGeometricFunctionArguments : IRasterToChange {
     static constexpr Guid iid{"EE17FF50-4762-46B4-A1D0-E111FD7FFDE1"};
     virtual HRESULT get_DEM(IUnknown** dem) = 0;
     virtual HRESULT putref_DEM(IUnknown* dem) = 0;
-    virtual HRESULT get_ConstantZ(double* z) = 0;  // -9999 where it isn't said, here and below
+    virtual HRESULT get_ConstantZ(double* z) = 0;  // -9999: not set, also for the heights below
     virtual HRESULT put_ConstantZ(double z) = 0;
     virtual HRESULT get_ZOffset(double* offset) = 0;
     virtual HRESULT put_ZOffset(double offset) = 0;
@@ -236,7 +239,8 @@ struct IGeometricFunctionArguments : IRasterToChange {
     virtual HRESULT Reserved2() { return E_NOTIMPL; }
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
     virtual HRESULT putref_GeodataXform(IGeodataXform* xform) = 0;
-    virtual HRESULT get_CombineXform(VARIANT_BOOL* combine) = 0;  // after the raster's own transform, not in its place
+    // True: after the raster's own transform; false: in its place.
+    virtual HRESULT get_CombineXform(VARIANT_BOOL* combine) = 0;
     virtual HRESULT put_CombineXform(VARIANT_BOOL combine) = 0;
 };
 struct IGeometricFunctionArguments2 : IUnknown {
@@ -247,14 +251,14 @@ struct IGeometricFunctionArguments2 : IUnknown {
     virtual HRESULT put_MaximumZ(double z) = 0;
 };
 
-// Heights between scattered points, on the grid that is described. They are those of a geometry or of a feature class (of
-// the rows that the argument "Where" chooses) and have heights; those of an outline count like others. A mask keeps the cells
-// whose centres lie in it.
+// Interpolates heights between scattered points, on the grid of RasterInfo. The points have heights and come from a
+// geometry or a feature class (the argument "Where" selects its rows); the vertices of outlines count like other
+// points. A mask keeps the cells whose centres lie in it.
 enum vexaSurfaceMethod : int32_t {
-    SurfaceNearDistance = 0,  // inverse distances of the points within SearchDistance; no height where there are none
+    SurfaceNearDistance = 0,  // inverse distance weighting within SearchDistance; NoData where there is no point
     SurfaceTriangles = 2,
     SurfaceNaturalNeighbor = 3,
-    SurfaceInverseDistance = 4,  // of all points
+    SurfaceInverseDistance = 4,  // inverse distance weighting of all points
 };
 struct IPointSurfaceFunctionArguments : IUnknown {
     static constexpr Guid iid{"CBC68564-9EE5-4559-80E4-55E9A636B89F"};
@@ -275,13 +279,15 @@ struct IPointSurfaceFunctionArguments2 : IPointSurfaceFunctionArguments {
     using Base = IPointSurfaceFunctionArguments;
     static constexpr Guid iid{"C9C09B1E-BE49-49D6-AE88-0A2EE969D21E"};
 };
-// The triangles of a surface: once the function is bound, its key property "_TIN", unless the surface has none.
+// The triangles of an interpolated surface. The bound function has it as its key property
+// "_TIN", unless there are none.
 struct ITriangulatedSurface : IUnknown {
     static constexpr Guid iid{"73B80FBC-FF33-11D1-A549-0000F8774F0F"};
-    virtual HRESULT GetProjectedArea(double height, int32_t side, double* area) = 0;  // side 0: of what lies above
+    // Side 0: the area of all parts above `height`.
+    virtual HRESULT GetProjectedArea(double height, int32_t side, double* area) = 0;
 };
 
-// Fine grey values sharpen coarse colours.
+// Pansharpening: sharpens a multispectral raster with a finer panchromatic one.
 struct IPansharpeningFunctionArguments : IUnknown {
     static constexpr Guid iid{"152F5ADD-6A59-4A06-B826-A949E2CEF3DF"};
     virtual HRESULT get_MultispectralRaster(IUnknown** raster) = 0;
@@ -290,37 +296,37 @@ struct IPansharpeningFunctionArguments : IUnknown {
     virtual HRESULT putref_PanchromaticRaster(IUnknown* raster) = 0;
 };
 
-// Those slices of a raster that are chosen.
+// Selects slices of a raster.
 struct ISliceFilterFunctionArguments : IRasterToChange {
     static constexpr Guid iid{"1EF51A20-9275-4190-B1E5-8FC4C94EC520"};
     virtual HRESULT get_Definition(IMultidimensionalDefinition** definition) = 0;
     virtual HRESULT putref_Definition(IMultidimensionalDefinition* definition) = 0;
 };
-// The raster as it is, described as one whose slices are gone through together, place after place.
+// Describes a raster's slices as stored together, place by place (SlicesTogether); the pixels stay as they are.
 struct ISliceOrderFunctionArguments : IRasterToChange {
     static constexpr Guid iid{"1CC6134F-4EE6-4E1E-9D64-76CD42556767"};
 };
 
-// A function that knows the space of its image: the transform from there into the map stands although none is told to
-// rasters while image space is on.
+// Answered by functions that know the image space of their raster. They give the transform from image space to the map
+// even while image space is on, when rasters show the image's own pixels and have no transform.
 struct IImageSpaceFunction : IUnknown {
     static constexpr Guid iid{"81B2F5C1-9958-4A8C-BA91-57DE9635FC7F"};
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
     virtual HRESULT get_NativeExtent(IEnvelope** extent) = 0;
     virtual HRESULT get_CellSize(IPnt** size) = 0;
 };
-// Counts when the chain is bound anew.
+// Switches image space on or off; takes effect when the chain is bound anew.
 struct IImageSpaceSwitch : IUnknown {
     static constexpr Guid iid{"A596DD8E-A081-4F44-A0A1-29F9ED4055F2"};
     virtual HRESULT get_IsOff(VARIANT_BOOL* off) = 0;
-    virtual HRESULT put_IsOff(VARIANT_BOOL off) = 0;  // true at first
+    virtual HRESULT put_IsOff(VARIANT_BOOL off) = 0;  // true by default
 };
-// A mark: the function reads heights of the ground.
+// A marker interface: the function reads heights of the ground.
 struct IElevationFunction : IUnknown {
     static constexpr Guid iid{"381ACE7D-B284-4494-BC7A-0DDCFE466F24"};
 };
 
-// The pixels of a raster with another description: its transform, or else its extent and reference.
+// Gives a raster another description: its transform, or else its extent and reference.
 struct IRasterDescriptionFunctionArguments : IRasterToChange {
     static constexpr Guid iid{"43CD7AD2-77FD-4D83-A95B-4F015FCB9E87"};
     virtual HRESULT get_RasterDescription(IRasterInfo** description) = 0;
@@ -342,7 +348,7 @@ inline constexpr Guid FunctionTemplate{"5D7BFD1E-234F-4A15-ADD5-5AF3E1EF4CC9"};
 // Answers IRasterFunctionVariable.
 inline constexpr Guid RasterFunctionVariable{"9944F2E7-C1BE-48FE-BC19-AF4947CCCC07"};
 // Answers IRasterFunctionArguments.
-inline constexpr Guid RasterFunctionArguments{"EA348BDE-6016-4B64-8352-44268773D41E"};  // of any function
+inline constexpr Guid RasterFunctionArguments{"EA348BDE-6016-4B64-8352-44268773D41E"};  // for any function
 // Answers IRasterInfoEdit, IMultidimensionalRasterInfo, IRasterInfo.
 inline constexpr Guid RasterInfo{"4F1E5FCA-2334-4280-B109-17B3CAF9290E"};
 // Answers IRasterFunction.
@@ -393,7 +399,8 @@ inline constexpr Guid SliceFilterFunctionArguments{"31ACADFA-B5B8-4BE1-A58A-72F7
 inline constexpr Guid SliceOrderFunction{"321DD21D-C671-49EA-9B6E-5AA86317BC1D"};
 // Answers IRasterFunctionArguments, ISliceOrderFunctionArguments.
 inline constexpr Guid SliceOrderFunctionArguments{"F435A96E-AA08-4E8B-B765-4D1AC8A00BB5"};
-// Both take the raster itself for an argument: one band with at most 256 colours out of red, green and blue, and back.
+// RGBToColormapFunction and ColormapToRGBFunction take the raster itself as their argument. They convert red, green and
+// blue to one band with at most 256 colours, and back.
 // Answers IRasterFunction.
 inline constexpr Guid RGBToColormapFunction{"465187C5-C8D4-462B-AF85-2B375DD7D7E6"};
 // Answers IRasterFunction.

@@ -1,5 +1,5 @@
-// Shapes as objects: points, lines, polygons, envelopes and bags of them. Every one is an IGeometry; what else it
-// answers tells what can be done with it.
+// Geometries: points, lines, polygons, envelopes and bags. Each is an IGeometry; its other interfaces
+// tell what can be done with it.
 #pragma once
 
 #include <vexa/automation.h>
@@ -35,18 +35,18 @@ struct IGeometry : IUnknown {
     static constexpr Guid iid{"1B07790D-38C5-11D0-92D2-00805F7C28B0"};
     virtual HRESULT get_GeometryType(vexaGeometryType* type) = 0;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;    // null when it has none
-    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;  // the coordinates stay
+    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;  // assigns it; the coordinates stay
     virtual HRESULT get_IsEmpty(VARIANT_BOOL* empty) = 0;
     virtual HRESULT SetEmpty() = 0;
-    virtual HRESULT QueryEnvelope(IEnvelope* envelope) = 0;  // into an envelope that is there
+    virtual HRESULT QueryEnvelope(IEnvelope* envelope) = 0;  // writes into an existing envelope
     virtual HRESULT get_Envelope(IEnvelope** envelope) = 0;
-    virtual HRESULT Project(ISpatialReference* reference) = 0;  // moves the coordinates
-    virtual HRESULT SnapToSpatialReference() = 0;               // onto the grid of the reference's resolution
+    virtual HRESULT Project(ISpatialReference* reference) = 0;  // converts the coordinates
+    virtual HRESULT SnapToSpatialReference() = 0;               // rounds to the reference's resolution
 };
 struct IGeometryEx : IUnknown {
     static constexpr Guid iid{"134B247E-83F6-471C-9AD1-11C35312D5EF"};
     virtual HRESULT get_CentrePoint(IPoint** centre) = 0;  // of the envelope
-    // Projects by a chosen transformation between the datums; null chooses the best one.
+    // Projects with a given datum transformation; null chooses the best one.
     virtual HRESULT ProjectEx(ISpatialReference* reference, vexaTransformDirection direction,
                               IDatumTransformation* transformation) = 0;
 };
@@ -60,7 +60,7 @@ struct IPoint : IGeometry {
     virtual HRESULT put_X(double x) = 0;
     virtual HRESULT get_Y(double* y) = 0;
     virtual HRESULT put_Y(double y) = 0;
-    virtual HRESULT get_Z(double* z) = 0;  // not-a-number when it has none
+    virtual HRESULT get_Z(double* z) = 0;  // NaN when it has none
     virtual HRESULT put_Z(double z) = 0;
 };
 
@@ -78,9 +78,9 @@ struct IEnvelope : IGeometry {
     virtual HRESULT get_YMax(double* value) = 0;
     virtual HRESULT put_YMax(double value) = 0;
     virtual HRESULT get_Width(double* width) = 0;
-    virtual HRESULT put_Width(double width) = 0;  // the left edge stays
+    virtual HRESULT put_Width(double width) = 0;  // moves the right edge
     virtual HRESULT get_Height(double* height) = 0;
-    virtual HRESULT put_Height(double height) = 0;  // the upper edge stays
+    virtual HRESULT put_Height(double height) = 0;  // moves the lower edge
     virtual HRESULT QueryZ(double* zMin, double* zMax) = 0;
     virtual HRESULT PutZ(double zMin, double zMax) = 0;
     virtual HRESULT Union(IEnvelope* other) = 0;
@@ -95,7 +95,7 @@ struct IPointCollection : IUnknown {
     virtual HRESULT get_Point(int32_t index, IPoint** point) = 0;  // a copy
     virtual HRESULT AddPoint(IPoint* point) = 0;
     virtual HRESULT AddPoints(int32_t count, const WKSPoint* points) = 0;  // to the last part
-    virtual HRESULT SetPoints(int32_t count, const WKSPoint* points) = 0;  // in place of all that was there
+    virtual HRESULT SetPoints(int32_t count, const WKSPoint* points) = 0;  // replaces all points
     virtual HRESULT QueryPoints(int32_t first, int32_t count, WKSPoint* points) = 0;
 };
 struct IPointCollectionZ : IUnknown {
@@ -106,15 +106,16 @@ struct IPointCollectionZ : IUnknown {
     virtual HRESULT QueryPoints(int32_t first, int32_t count, WKSPointZ* points) = 0;
 };
 
-// Heights: a shape that is made aware of them has none yet (not-a-number) where none were given.
+// Z values (heights). When a geometry becomes z-aware, heights that weren't given are NaN.
 struct IZAware : IUnknown {
     static constexpr Guid iid{"EFEEB8B3-DC23-11D2-9F2E-00C04F6BDF0D"};
     virtual HRESULT get_ZAware(VARIANT_BOOL* aware) = 0;
     virtual HRESULT put_ZAware(VARIANT_BOOL aware) = 0;
-    virtual HRESULT get_ZSimple(VARIANT_BOOL* simple) = 0;  // every point has its height
+    virtual HRESULT get_ZSimple(VARIANT_BOOL* simple) = 0;  // every point has a height
 };
 
-// What is put together of others: a bag, a polygon of its rings, a line of its paths, a multipoint of its points.
+// Geometries that consist of parts: the members of a bag, the rings of a polygon, the paths of a line,
+// the points of a multipoint.
 struct IGeometryCollection : IUnknown {
     static constexpr Guid iid{"C801565E-99CA-11D0-82F7-0000F8034032"};
     virtual HRESULT get_GeometryCount(int32_t* count) = 0;
@@ -123,7 +124,7 @@ struct IGeometryCollection : IUnknown {
     virtual HRESULT RemoveAll() = 0;
 };
 
-// A list of geometries, each by itself. Class GeometryArray.
+// A list of independent geometries. Class GeometryArray.
 struct IGeometryArray : IUnknown {
     static constexpr Guid iid{"2C2F7F27-AE8C-4BB1-A635-502F1A70DC57"};
     virtual HRESULT get_Count(int32_t* count) = 0;
@@ -134,7 +135,7 @@ struct IGeometryArray : IUnknown {
     virtual HRESULT Insert(int32_t index, IGeometry* geometry) = 0;
 };
 
-// Lines, rings and polygons.
+// Answered by lines, rings and polygons.
 struct ISegmentCollection : IUnknown {
     static constexpr Guid iid{"B3FE6B20-4FC2-11D1-834E-0000F8775BE9"};
     virtual HRESULT AddPart(int32_t count, const WKSPoint* points) = 0;
@@ -153,7 +154,7 @@ struct IPolycurve : IUnknown {
 struct IPolygon : IGeometry {
     using Base = IGeometry;
     static constexpr Guid iid{"A4C490B8-9441-11D0-82F7-0000F8034032"};
-    virtual HRESULT Normalize() = 0;  // rings that cross themselves or each other are put right
+    virtual HRESULT Normalize() = 0;  // repairs rings that cross themselves or each other
 };
 struct IRing : IUnknown {
     static constexpr Guid iid{"592121AE-4CC8-11D1-834E-0000F8775BE9"};
@@ -166,7 +167,7 @@ struct IAreaCentre : IUnknown {
     virtual HRESULT get_Centre(IPoint** centre) = 0;
 };
 
-// Both shapes are taken to lie in the reference of the first; the other is projected there if it has another.
+// Both geometries are compared in the reference of the first one; the other one is projected into it if necessary.
 struct IRelationalOperator : IUnknown {
     static constexpr Guid iid{"1B07790E-38C5-11D0-92D2-00805F7C28B0"};
     virtual HRESULT Contains(IGeometry* other, VARIANT_BOOL* answer) = 0;
@@ -191,8 +192,9 @@ struct ITopologicalOperator : IUnknown {
     virtual HRESULT get_IsSimple(VARIANT_BOOL* simple) = 0;
 };
 
-// What moves points of a plane: fitted transformations, and the transforms of rasters. `from` and `to` may be the same.
-// F stands for floating-point numbers, I for whole ones; whole points are pairs of x and y. Measures are lengths.
+// Moves points of the plane. Answered by fitted transformations and by the transforms of rasters. `from` and `to` may
+// be the same array. In the names, F stands for floating-point numbers and I for integers; integer points are pairs of
+// x and y. Measures are lengths.
 struct ITransformation : IUnknown {
     static constexpr Guid iid{"6F2CF924-7E00-11D0-82F4-0000F8034032"};
     virtual HRESULT TransformMeasuresFF(vexaTransformDirection direction, int32_t count, const double* from,
@@ -220,15 +222,15 @@ struct ITransformation3D : IUnknown {
 struct ITransform2D : IUnknown {
     static constexpr Guid iid{"3BE78AD0-886E-11D1-BC78-0000F875BCCE"};
     virtual HRESULT Transform(vexaTransformDirection direction, ITransformation* transformation) = 0;
-    virtual HRESULT Rotate(IPoint* centre, double radians) = 0;  // against the clock
+    virtual HRESULT Rotate(IPoint* centre, double radians) = 0;  // counterclockwise
 };
 struct ITransform3D : IUnknown {
     static constexpr Guid iid{"9414E949-FFA0-11D3-9F56-00C04F6BDF0D"};
     virtual HRESULT Transform3D(vexaTransformDirection direction, ITransformation3D* transformation) = 0;
 };
 
-// x' = a x + b y + c, y' = d x + e y + f. Each operation below the first three adds to what the transformation does
-// already.
+// An affine transformation: x' = a x + b y + c, y' = d x + e y + f. Move, Scale and Rotate are applied after what the
+// transformation does already.
 struct IPlanarAffine : ITransformation {
     using Base = ITransformation;
     static constexpr Guid iid{"D12F81B4-D263-11D2-9F29-00C04F6BDD7F"};
@@ -237,11 +239,11 @@ struct IPlanarAffine : ITransformation {
     virtual HRESULT DefineFromEnvelopes(IEnvelope* from, IEnvelope* to) = 0;
     virtual HRESULT Move(double dx, double dy) = 0;
     virtual HRESULT Scale(double x, double y) = 0;
-    virtual HRESULT Rotate(double radians) = 0;  // against the clock, about the origin
+    virtual HRESULT Rotate(double radians) = 0;  // counterclockwise, about the origin
     virtual HRESULT GetCoefficients(double* six) = 0;
     virtual HRESULT get_Rotation(double* radians) = 0;
 };
-// x' = (p0 x + p1 y + p2) / w, y' = (p3 x + p4 y + p5) / w, w = p6 x + p7 y + 1.
+// A projective transformation: x' = (p0 x + p1 y + p2) / w, y' = (p3 x + p4 y + p5) / w, w = p6 x + p7 y + 1.
 struct IPlanarProjective : ITransformation {
     using Base = ITransformation;
     static constexpr Guid iid{"1C8A72C4-5A43-48EF-938E-2119608D77D0"};
@@ -252,12 +254,13 @@ struct IPlanarProjective : ITransformation {
     virtual HRESULT SetParameters(vexaTransformDirection direction, const double* eight) = 0;
 };
 
-// Shapes and references as plain JSON, which doesn't name its type. Class GeometryJSONConverter.
+// Converts geometries and spatial references to plain JSON, which doesn't name its type, and back.
+// Class GeometryJSONConverter.
 struct IJSONObject;
 struct IGeometryJSONConverter : IUnknown {
     static constexpr Guid iid{"7CC69669-7023-4DD6-9CDC-3A75325673D7"};
     virtual HRESULT WriteGeometry(IGeometry* geometry, VARIANT_BOOL withReference, IJSONObject* json) = 0;
-    // `reference` null: that of the text, if it says one.
+    // With a null `reference` the geometry gets the one that the JSON has, if any.
     virtual HRESULT ReadGeometry(IJSONObject* json, vexaGeometryType type, ISpatialReference* reference,
                                  IGeometry** geometry) = 0;
     virtual HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json) = 0;

@@ -1,5 +1,5 @@
-// What a host in C++ needs at every step: `create` makes an object by its class id, `check` turns a failure into an
-// exception that says what went wrong, in the words of the library where it left any.
+// Helpers for hosts in C++. `create` makes an object by its class id. `check` turns a failure code into an exception
+// with the library's error text, if it left one.
 //
 //     const auto block = create<IPixelBlock>(classes::PixelBlock);
 //     check(block.query<IPixelBlockImpl>()->Init(3, 512, 512, PT_U8), "making the block");
@@ -8,29 +8,29 @@
 //
 //     Ref<IWorkspace> folder;
 //     check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr("/data"), 0, folder.out()));
-//     Ref<IRasterDataset> dataset;  // of a file, a variable in one, a stored function, a mosaic dataset or its image
+//     Ref<IRasterDataset> dataset;  // a file, a variable in one, a stored function, a mosaic dataset or its image
 //     check(folder.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("a.tif"), dataset.out()));
 //     Ref<IRaster> raster;
-//     check(dataset->CreateDefaultRaster(raster.out()));  // of all bands, in their own grid
+//     check(dataset->CreateDefaultRaster(raster.out()));  // has all bands, in their own grid
 //     Ref<ISpatialReference> reference;
 //     check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
 //               ->CreateFromText(Bstr("EPSG:3857"), reference.out()));
 //     check(raster.query<IRasterProps>()->put_SpatialReference(reference.get()));
-//     Ref<IDataset> saved;  // in the format that the name's extension tells, or in one of formats.h
+//     Ref<IDataset> saved;  // the extension decides the format, or the third argument (formats.h)
 //     check(raster.query<ISaveAs>()->SaveAs(Bstr("b.tif"), folder.get(), nullptr, saved.out()));
 //
-// SaveAs takes no cancel object: a CancelListener hands one to all that its thread does (job_listeners.h). What is stopped
-// answers E_CANCELLED or E_ABORT.
+// SaveAs takes no cancel object; a CancelListener (job_listeners.h) passes one to everything that its thread does. A
+// cancelled operation answers E_CANCELLED or E_ABORT.
 //
-// Above the id of each class its header tells which interfaces it answers, `query` leads from one to the others. What can
-// be stored answers IPersistStream, IXMLSerialize and their kin, too (persist.h, text_forms.h).
+// Above the id of each class, its header lists the interfaces that the class answers; `query` leads from one to the
+// others. Classes that can be stored answer IPersistStream, IXMLSerialize and the like, too (persist.h, text_forms.h).
 //
-// For hosts alone. Their operations that a library calls must let no exception out.
+// This header is for hosts, not for the libraries. Functions of a host that a library calls must let no exception out.
 //
-// Threads may share a dataset; each makes a raster of its own of it, as it does with all other objects.
+// Threads may share a dataset, but each thread creates its own raster from it, and its own copy of any other object.
 //
-// A host may fork at any time to start programs. A child that goes on by itself may use the libraries only where none of
-// the parent's other threads was at work in them: locks that these held stay locked.
+// A host may fork at any time to start programs. A child that continues without exec may use the libraries only if no
+// other thread of the parent was working in them: locks held by such threads stay locked for ever.
 #pragma once
 
 #include <vexa/error_code.h>
@@ -42,7 +42,7 @@
 #include <stdexcept>
 
 namespace vexa {
-inline namespace hosts {  // the libraries have functions of these names, which must not be taken for them
+inline namespace hosts {  // keeps these functions apart from those of the same names in the libraries
 
 class Error : public std::runtime_error {
 public:
@@ -50,7 +50,7 @@ public:
     const HRESULT code;
 };
 
-// Passes successes through, also S_FALSE. `doing` is told where the library left no text.
+// Passes success codes through, also S_FALSE. `doing` says what failed where the library left no error text.
 inline HRESULT check(HRESULT result, std::string_view doing = "a call") {
     if (succeeded(result)) return result;
     Ref<IErrorInfo> info;
@@ -72,8 +72,8 @@ template<class I> Ref<I> create(const Guid& classId) {
     return object;
 }
 
-// For an object of the host's own that the libraries call: a log, a bar, a list of commands. It lives as long as its block,
-// whoever counts. It may answer more than one interface.
+// Base of a host's own object that the libraries call: a log, a progress bar, a list of commands. It ignores reference
+// counts and lives as long as its C++ scope. It may answer more than one interface.
 template<class I, class... More> struct Callback : I, More... {
     HRESULT QueryInterface(const Guid& id, void** out) override {
         *out = id == IUnknown::iid || id == I::iid ? static_cast<I*>(this) : nullptr;

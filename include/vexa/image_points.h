@@ -1,10 +1,10 @@
-// Points that images see: features of one image, matches between two, tie points that several images share, and points
-// whose place on the ground was measured. The adjustment of a block of images stands on tables of them
-// (image_registration.h makes these tables and the points in them).
+// Points in images: features of one image, matches between two, tie points that several images share, and ground
+// control points. Tables of them are the input for the adjustment of a block of images; image_registration.h
+// creates and fills these tables.
 //
-// Places in an image: pixel (column, row) has its centre at whole numbers and rows count downwards. "Image coordinates"
-// (QueryImageCoords, the fields V1 and V2 of tables) are what the image's own transform answers: x to the right and y
-// *up*, so row 5 is -5. They are DBL_MAX while nobody has computed them.
+// In pixel positions (column, row), whole numbers are the centres of pixels, and rows count downwards. "Image
+// coordinates" (QueryImageCoords, the fields V1 and V2 of tables) are those of the image's own transform: x to the
+// right and y *up*, so row 5 is -5. They are DBL_MAX until they have been computed.
 #pragma once
 
 #include <vexa/commands.h>
@@ -25,7 +25,7 @@ struct IImageFeaturePoint : IUnknown {
     static constexpr Guid iid{"313B1AC4-D7EB-4994-BEBE-BD1AE67F8947"};
     virtual HRESULT get_Location(IPoint** location) = 0;  // on the map; null when there is none
     virtual HRESULT putref_Location(IPoint* location) = 0;
-    virtual HRESULT get_Signature(VARIANT* signature) = 0;  // what it is told by: an array of bytes
+    virtual HRESULT get_Signature(VARIANT* signature) = 0;  // the feature's descriptor, an array of bytes
     virtual HRESULT put_Signature(VARIANT signature) = 0;
 };
 struct IImageFeaturePoint2 : IImageFeaturePoint {
@@ -33,13 +33,13 @@ struct IImageFeaturePoint2 : IImageFeaturePoint {
     static constexpr Guid iid{"3A542077-8D94-4736-BA76-88E62AF4EB12"};
     virtual HRESULT QueryImageCoords(double* x, double* y) = 0;
     virtual HRESULT PutImageCoords(double x, double y) = 0;
-    virtual HRESULT get_FeaturePointID(int32_t* id) = 0;  // within its extraction
+    virtual HRESULT get_FeaturePointID(int32_t* id) = 0;  // unique within one extraction
     virtual HRESULT put_FeaturePointID(int32_t id) = 0;
     virtual HRESULT get_Scale(double* scale) = 0;  // in pixels
     virtual HRESULT put_Scale(double scale) = 0;
 };
 
-// The features of one image, and the ways between its pixels and the map. Class ImageFeaturePoints.
+// The features of one image, and the transforms between its pixels and the map. Class ImageFeaturePoints.
 struct IImageFeaturePoints : IUnknown {
     static constexpr Guid iid{"3FD7CB64-F18F-4380-B128-135206147E75"};
     virtual HRESULT get_Count(int32_t* count) = 0;
@@ -50,7 +50,7 @@ struct IImageFeaturePoints : IUnknown {
     virtual HRESULT Insert(int32_t index, IImageFeaturePoint* point) = 0;
     virtual HRESULT get_ImageID(int32_t* id) = 0;  // the image's row in its catalog; -1: none
     virtual HRESULT put_ImageID(int32_t id) = 0;
-    virtual HRESULT get_Extent(IEnvelope** extent) = 0;  // of the image on the map, a copy
+    virtual HRESULT get_Extent(IEnvelope** extent) = 0;  // a copy of the image's extent in the map
     virtual HRESULT putref_Extent(IEnvelope* extent) = 0;
     virtual HRESULT get_CellSize(IPnt** size) = 0;
     virtual HRESULT put_CellSize(IPnt* size) = 0;
@@ -62,31 +62,32 @@ struct IImageFeatures : IUnknown {
     static constexpr Guid iid{"56E4282C-0AC8-4503-9847-9842FA87821A"};
     virtual HRESULT get_ImageID(int32_t* id) = 0;
     virtual HRESULT put_ImageID(int32_t id) = 0;
-    // The features as an extraction left them, which become elements when somebody asks for one. The library's own.
+    // The features in the internal form that an extraction has left. They become elements when somebody asks for one.
     virtual HRESULT putref_NativeFeatures(void* features) = 0;
     virtual HRESULT get_NativeFeatures(void** features) = 0;
     virtual HRESULT QueryPixelSize(int32_t* columns, int32_t* rows) = 0;
-    virtual HRESULT TransformPixels(int32_t toPixel, int32_t count, double* coordinates) = 0;  // in place
+    // Converts `coordinates` in place.
+    virtual HRESULT TransformPixels(int32_t toPixel, int32_t count, double* coordinates) = 0;
     virtual HRESULT Reset() = 0;
     virtual HRESULT Init(IUnknown* raster) = 0;
     virtual HRESULT PrepareSensorXform() = 0;
     virtual HRESULT FinishSensorXform() = 0;
-    virtual HRESULT get_ElevationXform(IGeodataXform** xform) = 0;  // asked for heights that are missing
+    virtual HRESULT get_ElevationXform(IGeodataXform** xform) = 0;  // supplies heights that are missing
     virtual HRESULT putref_ElevationXform(IUnknown* xform) = 0;
     virtual HRESULT CreateFeaturePoint(IUnknown* mapPoint, IImageFeaturePoint** point) = 0;
 };
 
-// Two features that show one thing. Class ImageMatchPoint.
+// Two features that show the same thing. Class ImageMatchPoint.
 struct IImageMatchPoint : IUnknown {
     static constexpr Guid iid{"652A79E7-758A-4F83-B7A5-F3FC8507C9DF"};
     virtual HRESULT get_From(IImageFeaturePoint** point) = 0;
     virtual HRESULT putref_From(IImageFeaturePoint* point) = 0;
     virtual HRESULT get_To(IImageFeaturePoint** point) = 0;
     virtual HRESULT putref_To(IImageFeaturePoint* point) = 0;
-    virtual HRESULT get_Score(double* score) = 0;  // a distance: less is better
+    virtual HRESULT get_Score(double* score) = 0;  // a distance: smaller is better
     virtual HRESULT put_Score(double score) = 0;
 };
-// Those of one pair of images. Class ImageMatchPoints.
+// The matches of one pair of images. Class ImageMatchPoints.
 struct IImageMatchPoints : IUnknown {
     static constexpr Guid iid{"F690343B-ABBD-418B-B135-0EF2602840FB"};
     virtual HRESULT get_Count(int32_t* count) = 0;
@@ -101,12 +102,13 @@ struct IImageMatchPoints : IUnknown {
     virtual HRESULT put_ToImageID(int32_t id) = 0;
 };
 
-// What one image sees of a point. All that share a PointID are one point on the ground. Class TiePoint.
+// The measurement of a point in one image. All measurements with the same PointID belong to one
+// ground point. Class TiePoint.
 struct ITiePoint : IUnknown {
     static constexpr Guid iid{"D022064B-B03A-43F2-9A38-0378E16D7258"};
     virtual HRESULT get_PointID(int32_t* id) = 0;
     virtual HRESULT put_PointID(int32_t id) = 0;
-    virtual HRESULT get_ImageID(int32_t* id) = 0;  // 0: the place on the ground of a control point
+    virtual HRESULT get_ImageID(int32_t* id) = 0;  // 0: the ground position of a control point
     virtual HRESULT put_ImageID(int32_t id) = 0;
     virtual HRESULT get_Location(IPoint** location) = 0;
     virtual HRESULT putref_Location(IPoint* location) = 0;
@@ -121,12 +123,12 @@ struct ITiePoint3 : ITiePoint2 {
     using Base = ITiePoint2;
     static constexpr Guid iid{"ADCCA507-EF9A-4621-8163-B7A024432487"};
     virtual HRESULT IsSamePoint(ITiePoint3* other) = 0;  // S_OK or S_FALSE
-    virtual HRESULT get_Tolerance(
-        double* tolerance) = 0;  // places of one image that lie as close are one; isn't stored
+    // Measurements in one image that are this close count as the same one. The tolerance isn't stored.
+    virtual HRESULT get_Tolerance(double* tolerance) = 0;
     virtual HRESULT put_Tolerance(double tolerance) = 0;
     virtual HRESULT QueryImageCoords(double* x, double* y) = 0;
     virtual HRESULT PutImageCoords(double x, double y) = 0;
-    virtual HRESULT ComputeImageCoords(IUnknown* raster) = 0;  // S_FALSE: they are there already
+    virtual HRESULT ComputeImageCoords(IUnknown* raster) = 0;  // S_FALSE: they exist already
     virtual HRESULT get_FeaturePointID(int32_t* id) = 0;
     virtual HRESULT put_FeaturePointID(int32_t id) = 0;
     virtual HRESULT get_Scale(double* scale) = 0;
@@ -152,8 +154,8 @@ struct ITiePointOperation : IUnknown {
     virtual HRESULT AddMatchPoints(IImageMatchPoints* matches) = 0;
     virtual HRESULT Reserved() = 0;
     virtual HRESULT SelectByGrid(IEnvelope* extent, int32_t columns, int32_t rows, int32_t pointsPerCell) = 0;
-    // Of any table of points. Those of a survey, without ImageID and PointID, are control points and counted from 1; their heights
-    // become metres, whatever unit the survey has. The elevation is a raster, a dataset or its name.
+    // Loads any table of points. Survey points, which have no ImageID and PointID, become control points and are
+    // numbered from 1; their heights are converted to metres. `elevation` is a raster, a dataset or its name.
     virtual HRESULT LoadFrom(IUnknown* table, IUnknown* filter, BSTR heightField, BSTR tagField,
                              IUnknown* elevation) = 0;
     virtual HRESULT get_Tolerance(double* tolerance) = 0;
@@ -182,14 +184,14 @@ struct ITiePointOperation4 : ITiePointOperation3 {
     virtual HRESULT Finish() = 0;
 };
 
-// Points whose place on the ground was measured ------------------------------------------------------------------------
+// Ground control points -----------------------------------------------------------------------------------------------
 
-// One of them, and where images show it. Class GCPSet.
+// A ground control point, and its measurements in images. Class GCPSet.
 struct IGCPSet : IUnknown {
     static constexpr Guid iid{"112405C8-4E08-473F-90EA-4D677FE2C63A"};
     virtual HRESULT get_PointID(int32_t* id) = 0;
     virtual HRESULT put_PointID(int32_t id) = 0;
-    virtual HRESULT get_GCPType(int32_t* type) = 0;  // 2: control point, 3: check point, 0: out of use
+    virtual HRESULT get_GCPType(int32_t* type) = 0;  // 2: control point, 3: check point, 0: not used
     virtual HRESULT get_Tag(BSTR* tag) = 0;
     virtual HRESULT put_Tag(BSTR tag) = 0;
     virtual HRESULT put_GCPType(int32_t type) = 0;
@@ -203,7 +205,7 @@ struct IGCPSet : IUnknown {
     virtual HRESULT GetImagePointSpatialReference(IUnknown* image, ISpatialReference** reference) = 0;
     virtual HRESULT CreateImagePoint(IPoint* location, IUnknown* image, int32_t imageID, ITiePoint3** point) = 0;
 };
-// Class GCPSets.
+// A list of ground control points. Class GCPSets.
 struct IGCPSets : IUnknown {
     static constexpr Guid iid{"7B027040-9A6B-48B3-A08A-63EE4B9C2525"};
     virtual HRESULT get_Count(int32_t* count) = 0;
@@ -219,46 +221,50 @@ struct IGCPSets : IUnknown {
     virtual HRESULT ToJSONFile(BSTR path) = 0;
 };
 
-// Commands that look for points ----------------------------------------------------------------------------------------
+// Commands that look for points ---------------------------------------------------------------------------------------
 //
-// What they make are commands like others (commands.h):
-//   - ExtractFeaturePoints: Raster [Extent nColumns nRows Parameters]: an IImageFeaturePoints; with ExtractNativeFeatures, OID and
-//     ResolutionFactor those of the whole image in its own pixels, as a row of a table keeps them.
-//   - MatchFeaturePoints: Points OtherPoints [Parameters]: an IImageMatchPoints.
-//   - ComputeMatchPoints: Rasters ImageIDs Extent [nColumns nRows Parameters ReturnFeaturePoints]: the first image against all others;
-//     an IArray with an IArray of IImageMatchPoints, and one of IImageFeaturePoints.
+// The results are commands like all others (commands.h):
+//   - ExtractFeaturePoints: Raster [Extent nColumns nRows Parameters]. Returns an IImageFeaturePoints. With
+//     ExtractNativeFeatures, OID and ResolutionFactor, the features are those of the whole image in its own pixels, in
+//     the form of a table row.
+//   - MatchFeaturePoints: Points OtherPoints [Parameters]. Returns an IImageMatchPoints.
+//   - ComputeMatchPoints: Rasters ImageIDs Extent [nColumns nRows Parameters ReturnFeaturePoints]. Matches the first
+//     image with all others. Returns an IArray with an IArray of IImageMatchPoints, and one of IImageFeaturePoints.
 // Parameters are those of the image registration (image_registration.h).
 //
-//   - LocateFiducials: Raster [TemplateTable TemplateFilter FCS AttributeSet]: the marks that a film camera leaves at the edges of its
-//     photos, found in a scan. A row of the table describes one: "CameraID"; "X" and "Y" on the film in millimetres, y up; "Picture", a
-//     raster or the path of one; "PixelSize", how many millimetres of film its pixels show, as do those of the scan; "PictureX" and
-//     "PictureY", the pixel of the mark in it, counted from the middle of the first one to the right and down, where that isn't
-//     the middle. FCS: 1 for scans as they are, 2, 3 and 4 for those that were turned by so many quarters less one against the
-//     clock; else that is found out. A "CameraID" in the AttributeSet chooses the camera.
-//     Answers a property set: ImageFiducials (column and negative row), FilmFiducials (X and Y), Scores, Status (0: that mark isn't
-//     seen, its place follows from the others), RMSE in pixels. They are kept with the image: features are only looked for between
-//     them, and without a table the command answers them again, with a ComputeFromRaster that is false. An interior
-//     orientation takes them, too (IFrameXform::DefineInteriorOrientation).
+//   - LocateFiducials: Raster [TemplateTable TemplateFilter FCS AttributeSet]. Finds the fiducial marks of a film
+//     camera in a scanned photo. Each row of the table describes a mark: "CameraID"; "X" and "Y" on the film in
+//     millimetres, y up; "Picture", a raster or its path; "PixelSize", the millimetres of film in a pixel of the
+//     picture and of the scan. "PictureX" and "PictureY" are the pixel of the mark in the picture, counted from the
+//     centre of the first pixel to the right and down; by default it is the picture's centre. FCS is 1 for scans as
+//     they are, and 2, 3 or 4 for scans that were rotated counterclockwise by 90, 180 or 270 degrees; by default the
+//     rotation is detected. A "CameraID" in the AttributeSet selects the camera.
+//     Returns a property set: ImageFiducials (column and negative row), FilmFiducials (X and Y), Scores, Status (0: the
+//     mark isn't visible, and its position follows from the others), RMSE in pixels. These are stored with the image.
+//     From then on features are searched only between the marks, and without a table the command returns the stored
+//     marks, with a ComputeFromRaster that is false. They can define an interior orientation, too
+//     (IFrameXform::DefineInteriorOrientation).
 
-// One for each window of an image and those that overlap it there. Class TiePointCommands.
+// Makes a command for each window of an image, together with the images that overlap it there. Class TiePointCommands.
 struct ITiePointCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"F713E070-3B83-46B9-8C0E-684341B8A3B0"};
     virtual HRESULT Init(BSTR name, IPropertySet* pattern, IFeatureClass* catalog, IQueryFilter* filter, IUnknown* mask,
                          IQueryFilter* maskFilter) = 0;
-    virtual HRESULT get_SampleBlockCount(int32_t* count) = 0;  // windows an image
+    virtual HRESULT get_SampleBlockCount(int32_t* count) = 0;  // windows per image
     virtual HRESULT put_SampleBlockCount(int32_t count) = 0;
     virtual HRESULT get_SampleBlockSize(int32_t* pixels) = 0;
     virtual HRESULT put_SampleBlockSize(int32_t pixels) = 0;
     virtual HRESULT AddMatchedBlock(int32_t imageID) = 0;
     virtual HRESULT get_ResolutionFactor(double* factor) = 0;
-    virtual HRESULT put_ResolutionFactor(double factor) = 0;  // 1 and more
+    virtual HRESULT put_ResolutionFactor(double factor) = 0;  // at least 1
     virtual HRESULT get_BlockSelectionMode(int32_t* mode) = 0;
     virtual HRESULT put_BlockSelectionMode(int32_t mode) = 0;
     virtual HRESULT get_MinimumMatchBlocks(int32_t* count) = 0;
     virtual HRESULT put_MinimumMatchBlocks(int32_t count) = 0;
 };
-// One for each window that a reference (an image or a catalog) and a catalog's images share. Class ControlPointCommands.
+// Makes a command for each window that a reference (an image or a catalog) shares with the images of a catalog.
+// Class ControlPointCommands.
 struct IControlPointCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"4450F8C9-D059-4BE3-BFFE-128AF5D6D0D3"};

@@ -1,5 +1,6 @@
-// Images of a mosaic dataset are tied to each other and to the ground: features, tie points that several images see,
-// adjustments of the whole block, and what comes out of them. Class ImageRegistration.
+// Registers images of a mosaic dataset to each other and to the ground: extracts features, finds tie points
+// that several images see, adjusts the whole block of images, and makes surfaces and other products of
+// them. Class ImageRegistration.
 //
 //     const auto registration = create<IImageOperation>(classes::ImageRegistration);
 //     check(registration->put_ThreadCount(8));
@@ -10,7 +11,7 @@
 //         check(registration->SetParameter(Bstr(name), value));
 //     }
 //     Ref<IFeatureClass> catalog;
-//     Ref<IWorkspace> file;  // the tables may lie elsewhere, too
+//     Ref<IWorkspace> file;  // the tables may also be in another workspace
 //     Ref<ITable> points, solution, solved;
 //     check(city->get_Catalog(catalog.out()));
 //     check(catalog.query<IDataset>()->get_Workspace(file.out()));
@@ -23,34 +24,43 @@
 //                                                nullptr, cancel.get()));
 //     check(registration->ApplyAdjustment(city.get(), nullptr, ApplySolution, solution.get(), nullptr, nullptr, -9999,
 //                                         nullptr, nullptr, cancel.get()));
-//     Ref<IStringArray> lost;  // photos that found no place would hide the others
+//     Ref<IStringArray> lost;  // photos that couldn't be placed would cover the others
 //     check(registration->ExcludeImagesByRMS(city.get(), nullptr, noPlaceRMS - 1, solution.get(), cancel.get(), lost.out()));
 //
-// What an operation finds comes to the rows that its tables have: who runs one again removes the earlier rows, once the new ones
-// are there.
+// Operations add their results to the rows that a table has. To run an operation again, remove the earlier rows
+// once the new ones are there.
 //
-// How tie points are found is told by parameters:
-//   SampleBlockCount, SampleBlockSize    parts of an image that are compared, and their pixels; 1: it is compared as a whole
-//   ExtractNativeFeatures, CacheNativeFeatures    then: in its own pixels, and its features are found once for all pairs
-//   CorrelatorName     "SIFT", or "RyZMch": corners, for blocks of images that lie nearly where they should
-//   TiePoints          of ComputeMatchPoints with "RyZMch": a table of points that are known already, which are found more exactly
-//   ReduceLimit        how many features of an image stay; else all
-//   PeakThreshold      how much brighter or darker than what lies around it a feature is at least (0.005); 1 is all of the image
-//   ScaleThreshold     how many times larger the pixels of one image may be (1.2); 0: any
-//   BidirectionalMatching, DistanceRatioThreshold    how sure a match must be
-//   EstimatorModel, EstimatorThreshold    what all matches of a pair must obey, within so many pixels: "RANSAC_Homography" (flat
-//                      ground), "RANSAC_Fundamental" (any) or "None"
-//   Refine             1: more and exacter matches, found around the first ones; "MatchPointDensity" of them in each of
-//                      "MatchPointBinCount" parts of a block, and with "FrameCamera=1" only those that two such cameras can have
-//   IPSLimit           how many others an image is compared with, at most
-//   ExtractBand        1: of images whose key property "ReferenceBandName" names a band that one counts alone, in all comparisons; else
-//                      they are seen in grey
-// Images that can't be read are left out, and those that an adjustment can't move stay where they are: the parameter
-// "ReturnValues", a property set, has the reason of each by its id afterwards. With "AdjustFootprints" footprints that
-// somebody drew move with their images; else they become the images' outlines.
+// These parameters control how tie points are found:
+//   SampleBlockCount, SampleBlockSize
+//                           the number of parts of an image (blocks) that are compared, and their size in pixels; 1:
+//                           the image is compared as a whole
+//   ExtractNativeFeatures, CacheNativeFeatures
+//                           for whole images: 1 extracts features in the image's own pixels; 1 extracts them once for
+//                           all pairs
+//   CorrelatorName          "SIFT", or "RyZMch": corners, for images that lie nearly where they should
+//   TiePoints               only for ComputeMatchPoints with "RyZMch": a table of known points, whose positions are
+//                           refined
+//   ReduceLimit             the number of features that are kept of an image; by default all
+//   PeakThreshold           the least contrast between a feature and its surroundings (0.005); 1 is the image's whole
+//                           range of brightness
+//   ScaleThreshold          the largest ratio between the pixel sizes of two images (1.2); 0: any
+//   BidirectionalMatching   1: a match has to be the best one in both directions
+//   DistanceRatioThreshold  the largest ratio between the squared distances of the best and the second-best match (0.5)
+//   EstimatorModel, EstimatorThreshold
+//                           the geometry that all matches of a pair must satisfy, within this number of pixels:
+//                           "RANSAC_Homography" (flat ground), "RANSAC_Fundamental" (any ground) or "None"
+//   Refine                  1: finds more matches, and more exact ones, around the first ones: "MatchPointDensity" in
+//                           each of "MatchPointBinCount" parts of a block. With "FrameCamera=1" only matches stay that
+//                           agree with two frame cameras
+//   IPSLimit                the largest number of images that an image is compared with
+//   ExtractBand             1: images whose key property "ReferenceBandName" names a band are compared in that band
+//                           alone. All others are compared in grey
+// Images that can't be read are skipped, and images that an adjustment can't move stay where they are. The parameter
+// "ReturnValues", a property set, has the reason for each of them afterwards, by image id. With "AdjustFootprints",
+// footprints that somebody has drawn move with their images; otherwise the images' outlines replace them.
 //
-// Catalogs are mosaic datasets, their tables of images, or names of either; a null filter means all images. What else an
-// operation goes by are named parameters (SetParameter).
+// Catalogs are mosaic datasets, their tables of images, or names of either; a null filter selects all images. Further
+// settings of an operation are named parameters (SetParameter).
 #pragma once
 
 #include <vexa/commands.h>
@@ -75,9 +85,10 @@ struct ISpatialReference;
 struct ITable;
 struct IWorkspace;
 
-// How tie points of photos are found best: features of whole images, each found once, and of these the strongest in all parts;
-// matches that any ground allows, whatever the size of their pixels; and land that is dark beside clouds. Without these the search
-// takes several times as long, misses some, and has all matches obey flat ground. Scenes and maps are tied as well by them.
+// The best parameters to find tie points of photos. Features are extracted once from each whole image, and the
+// strongest ones in all of its parts are kept. Matches are allowed on any ground and between any pixel sizes, and are
+// found in dark land beside clouds, too. Without these parameters the search takes several times as long, misses some
+// tie points, and assumes flat ground. They suit satellite scenes and maps as well.
 inline constexpr std::pair<const char*, const char*> usualForPhotos[] = {
     {"SampleBlockCount", "1"},      {"ExtractNativeFeatures", "1"},
     {"CacheNativeFeatures", "1"},   {"ReduceLimit", "8192"},
@@ -85,17 +96,17 @@ inline constexpr std::pair<const char*, const char*> usualForPhotos[] = {
     {"EstimatorThreshold", "1"},    {"IPSLimit", "36"},
     {"ScaleThreshold", "0"},        {"PeakThreshold", "0.0003"}};
 
-// The RMS that solutions tell of images for which an adjustment found no place.
+// The RMS error that solutions have for images which an adjustment couldn't place.
 inline constexpr double noPlaceRMS = 999;
 
-// What ApplyAdjustment does with images.
+// How ApplyAdjustment moves images.
 enum ApplyAdjustmentMode : int32_t {
-    CorrectPixels = -1,  // the solution's transforms come before the sensor's model, and count in the image's pixels,
-    CorrectPlaces = 0,   // or behind all others, on the map,
-    ReplaceXform = 1,    // or in place of the image's own
-    UndoAdjustment = 2,  // images lie as before the first adjustment; there needs to be no solution
-    ApplySolution = 3,   // the usual one: whichever of the first two fits the transform
-    ShowAgain = 4,       // images that were set aside (Category 5) are shown; none is moved
+    CorrectPixels = -1,  // applies the solution's transforms before the sensor model, in the image's pixels
+    CorrectPlaces = 0,   // applies them after all other transforms, in the map
+    ReplaceXform = 1,    // replaces the image's own transform by them
+    UndoAdjustment = 2,  // restores the state before the first adjustment; needs no solution
+    ApplySolution = 3,   // the usual mode: CorrectPixels or CorrectPlaces, whichever fits the transform
+    ShowAgain = 4,       // shows images that were excluded (Category 5) again; moves none
 };
 
 enum ImageMatchMethod : int32_t { LeastSquaresMatching = 1, TemplateMatching = 2 };
@@ -115,17 +126,17 @@ struct IImageRegistration : IUnknown {
     virtual HRESULT get_ServerObject(IUnknown** server) = 0;
     virtual HRESULT putref_ServerObject(IUnknown* server) = 0;
 
-    // One image, or a pair
+    // Operations on one image or a pair
     virtual HRESULT ExtractFeaturePoints(IRaster* raster, IImageFeaturePoints** points) = 0;
     virtual HRESULT MatchFeaturePoints(IImageFeaturePoints* first, IImageFeaturePoints* second,
                                        IImageMatchPoints** matches) = 0;
     virtual HRESULT RegisterImagePair(IRaster* first, IRaster* second, IImageMatchPoints** matches) = 0;
     virtual HRESULT RegisterImageToImages(IRaster* first, IArray* others, IImageMatchPoints** matches) = 0;
     virtual HRESULT DetectHarrisCorners(IUnknown* raster, IPoint* location, IImageFeaturePoint** corner) = 0;
-    // S_FALSE: the last match stays as it was, as the rasters don't show it alike
+    // S_FALSE: the rasters don't show the last match alike, and it stays as it was.
     virtual HRESULT MatchImagePatch(IRaster* pattern, IRaster* searched, IImageMatchPoints* matches) = 0;
 
-    // Tables, and what fills them
+    // Tables, and the operations that fill them
     virtual HRESULT CreateFeaturePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference,
                                             BSTR keyword, ITable** table) = 0;
     virtual HRESULT CreateTiePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR keyword,
@@ -158,7 +169,7 @@ struct IImageRegistration2 : IImageRegistration {
                                         ITable* featurePoints, ITable* tiePoints, ITrackCancel* cancel) = 0;
     virtual HRESULT ComputeControlPointMatches(IUnknown* catalog, IQueryFilter* filter, IUnknown* reference,
                                                ITable* featurePoints, ITable* tiePoints, ITrackCancel* cancel) = 0;
-    // Modes "RESET", "REGISTER_MS", "CREATE_LINKS"
+    // `mode` is "RESET", "REGISTER_MS" or "CREATE_LINKS".
     virtual HRESULT RegisterRaster(IRaster* raster, IRaster* reference, BSTR mode, int32_t order, BSTR linkSource,
                                    BSTR residualFile) = 0;
     virtual HRESULT RemoveBlunders(IPointCollection* from, IPointCollection* to, int32_t order, double maximumRMS,
@@ -167,16 +178,18 @@ struct IImageRegistration2 : IImageRegistration {
 struct IImageRegistration3 : IImageRegistration2 {
     using Base = IImageRegistration2;
     static constexpr Guid iid{"A5CFB5D2-E658-41DF-85D9-D1D9D8406D8C"};
-    // `controlPoints` is the table of tie points, where control and check points have rows, too. `solution` gets a row for each
-    // image, `solutionPoints` one for each point and each time that an image sees it; `messages` tells how exact it is. The type
-    // is an engine's name (BlockAdjustmentEngines.dat): "Frame", "RPC", or "POLYORD1" for images that lie in a map, with the
-    // order of their polynomials. Options, "name=value;name=value":
-    //   CalibrateF, CalibratePP, CalibrateK   1: photos tell the focal length, the principal point, the lens' distortion
-    //   CameraCalibration   1: all three
-    //   maxResidual         pixels (5); measurements that miss by five times as much count for nothing
-    //   bpf                 true: engines get the measurements as numbers in a file of their own
-    //   _bai, _bao          paths for copies of what the engine got and answered
-    // Others reach the engine as they are.
+    // Adjusts a block of images. `controlPoints` is the table of tie points, which holds control points and
+    // check points, too. `solution` gets a row for each image; `solutionPoints` gets a row for each point,
+    // and for each image that sees it. `messages` tells the accuracy. `adjustmentType` is the name of an
+    // engine (BlockAdjustmentEngines.dat): "Frame", "RPC", or "POLYORD1" for images that lie in a map, with
+    // the order of their polynomials.
+    // Options, "name=value;name=value":
+    //   - CalibrateF, CalibratePP, CalibrateK: 1 calibrates the focal length, the principal point, the lens distortion.
+    //   - CameraCalibration: 1 calibrates all three.
+    //   - maxResidual: in pixels (5); measurements with residuals of five times this value have no weight.
+    //   - bpf: true passes the measurements to the engine as numbers in a separate file.
+    //   - _bai, _bao: paths for copies of the engine's input and output.
+    // All other options are passed to the engine unchanged.
     virtual HRESULT ComputeBlockAdjustment(IUnknown* catalog, IQueryFilter* filter, ITable* controlPoints,
                                            IQueryFilter* controlPointFilter, BSTR adjustmentType, BSTR options,
                                            ITable* solution, ITable* solutionPoints, IPropertySet* messages,
@@ -193,7 +206,7 @@ struct IImageRegistration3 : IImageRegistration2 {
     virtual HRESULT LocateTiePoints(IArray* rasters, ILongArray* imageIDs, IPoint* anchor, IArray** tiePoints) = 0;
 };
 
-// The same object: all operations on whole catalogs.
+// All operations on whole catalogs. The class ImageRegistration answers this, too.
 struct IImageOperation : IUnknown {
     static constexpr Guid iid{"BC767A64-FDE2-4A61-89AD-10A55B55859C"};
     virtual HRESULT get_Parameters(IPropertySet** parameters) = 0;
@@ -258,8 +271,8 @@ struct IImageOperation : IUnknown {
                                        double maximumDiffOP, BSTR groupField, VARIANT_BOOL sameDirection,
                                        ITrackCancel* cancel) = 0;
 
-    // Surfaces from images, tile by tile: by outside programs, but for InterpolateDSM, whose filter is a ConvolutionKernel
-    // (pixel_filters.h), or 255 for none
+    // Surfaces from images, tile by tile. All use external programs except InterpolateDSM, whose `filterType` is a
+    // ConvolutionKernel (pixel_filters.h), or 255 for none.
     virtual HRESULT GenerateDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,
                                 ISpatialReference* reference, double cellSize, BSTR method, double coverage,
                                 double minimumArea, double minimumQuality, double maximumDiffGSD, double maximumDiffOP,
@@ -302,13 +315,14 @@ struct IImageOperation : IUnknown {
     virtual HRESULT AlignMultispectralCamera(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel,
                                              IArray** results) = 0;
 
-    // Orientations out of tie points alone
+    // Orientations that follow from tie points alone
     virtual HRESULT EstimateInitialOrientation(IUnknown* catalog, int32_t mode, IQueryFilter* filter,
                                                IUnknown* tiePoints, IUnknown* orientation, ITrackCancel* cancel) = 0;
     virtual HRESULT CalibrateCameraParameters(IUnknown* catalog, int32_t mode, IQueryFilter* filter,
                                               IUnknown* tiePoints, IUnknown* orientation, ITrackCancel* cancel) = 0;
+    // E_FAIL: an image has no angles.
     virtual HRESULT CheckExteriorOrientation(IUnknown* catalog, IUnknown* unused, IQueryFilter* filter,
-                                             ITrackCancel* cancel) = 0;  // E_FAIL: an image has no angles
+                                             ITrackCancel* cancel) = 0;
     virtual HRESULT DetectTiePointBlunders(IUnknown* catalog, IQueryFilter* filter, IUnknown* tiePoints,
                                            ITrackCancel* cancel) = 0;
     virtual HRESULT OutputEOIOParameters(IUnknown* catalog, IQueryFilter* filter, BSTR path, ITrackCancel* cancel,
@@ -336,9 +350,9 @@ struct IImageOperation : IUnknown {
                                        IUnknown* output) = 0;
 };
 
-// Commands that make surfaces --------------------------------------------------------------------------------------------
+// Commands that make surfaces -----------------------------------------------------------------------------------------
 
-// One for each stereo pair, or for each tile with its pairs. Class StereoPairCommands.
+// Makes a command for each stereo pair, or for each tile with its pairs. Class StereoPairCommands.
 struct IStereoPairCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"F62529D2-C893-4E19-A121-D6DAD1F5FE9E"};
@@ -346,7 +360,7 @@ struct IStereoPairCommands : IRasterCommands {
                          double coverage, double minimumArea, double minimumQuality, double maximumDiffGSD,
                          double maximumDiffOP, IPropertySet* parameters) = 0;
 };
-// One for each tile of what the stereo pairs gave. Class StereoPairTileCommands.
+// Makes a command for each tile of the results of all stereo pairs. Class StereoPairTileCommands.
 struct IStereoPairTileCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"F0846A88-2064-415F-BB3F-451015B25B67"};
@@ -355,8 +369,9 @@ struct IStereoPairTileCommands : IRasterCommands {
                          IPropertySet* parameters) = 0;
 };
 
-// The host's: where networks and what runs them are installed. Reconstruction engines are told, unless the environment variable
-// QRN_DL_ENV_PATH names another place. The host shares it under its key (ISharedRasterProperties).
+// Tells where neural networks and their runtime are installed. The host implements it, and shares it under its key
+// (ISharedRasterProperties). The folder is passed to reconstruction engines, unless the environment variable
+// QRN_DL_ENV_PATH names another one.
 struct IDeepLearningEnvironment : IUnknown {
     static constexpr Guid iid{"8DB82F8D-768F-4B67-939A-BF60600A317B"};
     static constexpr auto key = u"{8DB82F8D-768F-4B67-939A-BF60600A317B}";

@@ -1,4 +1,4 @@
-// The space of an image as a spatial reference: shapes can lie in it, and be moved from the map into it and back.
+// The space of an image as a spatial reference: geometries can lie in it, and be projected between it and the map.
 #pragma once
 
 #include <vexa/pixel.h>
@@ -6,8 +6,9 @@
 
 namespace vexa {
 
-// x goes right by columns, y up, both in the units of the native extent, whose upper left corner is the outer corner of
-// the first pixel. An image whose top was turned to the north begins its transform with that turn, a step named "Topup".
+// x follows the columns and y points up, both in the units of the native extent, whose upper left corner is the
+// outer corner of the first pixel. When an image was rotated to have north up, its transform begins with that
+// rotation, a step named "Topup".
 struct IImageCoordinateSystem : ILocalCoordinateSystem {
     using Base = ILocalCoordinateSystem;
     static constexpr Guid iid{"550C91C6-6815-4BDA-BCCF-9CBF1B558C20"};
@@ -27,23 +28,24 @@ struct IImageCoordinateSystem : ILocalCoordinateSystem {
     virtual HRESULT get_CellSize(IPnt** size) = 0;
     virtual HRESULT put_CellSize(IPnt* size) = 0;
     virtual HRESULT PrepareXform(double cellWidth, double cellHeight, IEnvelope* extent) = 0;
-    virtual HRESULT get_WorkingXform(IGeodataXform** xform) = 0;  // a simpler one that comes close to a sensor's
-    virtual HRESULT ToPixel(double x, double y, double* column, double* row) = 0;  // from the first pixel's centre
+    virtual HRESULT get_WorkingXform(IGeodataXform** xform) = 0;  // a simpler transform that approximates a sensor's
+    // Columns and rows count from the centre of the first pixel.
+    virtual HRESULT ToPixel(double x, double y, double* column, double* row) = 0;
     virtual HRESULT FromPixel(double column, double row, double* x, double* y) = 0;
-    virtual HRESULT get_Domain(IEnvelope** domain) = 0;  // where there is an image, in this space
+    virtual HRESULT get_Domain(IEnvelope** domain) = 0;  // the area that the image covers, in this space
     virtual HRESULT putref_Domain(IEnvelope* domain) = 0;
-    virtual HRESULT GetPixelXform(IGeodataXform** xform) = 0;  // as ToPixel
+    virtual HRESULT GetPixelXform(IGeodataXform** xform) = 0;  // the transform that ToPixel applies
     virtual HRESULT GetRPCImageOffset(int32_t* column, int32_t* row) = 0;
-    // What a cell covers in the map at a point, in the map's units or as angles of the point's reference.
+    // The size of a cell in the map at a point: in the map's units, or as angles in the point's reference.
     virtual HRESULT ComputeCellSizeAt(IGeometry* point, VARIANT_BOOL angular, double* width, double* height) = 0;
 };
 
-// An image space as one text, which is its XML form.
+// Converts an image space to a single text, which is its XML form, and back.
 struct IVEXASpatialReference : IUnknown {
     static constexpr Guid iid{"F90E304C-A0F7-4A7D-9F62-25FD2A5C96AF"};
     virtual HRESULT get_Reserved(int32_t* nothing) = 0;  // 0
     virtual HRESULT ImportFromVEXASpatialReference(BSTR text) = 0;
-    virtual HRESULT ExportToVEXASpatialReference(BSTR* text, int32_t* bytes) = 0;  // with the 0 at its end
+    virtual HRESULT ExportToVEXASpatialReference(BSTR* text, int32_t* bytes) = 0;  // `bytes` includes the terminating 0
 };
 
 // Finds the image space of a dataset, and shows rasters in it.
@@ -53,7 +55,7 @@ struct IImageCoordinateSystemHelper : IUnknown {
     virtual HRESULT putref_Dataset(IUnknown* dataset) = 0;
     virtual HRESULT get_ImageID(int32_t* id) = 0;
     virtual HRESULT put_ImageID(int32_t id) = 0;
-    virtual HRESULT ComputeImageCoordinateSystem(ISpatialReference** space) = 0;  // S_FALSE: it has none
+    virtual HRESULT ComputeImageCoordinateSystem(ISpatialReference** space) = 0;  // S_FALSE: the dataset has none
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;      // of the dataset
     virtual HRESULT get_HasImageCoordinateSystem(VARIANT_BOOL* has) = 0;
     virtual HRESULT get_Enabled(VARIANT_BOOL* enabled) = 0;
@@ -61,10 +63,11 @@ struct IImageCoordinateSystemHelper : IUnknown {
     virtual HRESULT ApplyToRaster(IUnknown* raster) = 0;
     virtual HRESULT Reset() = 0;
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
-    virtual HRESULT ComputeTopAngle(IEnvelope* extent, double* degrees) = 0;  // from north to the image's top
+    // The angle from north to the image's top, counterclockwise.
+    virtual HRESULT ComputeTopAngle(IEnvelope* extent, double* degrees) = 0;
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT put_Name(BSTR name) = 0;
-    virtual HRESULT get_Topup(VARIANT_BOOL* topup) = 0;  // turn the image's north up
+    virtual HRESULT get_Topup(VARIANT_BOOL* topup) = 0;  // true: rotates the image to have north up
     virtual HRESULT put_Topup(VARIANT_BOOL topup) = 0;
     virtual HRESULT get_ConstantElevation(double* elevation) = 0;
     virtual HRESULT put_ConstantElevation(double elevation) = 0;

@@ -1,5 +1,5 @@
-// What a host sets beside a long job to see and steer it. The listeners hear the status events of the thread that made
-// them, from then on until they end.
+// Listeners with which a host follows and stops long jobs. A listener hears the status events of the thread that
+// created it, for as long as it lives.
 #pragma once
 
 #include <vexa/events.h>
@@ -7,10 +7,10 @@
 
 namespace vexa {
 
-// Passes progress to a cancel object's bar, and the question whether to go on to the object. Positions rise from 0 to 200; the
-// bar's range is the host's to set. Class CancelListener.
+// Connects the thread's jobs to a cancel object: shows their progress in its progress bar, and stops them when it is
+// cancelled. Positions rise from 0 to 200; the host sets the range of the bar. Class CancelListener.
 //
-//     const auto listener = create<ICancelListener>(classes::CancelListener);  // for as long as it lives
+//     const auto listener = create<ICancelListener>(classes::CancelListener);  // works until it is released
 //     check(listener->putref_TrackCancel(cancel.get()));
 //     Ref<IDataset> saved;
 //     check(raster.query<ISaveAs>()->SaveAs(Bstr("saved.tif"), folder.get(), nullptr, saved.out()));
@@ -20,22 +20,22 @@ struct ICancelListener : IUnknown {
     virtual HRESULT putref_TrackCancel(ITrackCancel* cancel) = 0;
 };
 
-// Sends each event to another process: its length in bytes as 32 bits, then "STEP 7" or the like in UTF-16 with a zero at
-// its end. Nothing is read back, and a job goes on whatever becomes of the connection. Class SocketListener.
+// Sends each event to another process: its length in bytes as 32 bits, then a text like "STEP 7" in UTF-16 with a
+// terminating zero. Nothing is read back, and jobs continue when the connection fails. Class SocketListener.
 struct ISocketListener : IUnknown {
     static constexpr Guid iid{"9CCC3FBD-E547-48D8-B8B7-FABCE8F07CE0"};
     virtual HRESULT get_Address(BSTR* address) = 0;
     virtual HRESULT put_Address(BSTR address) = 0;  // "host:port" or a port of this machine; connects
 };
 
-// A cancel object that says stop once a file exists, which any process can make. Class FileTrackCancel.
+// A cancel object that is cancelled as soon as a file exists, which any process can create. Class FileTrackCancel.
 struct IFileTrackCancel : IUnknown {
     static constexpr Guid iid{"8E98A86C-39A9-4FB2-AA96-E3C84E384696"};
     virtual HRESULT get_Path(BSTR* path) = 0;
     virtual HRESULT put_Path(BSTR path) = 0;
 };
 
-// A message of a job, and who collects them. Types: 50 a warning, 100 an error.
+// Messages of a job, and the list that collects them. Types: 50 a warning, 100 an error.
 struct IGPMessage : IUnknown {
     static constexpr Guid iid{"B7D40C5E-6B1F-4C19-9F0E-5C0D0B6C2E11"};
     virtual HRESULT get_Type(int32_t* type) = 0;
@@ -56,14 +56,14 @@ struct IGPMessagesCallback : IUnknown {
     virtual HRESULT OnMessage(IGPMessage* message) = 0;
 };
 
-// Hands messages on and writes each as a line: its text to standard output, or as JSON to the end of a log file. Class
-// RasterMessagesCallback.
+// Passes messages on, and writes each as a line: its text to standard output, or as JSON to the end of a log file.
+// Class RasterMessagesCallback.
 struct IRasterMessagesCallback : IUnknown {
     static constexpr Guid iid{"5F0A1B6D-3B7E-4E55-A6C9-2D8C6F1E9A34"};
     virtual HRESULT get_Messages(IGPMessages** messages) = 0;  // S_FALSE when there is none
     virtual HRESULT putref_Messages(IGPMessages* messages) = 0;
     virtual HRESULT get_LogPath(BSTR* path) = 0;  // S_FALSE when there is none
-    virtual HRESULT put_LogPath(BSTR path) = 0;   // up to four characters still mean standard output
+    virtual HRESULT put_LogPath(BSTR path) = 0;   // with four characters or less, standard output is used
 };
 
 namespace classes {

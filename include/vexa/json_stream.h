@@ -1,4 +1,4 @@
-// JSON texts that are too large to be held whole, written and read element by element.
+// Writes and reads JSON texts element by element, for texts that are too large to be held in memory.
 //
 //     const auto writer = create<IJSONWriter>(classes::JSONWriter);
 //     check(writer->SetStream(text.get()));
@@ -6,7 +6,7 @@
 //     for (const auto& image : images) check(writer->WriteObject(nullptr, image.get()));
 //     check(writer->EndArray()), check(writer->EndObject());
 //
-// And back:
+// Reading the text again:
 //
 //     const auto reader = create<IJSONReader>(classes::JSONReader);
 //     check(text->Seek(0, 0, nullptr));  // to the start
@@ -27,9 +27,9 @@
 
 namespace vexa {
 
-// Values have a name within an object, and null for it elsewhere. What can't stand where it is written is refused with
-// E_INVALIDARG, and the text stays as it was. The stream has all of it when the outermost object or array has ended.
-// Class JSONWriter.
+// A value needs a name within an object; elsewhere its name is null. A value that isn't allowed at the current place is
+// refused with E_INVALIDARG, and the text stays as it was. The stream holds the complete text when the outermost object
+// or array has ended. Class JSONWriter.
 struct IJSONWriter : IUnknown {
     static constexpr Guid iid{"408CD30C-B7A6-4793-A07C-4181035C66E7"};
     virtual HRESULT SetStream(IStream* stream) = 0;
@@ -47,18 +47,18 @@ struct IJSONWriter : IUnknown {
     virtual HRESULT WriteDoubleElement(double value) = 0;
 };
 
-// Stands at a value, or at the end of an object or array. Class JSONReader.
+// The reader stands at a value, or at the end of an object or array. Class JSONReader.
 struct IJSONReader : IUnknown {
     static constexpr Guid iid{"48105A80-E0DC-4D69-BB61-3DF74CAFA52C"};
     virtual HRESULT SetStream(IStream* stream) = 0;
     virtual HRESULT get_IsObjectStart(VARIANT_BOOL* is) = 0;
     virtual HRESULT get_IsArrayStart(VARIANT_BOOL* is) = 0;
     virtual HRESULT get_IsArrayEnd(VARIANT_BOOL* is) = 0;
-    virtual HRESULT Advance() = 0;  // into an object or array, out of one at its end, past any other value
-    // Goes on to the member's value. At the end of the object the name is empty, the answer S_FALSE, and the reader has
-    // left the object.
+    virtual HRESULT Advance() = 0;  // moves into an object or array, out of it at its end, past any other value
+    // Moves to the value of the next member. At the end of the object the name is empty, the answer is S_FALSE, and the
+    // reader has left the object.
     virtual HRESULT NextMember(BSTR* name) = 0;
-    // The whole value, past which the reader goes: an object or array as IJSONObject or IJSONArray.
+    // Reads the whole value and moves past it. An object or array comes as IJSONObject or IJSONArray.
     virtual HRESULT ReadValue(VARIANT* value) = 0;
 };
 

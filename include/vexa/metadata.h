@@ -1,6 +1,6 @@
-// How descriptions of data follow the data. `IMetadata::Synchronize` of a dataset or a band writes what it is into its
-// description: name, place, size, cells, colours, format. The elements are those of the content standard for digital
-// geospatial metadata.
+// Keeps metadata up to date with the data. `IMetadata::Synchronize` of a dataset or a band writes name,
+// extent, size, cells, colours and format into its metadata. The elements follow the FGDC Content Standard for
+// Digital Geospatial Metadata.
 #pragma once
 
 #include <vexa/dataset.h>
@@ -11,25 +11,25 @@ struct IGeoDataset;
 struct ITable;
 
 enum vexaMetadataSyncAction : int32_t {
-    SyncAll = 0,      // what the data tells takes the place of what was written before
-    SyncMissing = 1,  // only elements that aren't there yet
+    SyncAll = 0,      // values from the data replace those written before
+    SyncMissing = 1,  // only elements that don't exist yet are written
 };
 
-// Of a description.
+// Answered by the property set that holds the metadata.
 struct IMetadataElements : IUnknown {
     static constexpr Guid iid{"121BD4BC-2508-11D3-A641-0008C7D3AE50"};
     virtual HRESULT Reserved1() { return E_NOTIMPL; }
     virtual HRESULT Reserved2() { return E_NOTIMPL; }
-    // "spdoinfo/rastinfo/rowcount". S_FALSE when the element stays as it is: `option` is SyncMissing, or nothing may be
-    // replaced.
+    // Writes the element at a path like "spdoinfo/rastinfo/rowcount". S_FALSE when the element stays as it is, because
+    // `option` is SyncMissing or `replace` is false.
     virtual HRESULT SetElement(BSTR path, VARIANT value, int32_t reserved, int32_t option, VARIANT_BOOL replace) = 0;
 };
 
 struct MetadataSyncPlan {
     int32_t isNeeded = 0;
-    int32_t option = SyncAll;  // for SetElement
+    int32_t option = SyncAll;  // the `option` for SetElement
 };
-// Writes what is common to all kinds of data. Between Plan and Finish it speaks of one description.
+// Writes the elements that all kinds of data have in common. It works on one document between Plan and Finish.
 struct IMetadataSynchronizer : IUnknown {
     static constexpr Guid iid{"7002C8B5-1D00-11D3-A63B-0008C7D3AE50"};
     virtual HRESULT Plan(IPropertySet* metadata, int32_t action, int32_t value, MetadataSyncPlan* plan) = 0;
@@ -42,7 +42,7 @@ struct IMetadataSynchronizer : IUnknown {
     virtual HRESULT WriteFormat(BSTR path, BSTR format, IPropertySet* metadata) = 0;
 };
 
-// Knows the elements of "DatasetName", "DatasetLocation", "GeoForm", "NativeForm" and "GeometryType"; S_FALSE for other
+// Writes the properties "DatasetName", "DatasetLocation", "GeoForm", "NativeForm" and "GeometryType"; S_FALSE for other
 // names and for empty values.
 struct IMetadataPropertyWriter : IUnknown {
     static constexpr Guid iid{"6A07CA46-9575-4CFC-A0D4-F2C8F9D30569"};

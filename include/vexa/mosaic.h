@@ -1,12 +1,12 @@
-// Mosaic datasets: catalogs of images, each stored in one GeoPackage that other programs read, too.
+// A mosaic dataset is a catalog of images, stored in a single GeoPackage that other programs can read, too.
 //
 //     const auto city = create<IMosaicDataset>(classes::MosaicDataset);
 //     Ref<IStringArray> refused, reasons;
 //     check(city.query<IMosaicDatasetEdit>()->Create(Bstr("City.qmd"), reference.get()));
 //     check(city.query<IMosaicDatasetEdit>()->AddItems(paths.get(), cancel.get(), refused.out(), reasons.out()));
 //
-// The catalog is a feature class like others, with a row for each image: Shape is its footprint, LowPS and HighPS are its
-// finest and its coarsest cell size. Images are read by where they lie, at any cell size; one whose MaxPS is 0 doesn't show.
+// The catalog is a feature class with a row for each image: Shape is its footprint, LowPS and HighPS are its finest and
+// coarsest cell size. Images are shown wherever they lie, at any cell size; an image whose MaxPS is 0 is hidden.
 #pragma once
 
 #include <vexa/mosaic_raster.h>
@@ -18,30 +18,31 @@ namespace vexa {
 
 struct IMosaicDefinition;
 
-// Of its catalog: the images that take part, and weren't set aside.
+// The where clause that selects the images of a catalog, without those that were excluded.
 inline constexpr auto imagesInUse = "Category = 1";
 
-// It is a raster dataset, too, which shows all images that aren't set aside as one; workspaces open it by its file. What others
-// add to the file shows in datasets that are opened afterwards: a server opens a new one, and lets go of the old. Its
-// tables belong to the thread that opened it: another opens the file anew.
+// A mosaic dataset is a raster dataset, too, which shows all images that aren't excluded as one; workspaces
+// open it by its file. Images that others add to the file are seen only by datasets that are opened
+// afterwards, so a server opens a new one and releases the old one. Its tables belong to the thread that
+// opened it; other threads open the file themselves.
 struct IMosaicDataset : IUnknown {
     static constexpr Guid iid{"73B65B1D-3314-444D-A1E1-64BAE578DF7A"};
     virtual HRESULT Open(BSTR path) = 0;
     virtual HRESULT get_Catalog(IFeatureClass** catalog) = 0;
     virtual HRESULT get_StereoTable(ITable** pairs) = 0;           // images that make stereo pairs
-    virtual HRESULT get_Boundary(IGeometry** boundary) = 0;        // the area of all images that aren't set aside
-    virtual HRESULT get_ColorCorrectionTable(ITable** table) = 0;  // null before somebody has made it
+    virtual HRESULT get_Boundary(IGeometry** boundary) = 0;        // the area of all images that aren't excluded
+    virtual HRESULT get_ColorCorrectionTable(ITable** table) = 0;  // null until it is created
     virtual HRESULT get_Definition(IMosaicDefinition** definition) = 0;
 };
 
-// How the images are shown together. Changes are kept at once, and count for rasters that are made afterwards.
+// How the images are shown together. Changes are stored at once, and apply to rasters that are created afterwards.
 struct IMosaicDefinition : IUnknown {
     static constexpr Guid iid{"9BEAEF50-906F-4BB9-A693-92C9A63BAABC"};
-    // The coarsest in which all images still show, unless another was put in.
+    // The coarsest cell size at which all images still show, unless another one was set.
     virtual HRESULT get_CellSize(double* size) = 0;
-    virtual HRESULT put_CellSize(double size) = 0;  // 0: follows from the images
-    // The first in this order lies on top, or as the operator says. With a base value, whose field has numbers or dates, the
-    // nearest to it is the first.
+    virtual HRESULT put_CellSize(double size) = 0;  // 0: derived from the images
+    // Images are sorted by this field. The first one lies on top, unless the mosaic operator says otherwise. With a
+    // base value, a number or date, the image whose value is nearest to it comes first.
     virtual HRESULT get_OrderField(BSTR* field) = 0;
     virtual HRESULT put_OrderField(BSTR field) = 0;
     virtual HRESULT get_OrderBaseValue(VARIANT* value) = 0;
@@ -50,15 +51,16 @@ struct IMosaicDefinition : IUnknown {
     virtual HRESULT put_Ascending(VARIANT_BOOL ascending) = 0;
     virtual HRESULT get_MosaicOperatorType(rstMosaicOperatorType* type) = 0;
     virtual HRESULT put_MosaicOperatorType(rstMosaicOperatorType type) = 0;
-    virtual HRESULT get_ClipToFootprint(
-        VARIANT_BOOL* clip) = 0;  // what lies outside of an image's footprint isn't shown
+    // Hides what lies outside an image's footprint.
+    virtual HRESULT get_ClipToFootprint(VARIANT_BOOL* clip) = 0;
     virtual HRESULT put_ClipToFootprint(VARIANT_BOOL clip) = 0;
     virtual HRESULT get_ClipToBoundary(VARIANT_BOOL* clip) = 0;
     virtual HRESULT put_ClipToBoundary(VARIANT_BOOL clip) = 0;
-    // Kept for those who serve the mosaic dataset to others, as the last one is; reading it here isn't changed by them.
+    // MaxRasterCount and FootprintMayContainNoData are stored for servers of the mosaic dataset. They
+    // don't affect reading it here.
     virtual HRESULT get_MaxRasterCount(int32_t* count) = 0;
     virtual HRESULT put_MaxRasterCount(int32_t count) = 0;
-    virtual HRESULT get_ApplyColorCorrection(VARIANT_BOOL* apply) = 0;  // images look as they were corrected
+    virtual HRESULT get_ApplyColorCorrection(VARIANT_BOOL* apply) = 0;  // shows images with their colour correction
     virtual HRESULT put_ApplyColorCorrection(VARIANT_BOOL apply) = 0;
     virtual HRESULT get_FootprintMayContainNoData(VARIANT_BOOL* may) = 0;
     virtual HRESULT put_FootprintMayContainNoData(VARIANT_BOOL may) = 0;
@@ -66,71 +68,73 @@ struct IMosaicDefinition : IUnknown {
 
 struct IMosaicTables : IUnknown {
     static constexpr Guid iid{"553F3B24-5B87-4A01-BE20-B1188FF8BF52"};
-    virtual HRESULT CreateColorCorrectionTable() = 0;  // S_FALSE when it is there
+    virtual HRESULT CreateColorCorrectionTable() = 0;  // S_FALSE: it exists already
 };
 
 struct IMosaicDatasetEdit : IUnknown {
     static constexpr Guid iid{"0D9B7C52-6E1F-4B83-A7D4-5C2E91F0384B"};
-    virtual HRESULT Create(BSTR path, ISpatialReference* reference) = 0;  // and opens it; E_FAIL when the file exists
-    // Images that can't be opened, or lie nowhere in the map, are told with the reasons; all others are added, or looked at
-    // anew where they are there already. Both lists may be null. When the caller cancels, none is added. A cancel object that
-    // answers ILog hears of images that are in the catalog and don't show, such as grey ones among coloured ones.
+    virtual HRESULT Create(BSTR path, ISpatialReference* reference) = 0;  // opens it, too; E_FAIL when the file exists
+    // Adds images, or updates those that are in the catalog already. Images that can't be opened or have no place in
+    // the map are listed in `refused`, and why in `reasons`; both lists may be null. When the caller cancels, no image
+    // is added. A cancel object that answers ILog is told of images that are in the catalog but don't show, such as
+    // grey ones among coloured ones.
     virtual HRESULT AddItems(IStringArray* images, ITrackCancel* cancel, IStringArray** refused,
                              IStringArray** reasons) = 0;
-    // A new one, which is seen when its first images are in, and leaves nothing where that fails or is cancelled. When there
-    // is one, or somebody else is sooner, they are added to that. Opens it.
+    // Creates and opens a mosaic dataset of these images. The file appears when they are in it; nothing is left after a
+    // failure or cancellation. If the file exists, or somebody else creates it first, the images are added to it.
     virtual HRESULT CreateOf(BSTR path, ISpatialReference* reference, IStringArray* images, ITrackCancel* cancel,
                              IStringArray** refused, IStringArray** reasons) = 0;
-    // For images that were moved: folders as they were, and in the same order as they are now. The longest that fits
-    // counts. All images follow or none.
+    // Corrects the paths of images that were moved: folder i of `from` becomes folder i of `to`. If several folders
+    // match a path, the longest one counts. Either all images are changed or none.
     virtual HRESULT ReplaceFolders(IStringArray* from, IStringArray* to, ITrackCancel* cancel) = 0;
 };
 
-// Answered by every table with a field of rasters.
+// Answered by every table with a raster field.
 struct IRasterCatalog : IUnknown {
     static constexpr Guid iid{"BA56286B-9344-4E5C-8EEE-119583764885"};
     virtual HRESULT get_RasterFieldName(BSTR* name) = 0;
     virtual HRESULT get_RasterFieldIndex(int32_t* index) = 0;
     virtual HRESULT GetRasterDataset(int64_t id, IRasterDataset** dataset) = 0;
 };
-// Answered by the rows of such a table. Both give S_FALSE and null when the row has no raster.
+// Answered by the rows of such a table. S_FALSE and null: the row has no raster.
 struct IRasterCatalogItem : IUnknown {
     static constexpr Guid iid{"6E0577D2-8FE5-44D6-B18C-222687A19025"};
     virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;
 };
 
-// The value of a field of rasters. Both give S_FALSE and null when there is none.
+// The value of a raster field. The getters give S_FALSE and null when there is no raster.
 struct IRasterValue : IUnknown {
     static constexpr Guid iid{"6B2D0243-7100-4E3F-AA02-5EC12DAF6980"};
     virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;
     virtual HRESULT get_DatasetName(IName** name) = 0;  // of class MosaicItemName
-    // An image for a new row, or another one for an old: the row has it when the value is put into its field.
+    // Sets the image of a new row, or replaces that of an old one. The row has it once this
+    // value is put into its field.
     virtual HRESULT putref_RasterDataset(IRasterDataset* dataset) = 0;
-    // Likewise, but the row holds the pixels themselves, as they are now, and needs no file.
+    // Like putref_RasterDataset, but the row stores a copy of the pixels, and needs no file.
     virtual HRESULT putref_Raster(IRaster* raster) = 0;
 };
 
 // ---- one image of a catalog
 //
-// Its dataset is a function raster: GeometricFunction over the image's own dataset. So it can be given another transform,
-// heights and key properties without any change of the image's files; these are for the catalog alone. Its path is that of
-// the mosaic dataset with a condition behind it: "City.qmd/Raster.OBJECTID=7", or any other that a row fits.
+// The dataset of an image is a function raster: GeometricFunction over the image's own dataset. So the catalog can give
+// it another transform, heights and key properties, and the image's files stay unchanged. Its path is that of the
+// mosaic dataset followed by a condition: "City.qmd/Raster.OBJECTID=7", or any other that selects the row.
 
-// Answered by datasets that are made of others.
+// Answered by datasets that consist of others.
 struct IMemberDatasets : IUnknown {
     static constexpr Guid iid{"07C65BF7-D69A-41F6-BFB4-D3C79C4AC50D"};
     virtual HRESULT get_Members(IEnumDataset** members) = 0;
-    // Keeps in the catalog what has been changed of the image's function, its arguments and the key properties. The row's
-    // footprint becomes the image's outline when that has moved.
+    // Stores changes to the image's function, arguments and key properties in the catalog. If the image's outline has
+    // moved, it replaces the row's footprint.
     virtual HRESULT Save() = 0;
 };
 struct IDatasetFiles : IUnknown {
     static constexpr Guid iid{"681DCDF0-A80B-402F-842A-DE2421B82C2C"};
-    virtual HRESULT get_Files(IStringArray** paths) = 0;  // of all rasters that it is made of
+    virtual HRESULT get_Files(IStringArray** paths) = 0;  // of all rasters that the dataset consists of
 };
 
-// Names of images carry all that the catalog knows of them: opened in another thread or process they need no catalog
-// before they are saved.
+// The name of an image carries all that the catalog knows of it. Another thread or process can open it without the
+// catalog, which is needed only for saving.
 struct IItemName : IUnknown {
     static constexpr Guid iid{"5F9195B9-D40D-4015-B0BE-153D0D8E2C75"};
     virtual HRESULT put_ID(int64_t id) = 0;

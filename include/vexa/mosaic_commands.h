@@ -1,12 +1,12 @@
-// Commands on whole mosaic datasets, which a host's own class carries out: RasterCommander hands them on by their names.
-// Where no host has the class they answer E_NOTIMPL.
+// Commands on whole mosaic datasets, which a host's own class carries out. RasterCommander passes them on to it by
+// name, and answers E_NOTIMPL when no host has the class.
 #pragma once
 
 #include <vexa/automation.h>
 
 namespace vexa {
 
-// Class MosaicDatasetCommands.
+// Hosts implement it as class MosaicDatasetCommands.
 struct IMosaicDatasetCommands : IUnknown {
     static constexpr Guid iid{"FFF54EAD-75F4-4D06-897A-4CE7BA64D6A8"};
     virtual HRESULT Reserved1() { return E_NOTIMPL; }
@@ -27,7 +27,7 @@ struct IMosaicDatasetCommands : IUnknown {
     virtual HRESULT ExportItems(VARIANT argument, VARIANT* result) = 0;
     virtual HRESULT GetSubdatasetNames(VARIANT argument, VARIANT* result) = 0;
     virtual HRESULT RemoveMD(VARIANT argument, VARIANT* result) = 0;
-    virtual HRESULT Close() = 0;  // after the last command of its commander
+    virtual HRESULT Close() = 0;  // called after the last command of a commander
 };
 
 namespace classes {

@@ -1,19 +1,21 @@
-// Rasters that come in slices, one for each place along dimensions such as time or depth. A raster tells what slices it has
-// (IMultidimensionalInfo) and shows those that it is asked for (IMultidimensionalDefinition); all of them lie in one grid.
+// Rasters that consist of slices, one for each place along dimensions such as time or depth. A raster
+// describes its slices (IMultidimensionalInfo) and shows those that are selected
+// (IMultidimensionalDefinition). All slices have the same grid.
 //
-//     const auto raster = create<IRasterBandCollection>(classes::GenericRaster);  // those that datasets make can't choose
-//     check(raster->AppendBands(ocean.query<IRasterBandCollection>().get()));     // of the dataset "ocean.nc/temp"
+//     const auto raster = create<IRasterBandCollection>(classes::GenericRaster);  // datasets' own can't select slices
+//     check(raster->AppendBands(ocean.query<IRasterBandCollection>().get()));     // `ocean` is "ocean.nc/temp"
 //     const auto month = create<IDimensionFilter>(classes::DimensionFilter);
-//     check(month->put_DimensionName(Bstr("time")));        // as the file calls it; those of mosaics are "StdTime"
-//     check(month->putref_Values(from.get(), to.get()));    // lists of as many numbers
+//     check(month->put_DimensionName(Bstr("time")));        // the file's own name; in mosaics it is "StdTime"
+//     check(month->putref_Values(from.get(), to.get()));    // lists of equal length
 //     const auto shown = create<IMultidimensionalDefinition>(classes::MultidimensionalDefinition);
 //     check(shown->Add(month.get()));
 //     check(raster.query<IMultidimensionalRaster>()->putref_MultidimensionalDefinition(shown.get()));
 //
-// A file may hold several variables: "ocean.nc" is the one with the most cells, and IWorkspaceImpl2::get_NamesIn of the folder
-// tells the names of all (raster_dataset.h).
+// A file may hold several variables. "ocean.nc" opens the one with the most cells; IWorkspaceImpl2::get_NamesIn of the
+// folder lists the names of all (raster_dataset.h).
 //
-// Times are days since 1899-12-30. In blocks for several slices a pixel has a value of each; where one lacks it, NoData.
+// Times are days since 1899-12-30. In a pixel block for several slices, each pixel holds one value for each slice; a
+// slice without data has the NoData value there.
 #pragma once
 
 #include <vexa/containers.h>
@@ -24,63 +26,65 @@ namespace vexa {
 struct IPixelBlock;
 struct IRaster;
 
-// Values of one dimension.
+// Selects values of one dimension.
 struct IDimensionFilter : IUnknown {
     static constexpr Guid iid{"30E433E7-F5B1-4595-93FC-E3A3A16E1889"};
-    virtual HRESULT get_VariableName(BSTR* name) = 0;  // empty: any
+    virtual HRESULT get_VariableName(BSTR* name) = 0;  // empty: any variable
     virtual HRESULT put_VariableName(BSTR name) = 0;
     virtual HRESULT get_DimensionName(BSTR* name) = 0;  // empty: the variable as a whole
     virtual HRESULT put_DimensionName(BSTR name) = 0;
-    // Ranges, both ends included. Without any all values count.
+    // Ranges of values, both ends included. Without ranges all values are selected.
     virtual HRESULT get_Values(IDoubleArray** from, IDoubleArray** to) = 0;
-    virtual HRESULT putref_Values(IDoubleArray* from, IDoubleArray* to) = 0;  // without `to`: just these values
+    virtual HRESULT putref_Values(IDoubleArray* from, IDoubleArray* to) = 0;  // null `to`: exactly the values in `from`
 };
 
-// A slice is chosen when each dimension that the filters name has one of the values given for it.
+// Selects slices: each dimension that the filters name must have one of the values given for it.
 struct IMultidimensionalDefinition : IUnknown {
     static constexpr Guid iid{"2576990B-04EA-436F-93FE-F301AD80CF76"};
     virtual HRESULT get_Count(int32_t* count) = 0;
-    virtual HRESULT get_Filter(int32_t index, IDimensionFilter** filter) = 0;  // itself; S_FALSE: there is no such
+    // The filter itself; S_FALSE: there is no such filter.
+    virtual HRESULT get_Filter(int32_t index, IDimensionFilter** filter) = 0;
     virtual HRESULT Add(IDimensionFilter* filter) = 0;
-    virtual HRESULT get_Properties(
-        IPropertySet** properties) = 0;  // "ReverseOrderSlices": an enumeration begins at the end
+    // With the property "ReverseOrderSlices" enumerations begin at the end.
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;
 };
 struct ISliceDefinition : IUnknown {
     static constexpr Guid iid{"472DD2CD-C4E8-48E9-90A2-FBCC22BEC75C"};
-    virtual HRESULT get_SliceIndex(int32_t* index) = 0;  // -1 unless it stands for one slice of a raster
+    virtual HRESULT get_SliceIndex(int32_t* index) = 0;  // -1 unless this stands for one slice of a raster
     virtual HRESULT put_SliceIndex(int32_t index) = 0;
     virtual HRESULT get_VariableName(BSTR* name) = 0;  // of the first filter
 };
 
-// How a raster with several slices is gone through.
+// The order in which the pixels of several slices are read.
 enum vexaSliceLayout : int32_t {
     SliceAfterSlice = 1,
-    SlicesTogether = 2,  // all slices of one place, then the next place
+    SlicesTogether = 2,  // all slices of one place, then those of the next place
 };
 
 struct IMultidimensionalInfo : IUnknown {
     static constexpr Guid iid{"583C9454-50F0-4DEF-BAD5-C9B39ADD39D2"};
     virtual HRESULT get_Variables(IStringArray** names) = 0;
-    virtual HRESULT GetDimensions(BSTR variable, IStringArray** names) = 0;               // S_FALSE: no such variable
-    virtual HRESULT GetValues(BSTR dimension, BSTR variable, IDoubleArray** values) = 0;  // each once, rising
+    virtual HRESULT GetDimensions(BSTR variable, IStringArray** names) = 0;  // S_FALSE: there is no such variable
+    // Each value once, in rising order.
+    virtual HRESULT GetValues(BSTR dimension, BSTR variable, IDoubleArray** values) = 0;
 };
 struct ISliceQuery : IUnknown {
     static constexpr Guid iid{"CA498124-469B-4BE1-9E25-1A78BE553F78"};
     virtual HRESULT get_SliceCount(int32_t* count) = 0;
-    virtual HRESULT GetSlices(BSTR order,
-                              IArray** definitions) = 0;  // "*": rising, the last dimension fastest; "*reverse*"
+    // `order` "*": rising, with the last dimension changing fastest; "*reverse*": the opposite.
+    virtual HRESULT GetSlices(BSTR order, IArray** definitions) = 0;
     virtual HRESULT Filter(IMultidimensionalDefinition* definition, IMultidimensionalInfo** chosen) = 0;
     virtual HRESULT get_Layout(int32_t* layout) = 0;  // of vexaSliceLayout
 };
 
-// What a dataset tells of its slices.
+// Answered by datasets that may have slices.
 struct IMultidimensionalDataset : IUnknown {
     static constexpr Guid iid{"54CEA947-0DA1-4EFD-AE5A-119E15AF7DB4"};
     virtual HRESULT Reserved1() { return E_NOTIMPL; }
-    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;  // S_FALSE and null: it has none
+    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;  // S_FALSE and null: there are none
     virtual HRESULT get_IsMultidimensional(VARIANT_BOOL* is) = 0;
 };
-// The same, of the description of a raster.
+// Answered by the description of a raster (IRasterInfo).
 struct IMultidimensionalRasterInfo : IUnknown {
     static constexpr Guid iid{"DB36E6A7-50F4-46F6-B87F-D2754698F391"};
     virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;
@@ -92,7 +96,7 @@ struct IEnumRaster : IUnknown {
     virtual HRESULT Reset() = 0;
 };
 struct IMultidimensionalRaster;
-// The slices of a raster as rasters of their own.
+// Enumerates the slices of a raster as rasters of their own.
 struct IEnumRaster2 : IEnumRaster {
     using Base = IEnumRaster;
     static constexpr Guid iid{"F0600C72-3980-4E95-9AD0-D6C02B747C37"};
@@ -104,10 +108,10 @@ struct IEnumRaster2 : IEnumRaster {
 
 struct IMultidimensionalRaster : IUnknown {
     static constexpr Guid iid{"C36CB5B7-ECEE-429A-9856-56513B04DC06"};
-    virtual HRESULT get_MultidimensionalDefinition(
-        IMultidimensionalDefinition** definition) = 0;  // S_FALSE: all slices
+    // S_FALSE: all slices are shown.
+    virtual HRESULT get_MultidimensionalDefinition(IMultidimensionalDefinition** definition) = 0;
     virtual HRESULT putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) = 0;
-    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;  // of the slices that it shows
+    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;  // only of the slices that are shown
     virtual HRESULT get_Rasters(IEnumRaster** rasters) = 0;
     virtual HRESULT CreateRasters(IArray** rasters) = 0;
 };
@@ -115,16 +119,17 @@ struct IMultidimensionalRaster2 : IMultidimensionalRaster {
     using Base = IMultidimensionalRaster;
     static constexpr Guid iid{"C733AA49-C849-40FC-9054-9E6D0BB02CB0"};
     virtual HRESULT get_RasterCount(int32_t* count) = 0;
-    virtual HRESULT get_Layout(int32_t* layout) = 0;  // 1: slice after slice; S_FALSE and 0: it has no dimensions
+    virtual HRESULT get_Layout(int32_t* layout) = 0;  // a vexaSliceLayout; S_FALSE and 0: there are no dimensions
     virtual HRESULT CreatePixelBlock(int32_t width, int32_t height, int32_t count, IPixelBlock** block) = 0;
-    virtual HRESULT get_IgnoreMultidimensionalRules(VARIANT_BOOL* ignore) = 0;  // kept, and of no effect
+    virtual HRESULT get_IgnoreMultidimensionalRules(VARIANT_BOOL* ignore) = 0;  // stored, but has no effect
     virtual HRESULT put_IgnoreMultidimensionalRules(VARIANT_BOOL ignore) = 0;
     virtual HRESULT get_IsMultidimensional(VARIANT_BOOL* is) = 0;
     virtual HRESULT get_Variables(IStringArray** names) = 0;
     virtual HRESULT get_Slice(int32_t index, IMultidimensionalDefinition** slice) = 0;
 };
 
-// A place with what was found there, and where along other dimensions. It is its location, too.
+// A location with an id and a distance, and its place along other dimensions. The object is the
+// geometry of the location, too.
 struct IMultidimensionalGeometry : IUnknown {
     static constexpr Guid iid{"6C12F476-0B3F-41F4-B0C7-9D77012CC9E4"};
     virtual HRESULT get_ID(int32_t* id) = 0;

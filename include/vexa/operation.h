@@ -1,9 +1,10 @@
-// Operations that see a whole raster: what drains where, what is nearest. They run block by block, on as many threads as the
-// host gives them, in bounded memory (Nibble with zones needs 36 bytes a cell), and their result doesn't depend on the blocks:
+// Operations on whole rasters, such as flow directions or distances to the nearest source. They run block by block, on
+// as many threads as the host gives them, in bounded memory (Nibble with zones needs 36 bytes a cell), and their result
+// doesn't depend on the blocks:
 //
 //     const auto fill = create<IBellmanOperation>(classes::FillOperation);
-//     const auto arguments = create<IPropertySet>(classes::PropertySet);  // those of all operations are listed below
-//     VARIANT result{.vt = VT_BSTR}, surface{.vt = VT_UNKNOWN};           // or a path, too
+//     const auto arguments = create<IPropertySet>(classes::PropertySet);  // see the list of arguments below
+//     VARIANT result{.vt = VT_BSTR}, surface{.vt = VT_UNKNOWN};           // may be a path, too
 //     const Bstr path("filled.tif");
 //     result.text = path, surface.unknown = dataset.get();
 //     check(arguments->SetProperty(Bstr("Surface"), surface)), check(arguments->SetProperty(Bstr("Fill"), result));
@@ -12,14 +13,14 @@
 //     check(engine->put_WorkerCount(8));
 //     check(engine->Execute(fill.get(), nullptr, cancel.get()));
 //
-// Results are seen when Execute has answered S_OK; an operation that fails or is stopped leaves nothing.
+// Results appear when Execute has answered S_OK. An operation that fails or is cancelled leaves nothing.
 //
-// Hosts write operations of their own. This one gives cells that hang together, as none between them is 0, the least
-// value among them, in the dataset itself. A block does what it can with its own cells, and again whenever a neighbour
-// says that there is something new beside it:
+// Hosts can write operations of their own. The following one gives each connected group of cells other than 0 the
+// lowest value in the group, in the dataset itself. A block processes its own cells, and runs again whenever a
+// neighbour reports changed cells beside it:
 //
 //     struct LeastOfPatch : Callback<IBellmanOperation, IMarshal> {
-//         Ref<IRasterDataset> dataset;  // of bytes
+//         Ref<IRasterDataset> dataset;  // its pixels are bytes
 //         HRESULT get_RasterInfo(IRasterInfo** info) override {
 //             return dataset.query<IRawBlocks>()->get_RasterInfo(info);
 //         }
@@ -29,7 +30,7 @@
 //                 return task->GetProperty(Bstr(name), &value), value;
 //             };
 //             const auto heard = Ref<IUnknown>::attach(given("Blocks").unknown);
-//             if (!heard && !given("FirstCall").boolean) return S_OK;  // in the end: the cells are where they belong
+//             if (!heard && !given("FirstCall").boolean) return S_OK;  // at the end: all cells are written already
 //             const int32_t left = given("Column").i4, width = given("Width").i4, line = width + 2;
 //             const int32_t top = given("Row").i4, height = given("Height").i4;
 //
@@ -78,7 +79,7 @@
 //         } catch (const Error& error) { return error.code; }
 //     };
 //
-// The same engine runs it; what tasks ask and answer stands below, at "operations of hosts":
+// The same engine runs it. Its tasks and their answers are described below, at "operations of hosts":
 //
 //     LeastOfPatch patches;
 //     patches.dataset = create<IRasterDataset>(classes::RasterDataset);
@@ -96,22 +97,22 @@ inline constexpr HRESULT E_OUTPUT_RASTER = static_cast<HRESULT>(0x80048017u);  /
 inline constexpr HRESULT E_INPUT_RASTER = static_cast<HRESULT>(0x80048018u);   // an input is missing or can't be read
 
 #pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter"  // of operations that nobody wrote
-// Hosts write Operate and get_RasterInfo, and of the others those that they need.
+#pragma GCC diagnostic ignored "-Wunused-parameter"  // the default operations ignore their parameters
+// An operation. Hosts implement Operate and get_RasterInfo, and those of the others that they need.
 struct IBellmanOperation : IUnknown {
     static constexpr Guid iid{"FC2F662A-E252-4A29-8C55-7F378BFC3A0A"};
     virtual HRESULT get_Name(BSTR* name) { return E_NOTIMPL; }
     virtual HRESULT put_Name(BSTR name) { return E_NOTIMPL; }
-    // What the operation works on and what it makes, by the names that its class gives them.
+    // Sets the inputs and the results, by the names that the operation's class gives them.
     virtual HRESULT Bind(IPropertySet* arguments) { return E_NOTIMPL; }
-    // For those who run this library's operations in other ways than by IBellman, such as the workers of a site: the task
-    // whose "Pass" is "Initialization" does all the work, and the operation is a single block (type 5).
+    // Callers may run this library's operations without IBellman, as the workers of a site do. Then the task whose
+    // "Pass" is "Initialization" does all the work, and the operation is a single block (type 5).
     virtual HRESULT Operate(IPropertySet* task, int32_t block, VARIANT* result) = 0;
     virtual HRESULT get_OperationType(int32_t* type) { return E_NOTIMPL; }
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
     virtual HRESULT get_InputDatasets(IArray** datasets) { return E_NOTIMPL; }
-    // The results, once they are there, in the order of the list below. Those of distances keep their places: null stands for
-    // each that wasn't wanted.
+    // The results, once they exist, in the order of the list below. The distance operations keep the places of results
+    // that weren't wanted: these are null.
     virtual HRESULT get_Datasets(IArray** datasets) { return E_NOTIMPL; }
     virtual HRESULT get_Arguments(IPropertySet** arguments) { return E_NOTIMPL; }
     virtual HRESULT PrepareForParallelProcessing(int32_t first, int32_t second) { return E_NOTIMPL; }
@@ -123,56 +124,57 @@ struct IBellmanOperation : IUnknown {
 };
 #pragma GCC diagnostic pop
 
-// A mark: all threads may call this object at once.
+// A marker interface: all threads may call this object at once.
 struct IMarshal : IUnknown {
     static constexpr Guid iid{"00000003-0000-0000-C000-000000000046"};
 };
 
-// What a run took, and what it will take; of a run that hasn't ended, what is known by now. Answered by every operation.
+// The resources that a run has used or will use; during a run, what is known so far. Answered by every operation.
 struct IBellmanOperationMetrics : IUnknown {
     static constexpr Guid iid{"92669123-5434-48B4-80CF-D741E027A96F"};
     virtual HRESULT get_EstimatedTempMB(uint32_t* megabytes) = 0;  // in temporary files
     virtual HRESULT get_ActualTempMB(uint32_t* megabytes) = 0;
     virtual HRESULT get_WorkerSeconds(double* seconds) = 0;   // of all workers together
-    virtual HRESULT get_RequestSeconds(double* seconds) = 0;  // from handing blocks out to having them back
+    virtual HRESULT get_RequestSeconds(double* seconds) = 0;  // from handing out blocks until their return
 };
 
-// For what people write. Answered by every operation.
+// Help for people who write the arguments. Answered by every operation.
 struct IBellmanOperationHelp : IUnknown {
     static constexpr Guid iid{"6F1C2B7A-94D3-4E58-A0B6-3C7E15D8F942"};
     virtual HRESULT get_Purpose(BSTR* line) = 0;
-    // By name, as listed below: "Surface [Mask] -> Fill".
-    virtual HRESULT get_Usage(BSTR* arguments) = 0;  // with a line for each that has to be explained
-    // As IBellmanOperation::Bind, which passes over words, names in texts and factors that it doesn't understand, and takes
-    // some switches for set whatever their value is. Here such words are refused, with those that are possible; in
-    // `arguments` the others are brought to their spelling, and switches that are false are taken out.
+    // The arguments by name, as listed below: "Surface [Mask] -> Fill", and a line for each that needs an explanation.
+    virtual HRESULT get_Usage(BSTR* arguments) = 0;
+    // Like IBellmanOperation::Bind, but strict. Bind ignores words and factors that it doesn't understand, and takes
+    // some switches as set whatever their value is. BindWritten refuses unknown words and lists the possible ones. In
+    // `arguments` it corrects the spelling of the others, and removes switches that are false.
     virtual HRESULT BindWritten(IPropertySet* arguments) = 0;
 };
 
-// Runs operations, this library's and those of hosts. Class Bellman.
+// Runs operations of this library and of hosts. Class Bellman.
 struct IBellman : IUnknown {
     static constexpr Guid iid{"CA24DAF5-9AD5-431C-818D-62F5F5A620C0"};
     virtual HRESULT get_WorkerCount(int32_t* count) = 0;
-    virtual HRESULT put_WorkerCount(int32_t count) = 0;  // below 1: the calling thread does all
+    virtual HRESULT put_WorkerCount(int32_t count) = 0;  // below 1: everything runs on the calling thread
     virtual HRESULT get_ExecutionContext(IUnknown** context) = 0;
     virtual HRESULT putref_ExecutionContext(IUnknown* context) = 0;
     virtual HRESULT get_CommandExecutor(ICommandExecution** executor) = 0;
     virtual HRESULT putref_CommandExecutor(ICommandExecution* executor) = 0;
-    // `extent`, an envelope, restricts the work to the blocks that it touches.
+    // `extent`, an envelope, limits the work to the blocks that it touches.
     virtual HRESULT Execute(IBellmanOperation* operation, IUnknown* extent, ITrackCancel* cancel) = 0;
     virtual HRESULT get_BlockCount(IBellmanOperation* operation, IUnknown* extent, int32_t* count) = 0;
     virtual HRESULT get_AvailableWorkers(int32_t* count) = 0;
 };
 
-// What an operation has to say: a text or the number of one, with up to four values for its places, themselves texts or
-// numbers of texts. Types: 50 a warning, 100, 102 and 200 errors, others what happens. Class BellmanMessage.
+// A message from an operation: a text, or the number of a text, with up to four values for its placeholders,
+// which are texts or numbers of texts, too. Types: 50 a warning; 100, 102 and 200 errors; all others
+// information. Class BellmanMessage.
 struct IBellmanMessage : IUnknown {
     static constexpr Guid iid{"A5020976-8650-43B8-B6C2-0E71199DD9FA"};
     virtual HRESULT get_Type(int32_t* type) = 0;
     virtual HRESULT put_Type(int32_t type) = 0;
-    virtual HRESULT get_Code(int32_t* code) = 0;  // 0: it has a text of its own
+    virtual HRESULT get_Code(int32_t* code) = 0;  // 0: the message has a text of its own
     virtual HRESULT put_Code(int32_t code) = 0;
-    virtual HRESULT get_Text(BSTR* text) = 0;  // null: it has a code
+    virtual HRESULT get_Text(BSTR* text) = 0;  // null: the message has a code
     virtual HRESULT put_Text(BSTR text) = 0;
     virtual HRESULT get_Argument1(VARIANT* value) = 0;
     virtual HRESULT put_Argument1(VARIANT value) = 0;
@@ -185,114 +187,130 @@ struct IBellmanMessage : IUnknown {
     virtual HRESULT Post(IUnknown* target) = 0;  // an ILog, or an IGPMessages (job_listeners.h)
 };
 
-// Labels that stand for others. Class BellmanTable.
+// Equivalent labels, as a union-find structure. Class BellmanTable.
 struct IBellmanTable : IUnknown {
     static constexpr Guid iid{"EF0D06BB-FD9B-47A6-9743-7573A6E7D735"};
-    virtual HRESULT Add(int32_t label, int32_t other) = 0;    // S_FALSE, and nothing changed: it stands for another one
-    virtual HRESULT Find(int32_t label, int32_t* other) = 0;  // S_FALSE: it stands for itself
+    // S_FALSE, with nothing changed: the label has another partner already.
+    virtual HRESULT Add(int32_t label, int32_t other) = 0;
+    virtual HRESULT Find(int32_t label, int32_t* other) = 0;  // S_FALSE: the label has none
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT Clear() = 0;
-    virtual HRESULT Link(int32_t a, int32_t b) = 0;  // from now on both lead to the same label, the least of all
+    virtual HRESULT Link(int32_t a, int32_t b) = 0;  // makes both labels equivalent, with the least one as their root
 };
 
-// ---- what each operation is given, by name
+// ---- the arguments of each operation, by name
 //
-// Rasters come first: objects, or the paths of their files. What stands in brackets may be missing. Behind the arrow are
-// the results, each the path of a raster to be made; one at least is wanted. A name that an operation doesn't know is
-// refused, and the error tells which it knows.
+// Rasters come first, as objects or as paths of files. Arguments in brackets are optional. The results stand behind the
+// arrow: each argument is the path of a raster to be created, and at least one is needed. An unknown name is refused,
+// and the error lists the known ones.
 //
 //   Fill               Surface [Mask] [ZLIMIT] -> Fill
-//       Cells with data in the mask are left out. Depressions as deep as the limit stay.
+//       Fills depressions, except where Mask has data. Depressions of at least the depth ZLIMIT stay.
 //   FlowDirection      Surface [ForceFlow] -> Direction, MFD, Dinfinity, Partition, Drop
-//       Directions are 1, 2, 4 ... 128, clockwise from east. ForceFlow: cells at the edge always flow out.
+//       Directions are 1, 2, 4 ... 128, clockwise from east. With ForceFlow, cells at the raster's edge always flow
+//       out.
 //   FlowAccumulation   Direction [Raster] [PIXELTYPE] -> Accumulation
-//       The raster has the weight of each cell, which is 1 without it.
+//       Raster gives the weight of each cell; by default it is 1.
 //   FlowDistance       Sink Surface Direction [Type StatisticsType QueryFilter] -> Distance
 //       Type: "VERTICAL" or "HORIZONTAL"; StatisticsType: "MINIMUM", "MAXIMUM" or "WEIGHTED_MEAN".
 //   Sink               Direction -> Sink
 //   Watershed          Direction [Sink] [ValueField] -> Watershed
 //   StreamLink         Raster Direction [Value] -> Stream
-//       Cells from this value on are streams.
+//       Streams are the cells with at least this Value.
 //   LocateDepressions  Surface [Mask Roads] Depressions [ConnectionPoints MinDepth MinArea ZUnit MaxRoadDistance
 //                      MaxConnectionDistance ZLIMIT] -> Fill
-//       Depressions and ConnectionPoints are tables to be made: "a.gpkg", "a.gpkg/pits", or an IDataElement of such a path.
+//       Depressions and ConnectionPoints are tables to be created: "a.gpkg", "a.gpkg/pits", or an IDataElement with
+//       such a path.
 //   Distance           Source [Value] [MaximumDistance DistanceMethod ValueField Source.QueryFilter]
 //                      -> Distance, LocalDirection, Allocation, GlobalDirection
-//       Sources are the cells with data. "GEODESIC" measures on the ground.
+//       Sources are the cells with data. The method "GEODESIC" measures on the ellipsoid, otherwise the map is
+//       measured.
 //   ZhaoDistance       Source Cost [Value Surface Horizontal Vertical Destinations] [MaximumDistance DistanceMethod
 //                      ValueField SourceCharacteristics HorizontalFactor VerticalFactor SingleBlock]
 //                      -> Distance, LocalDirection, Allocation, GlobalDirection, SourceLocation, Backlink
-//       Characteristics and factors are property sets, or texts.
-//       SourceCharacteristics: "Capacity=500, StartCost=20, CostMultiplier=2, ResistanceRate=0.01, MotionFromSource=1", each
-//       a number or a field of the sources' table. The rate counts with UseNetworkDistance. With a motion of false, or
-//       of 1 as a number, factors are those of the way to the source, not from it.
-//       HorizontalFactor, by the angle between a way and the direction in "Horizontal", in degrees: "Kind=1, Zero=1, Cut=45"
-//       (allowed up to there), "Kind=2, Zero=0.5, Side=1" (below 45 and 90), 3 "Zero=1, Cut=90, Coefficient=0.02" (rises
-//       with the angle), 4 (1 divided by that), 5 "Path=angles.txt" (an angle and a factor a line).
-//       VerticalFactor, by the slope between the heights in "Vertical"; no way leads where it isn't from Low to Hi, which are
-//       0 unless told: "Kind=1, Zero=1, Low=-30, Hi=30"; 2, 3 the same with a Coefficient as above, 5, 6 also up and down
-//       alike; 4 "Path=slopes.txt"; 7 to 10 "Low=-45, Hi=45, CosPow=1, SecPow=2" (the cosine's power downhill, the
-//       secant's uphill); 11, 12 "Low=-45, Hi=45" (hours of a walk, there or there and back).
-//       UseNetworkDistance: ways lead from cell to cell. Backlink comes with it alone. It, LocalDirectionAsBand (a second
-//       band of Distance) and SourceLocationAsBand (row and column in Allocation) are set by being there, whatever they say.
-//       WrapAroundSupport: "GEODESIC" ways lead across the edge of a map of the world, unless it is false.
+//       SourceCharacteristics, HorizontalFactor and VerticalFactor are property sets, or texts as below.
+//       SourceCharacteristics: "Capacity=500, StartCost=20, CostMultiplier=2, ResistanceRate=0.01, MotionFromSource=1".
+//       Each value is a number or a field of the sources' table. ResistanceRate works only with UseNetworkDistance.
+//       When MotionFromSource is false, or the number 1, factors apply to the way towards the source, not from it.
+//       HorizontalFactor depends on the angle in degrees between a path and the direction in "Horizontal". "Kind=1,
+//       Zero=1, Cut=45": Zero up to the angle Cut, no path beyond. "Kind=2, Zero=0.5, Side=1": Zero below 45 degrees,
+//       Side below 90. "Kind=3, Zero=1, Cut=90, Coefficient=0.02": Zero + Coefficient * angle, up to Cut. Kind=4: 1
+//       divided by that. "Kind=5, Path=angles.txt": a file with an angle and a factor in each line.
+//       VerticalFactor depends on the slope in degrees between the heights in "Vertical". No path is steeper than Low
+//       (downhill) and Hi (uphill), which are 0 by default. "Kind=1, Zero=1, Low=-30, Hi=30": Zero. Kind=2: Zero +
+//       Coefficient * slope. Kind=3: 1 divided by that. Kind=5 and 6: like 2 and 3, with uphill and downhill alike.
+//       "Kind=4, Path=slopes.txt": a file. Kind=7 to 10, "Low=-45, Hi=45, CosPow=1, SecPow=2": powers of the cosine
+//       downhill and of the secant uphill. Kind=11 and 12, "Low=-45, Hi=45": hours of walking from the source, or the
+//       mean of both ways.
+//       UseNetworkDistance: paths lead from cell to cell. Only then there is a Backlink.
+//       LocalDirectionAsBand adds a second band to Distance, SourceLocationAsBand adds row and column to Allocation.
+//       These two and UseNetworkDistance are switched on by any value, even by false.
+//       WrapAroundSupport: "GEODESIC" paths cross the edge of a world map unless this is false.
 //   Expand             Raster ZoneList NumCells [Expand] -> OutputDataset
-//       The zones grow, or shrink while Expand isn't true.
+//       Zones grow if Expand is true; otherwise they shrink.
 //   BoundaryClean      Raster [NumberOfRuns SortType RemapKeys RemapValues] -> OutputDataset
-//       With a SortType of 2 or 3 zones have priorities, else the greater value wins.
+//       The greater value wins at a boundary. With a SortType of 2 or 3 the priority wins that RemapValues gives to the
+//       zones in RemapKeys.
 //   Nibble             Raster Mask [Zone] [UseNoData NibbleNoData Raster.QueryFilter] -> Nibble
 //
-// All take ComputeStatistics (true unless said), BuildPyramid, PyramidLevels, PyramidSkipFirst, PyramidResamplingType and
-// Threads, where these are to be more than the engine has workers. Resampling: 0 nearest, 1 bilinear, 2 cubic, 3 majority.
+// All operations take ComputeStatistics (true by default), BuildPyramid, PyramidLevels, PyramidSkipFirst,
+// PyramidResamplingType (0 nearest, 1 bilinear, 2 cubic, 3 majority), and Threads, if there should be more than the
+// engine has workers.
 //
-// Results have the cells of Surface, Cost, Direction or Raster, in Distance those of Value or else of Source. Other inputs
-// may lie in other cells and in another reference: each source, sink and road marks the cell that it is in.
+// Results have the grid of Surface, Cost, Direction or Raster. Those of Distance have the grid of Value, or else of
+// Source. Other inputs may have another grid and reference: each source, sink or road marks the cell that it lies in.
 
 // ---- operations of hosts
 //
-// The raster that get_RasterInfo describes is cut into blocks, and Operate is called for their tasks, never for two of one
-// block at once. With workers those of different blocks run side by side:
-//   - An operation that can be stored (IPersistStream in persist.h) is made anew for each task. LoadServer (runtime.h) has
-//     loaded the library whose DllGetClassObject gives its class.
-//   - One that is marked by IMarshal is called itself, by all threads.
-//   - Any other is called by the calling thread alone.
+// The raster that get_RasterInfo describes is divided into blocks, and Operate is called for their tasks. It never runs
+// twice at once for the same block. With workers, different blocks are processed in parallel, depending on the
+// operation:
+//   - An operation that can be stored (IPersistStream in persist.h) is created anew for each task. LoadServer
+//     (runtime.h) must have loaded the library whose DllGetClassObject gives its class.
+//   - An operation marked by IMarshal is called directly, by all threads.
+//   - Any other operation is called only by the calling thread.
 //
-// "Pass" tells what a task is for, "Column", "Row", "Width" and "Height" on which cells:
-//   Initialization          Each block's first. Only those hear more that answer a "URI": a word of the operation's own for
-//                           the place where the block keeps what it has to know later. Its other tasks bring it back.
-//   Assignment              Type 2: "Label" is the sum of what all blocks before this one answered as "Label".
-//   Iteration               For blocks that others have told something, until nobody has anything to tell.
-//   ReblockInitialization   Type 4, when blocks have too much to tell each other: after a "Done" for each, four become one
-//                           that met at "CenterColumn" and "CenterRow". The first task of the new blocks.
-//   Completion              The cells are as they will be. "BlockSaved" answers that they were written.
-//   Done                    The block lets go of what it keeps. Comes for every URI, also when the run fails or is stopped.
-//   Cumulative              Once for all, when everything went well. "CallResults", an IVariantArray, has what the blocks
-//                           answered last as "CallResult".
+// "Pass" tells the kind of a task; "Column", "Row", "Width" and "Height" tell its cells:
+//   Initialization          The first task of each block. It answers a "URI" if the block needs further tasks: any word
+//                           that tells the operation where it keeps the block's state. Later tasks of the block bring
+//                           it back.
+//   Assignment              Only for type 2. "Label" is the sum of what all blocks before this one have answered as
+//                           "Label".
+//   Iteration               For blocks that others have sent news, until no block has any news.
+//   ReblockInitialization   Only for type 4, when blocks have too much news for each other: each gets a "Done", then
+//                           four blocks are joined into one. This is the first task of the new block; the four met at
+//                           "CenterColumn" and "CenterRow".
+//   Completion              The cells have their final values. The block answers "BlockSaved" when they were written.
+//   Done                    The block releases its state. This task comes for every URI, also when the run fails or is
+//                           cancelled.
+//   Cumulative              A single task at the end of a successful run. "CallResults", an IVariantArray, has the last
+//                           "CallResult" of each block.
 //
-// News are an IArray of IBellmanBlock (operation_blocks.h), answered and asked as "Blocks". Who hears them follows from their
-// cells and their direction:
-//   - With cells of the block that sends them (those along an edge, all, or some of the neighbour's, too) they go to the
-//     neighbour on that side. Those that don't reach that side come back.
-//   - With none of its cells they go to the block that their position (get_Position) lies in.
-// Beyond the raster's edge the nearest block hears them, often the one that sent them; with "WrapAround" the right edge lies
-// beyond the left one. Types 1, 4 and 5 may hear news in their first task already. Type 5 is a single block, whatever
-// get_BlockCount counts.
+// News are an IArray of IBellmanBlock (operation_blocks.h): a task answers them as "Blocks", and receives those of
+// others as "Blocks". Their cells and direction decide which block receives them:
+//   - News with cells of the sending block (cells along an edge, all, or also some of the neighbour's) go to the
+//     neighbour on that side. If they don't reach that side, they come back.
+//   - News without such cells go to the block that contains their position (get_Position).
+// Beyond the raster's edge the nearest block receives them, often the sender itself; with "WrapAround" the left and
+// right edges are connected. Blocks of types 1, 4 and 5 may receive news already in their first task. Type 5 is a
+// single block, whatever get_BlockCount says.
 //
-// When nobody has news, PrepareForNextStage tells the next stage, until that is get_StageCount or more. Where there are
-// several, it tells the first one, too: it is asked with -1. The blocks in the cells that it names, or all, run again, at
-// first with "FirstCall". Tasks know the "Stage", and in "CallResults" what it answered as "CallResult".
+// When there are no more news, PrepareForNextStage sets the next stage; a value of at least get_StageCount ends the
+// run. With several stages it sets the first one, too: it is then called with -1. The blocks in the cells that it
+// names, or all blocks, run again, the first time with "FirstCall". Tasks get the "Stage", and in "CallResults" what
+// PrepareForNextStage has answered as "CallResult".
 //
-// Any answer may have "BellmanMessages", an IVariantArray of IBellmanMessage for the log. One of type 100 ends the run. Tasks
-// that take long ask the ITrackCancel that they find as "TrackCancel", if there is one, whether to go on.
+// Each answer may contain "BellmanMessages", an IVariantArray of IBellmanMessage for the log; a message of type 100
+// ends the run. Long tasks should ask the ITrackCancel in "TrackCancel", if there is one, whether to go on.
 //
-// Of get_Arguments the engine knows BlockSize (cells a side, in whole blocks of the raster; 1024), Threads, of which each
-// task gets its share as "ThreadsPerOperation", and for the datasets of get_Datasets what all operations take (see above).
-// Their statistics are found by reading them, unless "Completion" answers "StatsHistograms": an IArray with an
-// IStatsHistogram a dataset.
+// The engine uses these values of get_Arguments: BlockSize (cells per side, rounded to whole blocks of the raster;
+// 1024), Threads (each task gets its share as "ThreadsPerOperation"), and for the datasets of get_Datasets the
+// arguments that all operations take (see above). Their statistics are computed from their pixels, unless "Completion"
+// answers "StatsHistograms": an IArray with an IStatsHistogram for each dataset.
 
 namespace classes {
-// A task of an operation as a command that travels: its argument holds "Operation", an IBellmanOperation or one that was
-// packed, and what Operate wants to know. BellmanHandler runs such commands on a site's workers.
+// A task of an operation as a command for other processes. Its argument holds "Operation", an IBellmanOperation or its
+// packed form, and the values that Operate gets. BellmanHandler runs such commands on a site's workers.
 // Answers IRasterCommand3.
 inline constexpr Guid BellmanCommand{"1DEA0A3E-CD7D-46BC-BDC9-164B72F6822F"};
 // Answers IDCMessageHandler.

@@ -1,16 +1,17 @@
-// The cells that blocks of an operation tell each other of: a box, the side or corner of it that they belong to, and their
-// pixels. Directions: 0 west, 1 north, 2 east, 3 south, 4 north-west, 5 north-east, 6 south-east, 7 south-west.
+// The cells that the blocks of an operation report to each other: a box, the side or corner of the block that
+// they belong to, and their pixels. Directions: 0 west, 1 north, 2 east, 3 south, 4 north-west, 5 north-east,
+// 6 south-east, 7 south-west.
 #pragma once
 
 #include <vexa/raster.h>
 
 namespace vexa {
 
-// Classes BellmanBlock, which holds all of its pixels, and BellmanBlockWithSharedRaster. Either can put them into a file of
-// its own, which goes with it; whoever asks for the pixels gets them back.
+// Answered by the classes BellmanBlock, which holds all of its pixels, and BellmanBlockWithSharedRaster. Both can move
+// their pixels to a file, which is deleted with the block; asking for the pixels loads them again.
 struct IBellmanBlock : IUnknown {
     static constexpr Guid iid{"D4EB7775-C816-4F48-94B0-6FBEB142D04E"};
-    // Without planes, or with type -1, it is a box and nothing else. New pixels are invalid.
+    // Without planes, or with type -1, the block is just a box. New pixels are invalid.
     virtual HRESULT Create(int32_t column, int32_t row, int32_t width, int32_t height, int32_t planes,
                            rstPixelType type) = 0;
     virtual HRESULT get_Extent(int32_t* column, int32_t* row, int32_t* width, int32_t* height) = 0;
@@ -18,7 +19,8 @@ struct IBellmanBlock : IUnknown {
     virtual HRESULT CreateSubBlock(int32_t column, int32_t row, int32_t width, int32_t height, int32_t direction,
                                    IBellmanBlock** block) = 0;
     virtual HRESULT Clear() = 0;
-    // Where its direction points: on the box's first column and row for west and north, beyond the last ones for east and south.
+    // The position that the direction points to: the box's first column and row for west and north, those after the
+    // last ones for east and south.
     virtual HRESULT get_Position(int32_t* column, int32_t* row) = 0;
     virtual HRESULT get_Direction(int32_t* direction) = 0;
     virtual HRESULT put_Direction(int32_t direction) = 0;
@@ -26,8 +28,8 @@ struct IBellmanBlock : IUnknown {
     virtual HRESULT SaveToFile(BSTR folder) = 0;
 };
 
-// Only the cells along its edges are in the block, as a strip for each direction; those inside are in a raster that all
-// blocks share, which answers IRasterEdit.
+// A block that holds only the cells along its edges, as a strip for each direction. The cells inside are in a raster
+// that all blocks share, and which answers IRasterEdit.
 struct IBellmanBlockWithSharedRaster : IUnknown {
     static constexpr Guid iid{"DC5003F3-D226-4BF1-A723-42BDAE6FB361"};
     virtual HRESULT Create(int32_t column, int32_t row, int32_t width, int32_t height, int32_t planes,

@@ -1,12 +1,12 @@
-// Which packings of raster files give back all values as they were, whatever the pixels. Files stay packed as they are where
-// theirs is one of these; others, such as "JPEG", would change the pixels once more.
+// The lossless compression types of raster files. A file that is written anew keeps its compression if it is one of
+// these; others, such as "JPEG", would change the pixels once more.
 #pragma once
 
 #include <string_view>
 
 namespace vexa {
 
-// By the names that IRasterDataset tells and IRasterStorageDef takes; "RLE" is that of IMAGINE files.
+// Named as in IRasterDataset and IRasterStorageDef; "RLE" is that of .img files.
 inline constexpr std::string_view losslessPackings[] = {"DEFLATE", "LZMA", "LZW", "PACKBITS", "RLE", "ZSTD"};
 
 constexpr bool isLossless(std::string_view packing) {

@@ -1,26 +1,27 @@
-// How objects are stored and copied: byte streams, and the interfaces of persisted classes.
+// How objects are stored and copied: byte streams, and the interfaces of classes that can be stored.
 #pragma once
 
 #include <vexa/automation.h>
 
 namespace vexa {
 
-// Versions of the documents that objects are stored in: 0 to 12, then three-digit codes. A class says which it can be
-// written to; see IDocumentVersionSupport.
+// The version of the document that an object is stored in: 0 to 12, later three-digit codes. Each class tells which
+// versions it supports; see IDocumentVersionSupport.
 using vexaQuorinVersion = int32_t;
 inline constexpr vexaQuorinVersion currentDocumentVersion = 330;
 
 struct IStream : IUnknown {
     static constexpr Guid iid{"0000000C-0000-0000-C000-000000000046"};
     enum Origin : uint32_t { FromStart = 0, FromCurrent = 1, FromEnd = 2 };
-    virtual HRESULT Read(void* buffer, uint32_t count, uint32_t* read) = 0;  // S_FALSE when there were fewer bytes
+    // S_FALSE when there were fewer bytes than asked for.
+    virtual HRESULT Read(void* buffer, uint32_t count, uint32_t* read) = 0;
     virtual HRESULT Write(const void* buffer, uint32_t count, uint32_t* written) = 0;
     virtual HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* position) = 0;
     virtual HRESULT SetSize(uint64_t size) = 0;
     virtual HRESULT GetSize(uint64_t* size) = 0;
 };
 
-// Answered by streams that belong to a document of a certain version; one that doesn't is of the current version.
+// Answered by streams that belong to a document of a certain version. All other streams count as the current version.
 struct IDocumentVersion : IUnknown {
     static constexpr Guid iid{"0C2C8DE1-5A3B-4B0E-9D5E-52D9E1F0A6C4"};
     virtual HRESULT get_DocumentVersion(vexaQuorinVersion* version) = 0;
@@ -41,12 +42,13 @@ struct IPersistStream : IPersist {
     virtual HRESULT GetSizeMax(uint64_t* size) = 0;
 };
 
-// Of classes that can stand in a stream as JSON text.
+// Answered by classes that can be stored in a stream as JSON text.
 struct ICIMPersistStream : IUnknown {
     static constexpr Guid iid{"10C94FEE-744E-40EF-9E20-5D5D7F2E2522"};
-    enum Flags : int32_t { WithClassID = 15 };  // in front, for who makes the object from the stream alone
+    // Writes the class id first, so that the object can be created from the stream alone.
+    enum Flags : int32_t { WithClassID = 15 };
     virtual HRESULT Save(IStream* stream, int32_t flags) = 0;
-    virtual HRESULT Load(IStream* stream) = 0;  // behind the class id
+    virtual HRESULT Load(IStream* stream) = 0;  // begins behind the class id
 };
 
 struct IClone : IUnknown {
@@ -63,23 +65,24 @@ struct IDocumentVersionSupport : IUnknown {
     virtual HRESULT ConvertToSupportedObject(vexaQuorinVersion version, IUnknown** object) = 0;
 };
 
-// The same operations under a second id; what answers one answers both.
+// The same operations under a second id; an object that answers one id answers both.
 struct IDocumentVersionSupportGEN : IDocumentVersionSupport {
     using Base = IDocumentVersionSupport;
     static constexpr Guid iid{"BB75DA81-8DFE-4122-A9C2-86F07C539AD5"};
 };
 
-// Bytes in memory: a stream that also gives and takes them whole. Class BlobStream.
+// A stream of bytes in memory, which can also be read and replaced as a whole. Class BlobStream.
 struct IBlobStream : IStream {
     using Base = IStream;
     static constexpr Guid iid{"BC92995F-E736-11D0-9A93-080009EC734B"};
     virtual HRESULT GetBuffer(const uint8_t** bytes, uint32_t* count) = 0;  // valid until the blob changes
-    virtual HRESULT SetBuffer(const uint8_t* bytes, uint32_t count) = 0;    // copies them; the position is the start
+    // Copies the bytes, and moves the position to the start.
+    virtual HRESULT SetBuffer(const uint8_t* bytes, uint32_t count) = 0;
     virtual HRESULT LoadFromFile(BSTR path) = 0;
     virtual HRESULT SaveToFile(BSTR path) = 0;
 };
 
-// Whole objects in a stream, each behind its class id. Class ObjectStream.
+// A stream of whole objects, each behind its class id. Class ObjectStream.
 struct IObjectStream : IStream {
     using Base = IStream;
     static constexpr Guid iid{"18A45BA7-1266-11D1-86AD-0000F8751720"};
@@ -95,7 +98,7 @@ struct IFileStream : IStream {
     static constexpr Guid iid{"381D1AA2-C06F-11D2-9F82-00C04F8ED211"};
     enum Mode : int32_t { Reading = 1, Writing = 2 };
     virtual HRESULT Open(BSTR path, int32_t mode) = 0;
-    virtual HRESULT Close() = 0;  // reports what a late write could not do
+    virtual HRESULT Close() = 0;  // fails when buffered bytes couldn't be written
 };
 
 namespace classes {

@@ -1,5 +1,5 @@
-// Pixel blocks, which carry pixels and their validity between rasters, transforms, filters and operations, and the
-// points that say where a block lies and how large it is.
+// Pixel blocks carry pixels and their NoData masks between rasters, transforms, filters and operations. Points say
+// where a block lies and how large it is.
 #pragma once
 
 #include <vexa/automation.h>
@@ -7,18 +7,20 @@
 
 namespace vexa {
 
-// The operations that the three generations of the block interface share: the shape of a block.
+// The shape of a block. IPixelBlock2 and IPixelBlock3 repeat these operations.
 struct IPixelBlock : IUnknown {
     static constexpr Guid iid{"169BAFE0-40F6-11D2-9CFA-00A0249480F0"};
     virtual HRESULT get_PlaneCount(int32_t* count) = 0;
     virtual HRESULT get_Width(int32_t* width) = 0;
     virtual HRESULT get_Height(int32_t* height) = 0;
     virtual HRESULT get_PixelType(int32_t plane, rstPixelType* type) = 0;
-    virtual HRESULT put_PixelType(int32_t plane, rstPixelType type) = 0;  // of all planes; the pixels are lost
+    // Sets the type of all planes; the pixels are lost.
+    virtual HRESULT put_PixelType(int32_t plane, rstPixelType type) = 0;
     virtual HRESULT get_BytesPerPixel(int32_t* bytes) = 0;
     virtual HRESULT get_SafeArray(int32_t plane, VARIANT* pixels) = 0;  // a copy
     virtual HRESULT put_SafeArray(int32_t plane, VARIANT pixels) = 0;
-    virtual HRESULT GetVal(int32_t plane, int32_t x, int32_t y, VARIANT* value) = 0;  // S_FALSE and empty where invalid
+    // S_FALSE and an empty value where the pixel is invalid.
+    virtual HRESULT GetVal(int32_t plane, int32_t x, int32_t y, VARIANT* value) = 0;
 };
 
 struct IPixelBlock2 : IUnknown {
@@ -33,9 +35,9 @@ struct IPixelBlock2 : IUnknown {
     virtual HRESULT GetVal(int32_t plane, int32_t x, int32_t y, VARIANT* value) = 0;
 };
 
-// Arrays by reference are the block's own storage: writing into them changes the block, and they are good until it is
-// initialised anew or ends. Pixels are indexed (column, row); a mask has a bit a pixel, set where it is valid, the
-// first in the highest bit of the first byte.
+// Arrays given by reference (ByRef) are the block's own storage: writing into them changes the block. They stay valid
+// until the block is initialised anew or deleted. Pixels are indexed (column, row). A mask has one bit per pixel, set
+// where the pixel is valid; the first pixel is the highest bit of the first byte.
 struct IPixelBlock3 : IUnknown {
     static constexpr Guid iid{"0ED55C8F-1EC2-4B40-A5D9-F3DA548F1F40"};
     virtual HRESULT get_PlaneCount(int32_t* count) = 0;
@@ -54,7 +56,7 @@ struct IPixelBlock3 : IUnknown {
     virtual HRESULT GetNoDataMaskVal(int32_t plane, int32_t x, int32_t y, VARIANT* valid) = 0;
     virtual HRESULT HasNoData(int32_t plane, VARIANT_BOOL* any) = 0;
     virtual HRESULT ClearPlane(int32_t plane) = 0;  // zeros (ones in 1-bit planes), all invalid
-    virtual HRESULT Mask(VARIANT noData) = 0;       // all valid but the pixels with this value
+    virtual HRESULT Mask(VARIANT noData) = 0;       // pixels with this value become invalid, all others valid
 };
 
 struct IPixelBlock4 : IUnknown {
@@ -62,7 +64,7 @@ struct IPixelBlock4 : IUnknown {
     virtual HRESULT Init(int32_t planes, int32_t width, int32_t height, rstPixelType type) = 0;
     virtual HRESULT InitFrom(IPixelBlock* source, VARIANT noData) = 0;
     virtual HRESULT Clear() = 0;
-    virtual HRESULT get_Bytes(SAFEARRAY** bytes) = 0;  // per plane its pixels, then its mask
+    virtual HRESULT get_Bytes(SAFEARRAY** bytes) = 0;  // for each plane its pixels, then its mask
     virtual HRESULT HasNoData(VARIANT_BOOL* any) = 0;
     virtual HRESULT HasValidPixels(VARIANT_BOOL* any) = 0;
 };
@@ -92,7 +94,7 @@ struct IPixelBlockImpl : IUnknown {
     virtual HRESULT BlockMaskHasNoData(VARIANT_BOOL* any) = 0;
 };
 
-// An object and a number that a reader ties to the blocks it works with; the block never looks at them.
+// An object and a number that a reader attaches to the blocks it works with; the block itself ignores them.
 struct IDraftPixelBlockImpl : IUnknown {
     static constexpr Guid iid{"6F5A1AAA-A69F-4AC5-8015-3ED522B9B440"};
     virtual HRESULT putref_AttachedObject(IUnknown* object) = 0;

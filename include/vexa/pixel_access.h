@@ -17,14 +17,13 @@ struct IPixelBlockCursor : IUnknown {
     static constexpr Guid iid{"54DFC56A-BC14-46AC-A815-07DEA8CB9CFB"};
     virtual HRESULT InitByRawPixels(IRawPixels* pixels, int32_t blockWidth, int32_t blockHeight) = 0;
     virtual HRESULT InitByRaster(IRaster* raster) = 0;
-    virtual HRESULT UpdateBlockSize(int32_t width, int32_t height) = 0;  // of the blocks that follow
+    virtual HRESULT UpdateBlockSize(int32_t width, int32_t height) = 0;  // applies to the blocks that follow
     virtual HRESULT QueryState(int32_t* blockWidth, int32_t* blockHeight) = 0;
     virtual HRESULT put_ScanMode(vexaRasterScanModeEnum mode) = 0;
     virtual HRESULT Next(int32_t* left, int32_t* top, int32_t* width, int32_t* height, IPixelBlock** block) = 0;
 };
 
-// Cuts the area of a tiled source into its tiles. The source is the host's; these are the operations that the cursor
-// calls.
+// Divides the extent of a tiled source into its tiles. The host implements ITilingSource, which the cursor calls.
 struct ITilingSource : IUnknown {
     static constexpr Guid iid{"3E51F7D3-61A5-4E6B-8E0B-6C7A5B1D90F2"};
     virtual HRESULT get_TileWidth(int32_t* cells) = 0;
@@ -50,7 +49,7 @@ struct IRasterCursorImpl : IUnknown {
     virtual HRESULT put_TrimBlocks(VARIANT_BOOL trim) = 0;
 };
 
-// Up to so many objects under numbers; the one stored longest ago makes room.
+// Keeps a limited number of objects by number; when it is full, the one stored longest ago is dropped.
 struct ICache : IUnknown {
     static constexpr Guid iid{"856FF101-1591-4B9D-BB6A-85BCF0617B79"};
     virtual HRESULT get_Count(int32_t* count) = 0;
@@ -62,7 +61,7 @@ struct ICache : IUnknown {
     virtual HRESULT Clear() = 0;
 };
 
-// Reads a raster with cells of 2^level times their size, or of the size that the dataset's levels have.
+// Reads a raster at pyramid levels. A level's cells are 2^level times the raster's, or as the dataset's own levels say.
 struct IPixelReader : IUnknown {
     static constexpr Guid iid{"8A3B7C7C-4ACE-4628-8C24-F67834FA2577"};
     virtual HRESULT get_PixelType(rstPixelType* type) = 0;
@@ -91,22 +90,24 @@ struct ISimplePixelReader : IPixelReader {
     virtual HRESULT put_CellSize(IPnt* size) = 0;
     virtual HRESULT put_MaxLevel(int32_t level) = 0;
     virtual HRESULT put_MinLevel(int32_t level) = 0;
-    virtual HRESULT putref_ReadSource(IRaster* source) = 0;  // read from when no raster is bound
+    virtual HRESULT putref_ReadSource(IRaster* source) = 0;  // is read when there is no raster
     virtual HRESULT putref_Raster(IRaster* raster) = 0;
 };
 
-// The levels of a dataset that has its own: cell sizes that aren't halved each time. Class RasterLODInfos.
+// The pyramid levels of a dataset whose cell size doesn't simply double from level to level. Class RasterLODInfos.
 struct IRasterLODInfos : IUnknown {
     static constexpr Guid iid{"2EE0F992-E4CB-429D-B663-7A12213B0CD1"};
     virtual HRESULT get_LevelCount(int32_t* count) = 0;
-    virtual HRESULT GetLevel(double cellWidth, double cellHeight, int32_t* level) = 0;  // as with mode 0
+    virtual HRESULT GetLevel(double cellWidth, double cellHeight, int32_t* level) = 0;  // GetLevelEx with mode 0
     virtual HRESULT GetResolution(int32_t level, double* cellWidth, double* cellHeight) = 0;
-    // The level for a resolution that lies between two: 0 and 2 take the finer one unless it hardly differs from the
-    // coarser, 1 and 4 the nearer, 3 the coarser unless it hardly differs from the finer.
+    // Chooses between the two levels around a cell size. Modes 0 and 2 take the finer one unless the
+    // coarser one hardly differs from the wanted size; 1 and 4 take the nearer; 3 takes the coarser one
+    // unless the finer one hardly differs.
     virtual HRESULT GetLevelEx(double cellWidth, double cellHeight, int32_t mode, int32_t* level) = 0;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
-    virtual HRESULT Project(ISpatialReference* target, IEnvelope* extent) = 0;  // the resolutions, with their reference
+    // Converts the cell sizes into another reference.
+    virtual HRESULT Project(ISpatialReference* target, IEnvelope* extent) = 0;
 };
 struct IRasterLODInfos2 : IRasterLODInfos {
     using Base = IRasterLODInfos;
@@ -116,7 +117,7 @@ struct IRasterLODInfos3 : IRasterLODInfos2 {
     using Base = IRasterLODInfos2;
     static constexpr Guid iid{"B30FB91C-0F5F-47A5-B5E2-2F2CDBCB5331"};
 };
-// Who knows levels that aren't listed.
+// Gives the resolutions of levels that an IRasterLODInfos doesn't list.
 struct ILevelProvider : IUnknown {
     virtual HRESULT Reserved() = 0;
     virtual HRESULT GetResolution(int32_t level, double* resolution) = 0;
@@ -127,15 +128,15 @@ struct IRasterLODInfosImpl : IUnknown {
     static constexpr Guid iid{"1C89A62D-C2BD-436F-95F5-627DCE972C07"};
     virtual HRESULT put_FixedLevel(int32_t level) = 0;  // the answer to all requests, unless it is negative
     virtual HRESULT ClearFixedLevel() = 0;
-    virtual HRESULT put_DPI(double dpi) = 0;  // for which the resolutions hold
-    virtual HRESULT put_RequestDPI(double dpi) = 0;
+    virtual HRESULT put_DPI(double dpi) = 0;         // screen resolution for which the cell sizes hold
+    virtual HRESULT put_RequestDPI(double dpi) = 0;  // screen resolution of those who ask; cell sizes are scaled by it
     virtual HRESULT put_SingleLevel(VARIANT_BOOL single) = 0;
     virtual HRESULT putref_LevelProvider(ILevelProvider* provider) = 0;
     virtual HRESULT put_CellSizeX(double size) = 0;
     virtual HRESULT put_CellSizeY(double size) = 0;
     virtual HRESULT put_MaxLevel(int32_t level) = 0;
     virtual HRESULT put_FirstLevel(int32_t level) = 0;
-    virtual HRESULT put_ResolutionsX(SAFEARRAY* sizes) = 0;  // of the levels from the first on
+    virtual HRESULT put_ResolutionsX(SAFEARRAY* sizes) = 0;  // one for each level, from the first on
     virtual HRESULT put_ResolutionsY(SAFEARRAY* sizes) = 0;
     virtual HRESULT get_DPI(double* dpi) = 0;
     virtual HRESULT AddLevel(int32_t level, double resolution) = 0;
@@ -148,7 +149,7 @@ struct IRasterLODInfosImpl : IUnknown {
 struct IPixelConverter : IUnknown {
     static constexpr Guid iid{"8050B99F-C33C-4830-9471-46A5D25836CF"};
     virtual HRESULT CanConvert(rstPixelType from, rstPixelType to, VARIANT_BOOL* can) = 0;
-    // The first plane; S_FALSE: not between these types.
+    // Converts the first plane; S_FALSE when there is no conversion between these types.
     virtual HRESULT Convert(IPixelBlock* source, IPixelBlock* target) = 0;
 };
 struct IPyramidPixelConverter : IPixelConverter {
@@ -164,18 +165,18 @@ struct IRGB32PixelConverter : IPixelConverter {
     virtual HRESULT GetValueRange(int32_t* first, int32_t* last) = 0;
 };
 
-// Fills a region of the target with what the source has at given map positions.
+// Fills a region of the target with the source's pixels at given map positions.
 struct IPixelResampler : IUnknown {
     static constexpr Guid iid{"25C98A24-1331-49A0-BCF2-4F5155E1E016"};
     virtual HRESULT get_SupportsLinearScaling(VARIANT_BOOL* supports) = 0;
-    // True: the x of pair c is that of column c, the y of pair r that of row r. Else there is a pair for each pixel,
-    // row by row.
+    // How `points` is laid out. True: column c takes its x from pair c, row r its y from pair r. False: there is a pair
+    // for each pixel, row by row.
     virtual HRESULT get_LinearScaling(VARIANT_BOOL* linear) = 0;
     virtual HRESULT put_LinearScaling(VARIANT_BOOL linear) = 0;
     virtual HRESULT get_KernelSize(int32_t* pixels) = 0;
     virtual HRESULT get_PrefersFinerLevel(VARIANT_BOOL* prefers) = 0;
-    // `x`, `y`: the upper left corner of the source; `dx`, `dy`: its cell size. Pixels without a source stay as they
-    // are.
+    // `x`, `y`: the upper left corner of the source; `dx`, `dy`: its cell size. Target pixels outside
+    // the source stay unchanged.
     virtual HRESULT Resample(int32_t column, int32_t row, int32_t columns, int32_t rows, double* points, double x,
                              double y, double dx, double dy, IPixelBlock* source, IPixelBlock* target) = 0;
 };
@@ -199,7 +200,7 @@ struct IRGB32PixelResampler : IPixelResampler {
     virtual HRESULT get_ResamplingMethod(rstResamplingTypes* method) = 0;
     virtual HRESULT put_ResamplingMethod(rstResamplingTypes method) = 0;
     virtual HRESULT get_FillColor(VARIANT* color) = 0;
-    virtual HRESULT put_FillColor(VARIANT color) = 0;  // a VT_UI4 stands in for invalid pixels
+    virtual HRESULT put_FillColor(VARIANT color) = 0;  // the colour of invalid pixels, as VT_UI4
 };
 
 namespace classes {

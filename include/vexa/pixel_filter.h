@@ -1,5 +1,5 @@
-// Pixel filters change a pixel block where it lies. A raster with a filter runs it over every block that it reads; a
-// filter that looks at a neighbourhood says how large that is, and the raster reads so much more around each block.
+// Pixel filters change pixel blocks in place. A raster with a filter runs it over every block that it reads. A filter
+// with a neighbourhood tells its size, and the raster reads that much more around each block.
 #pragma once
 
 #include <vexa/raster.h>
@@ -12,7 +12,7 @@ struct IPixelFilter : IUnknown {
     virtual HRESULT GetCenterPosition(int32_t* column, int32_t* row) = 0;
     virtual HRESULT Filter(IPixelBlock* block) = 0;
 };
-// Told what is read, before it is read.
+// Answered by filters that want to know which area is going to be read.
 struct IPixelFilter2 : IUnknown {
     static constexpr Guid iid{"ED30705B-437A-4FF4-93B3-F1947C70668B"};
     virtual HRESULT PrepareRaster(int32_t columns, int32_t rows, IEnvelope* extent) = 0;
@@ -23,7 +23,7 @@ struct IPixelFilter3 : IUnknown {
     virtual HRESULT Prepare(IRaster* raster) = 0;
 };
 
-// A chain: each filter works on what the one before it left.
+// A chain of filters: each works on the result of the one before.
 struct IPixelFilterCollection : IUnknown {
     static constexpr Guid iid{"9E73CB76-57E8-4D93-BB45-1F4552A9C8DE"};
     virtual HRESULT get_Count(int32_t* count) = 0;
@@ -37,7 +37,7 @@ struct IPixelFilterCollection : IUnknown {
 };
 struct IMultibandFilter : IUnknown {
     static constexpr Guid iid{"B6C6883C-5487-4B5A-9162-AC8E2DA34F5A"};
-    virtual HRESULT GetBandFilter(int32_t band, IPixelFilter** filter) = 0;  // what acts on this band
+    virtual HRESULT GetBandFilter(int32_t band, IPixelFilter** filter) = 0;  // the filter that acts on this band
 };
 
 using vexaFilterAccessType = int32_t;

@@ -7,18 +7,18 @@
 
 namespace vexa {
 
-// A table of whole numbers: entry k takes the place of the value offset + k. Values without an entry become NoData.
+// A lookup table for integers: entry k replaces the value offset + k. Values without an entry become NoData.
 struct ILutFilter : IUnknown {
     static constexpr Guid iid{"D6358C16-C5F9-46C9-8283-952D79F3C2D5"};
     virtual HRESULT get_Offset(int32_t* offset) = 0;
     virtual HRESULT put_Offset(int32_t offset) = 0;
     virtual HRESULT get_Size(int32_t* size) = 0;
-    virtual HRESULT put_Size(int32_t size) = 0;                     // another size empties the table
+    virtual HRESULT put_Size(int32_t size) = 0;                     // another size clears the table
     virtual HRESULT get_Value(int32_t input, int32_t* output) = 0;  // S_FALSE when none is assigned
     virtual HRESULT put_Value(int32_t input, int32_t output) = 0;
 };
 
-// Gives every pixel a value, so that none is NoData.
+// Replaces NoData, so that every pixel is valid afterwards.
 struct INoDataFilter : IUnknown {
     static constexpr Guid iid{"A373B8B2-B46A-4F62-88F8-B75BCFB55757"};
     virtual HRESULT get_NoDataValue(double* value) = 0;
@@ -27,7 +27,7 @@ struct INoDataFilter : IUnknown {
 enum NoDataOutput : int32_t {
     FillNoData = 0,  // NoData pixels get the value
     FlagNoData = 1,  // pixels become 1 where there was NoData and 0 elsewhere
-    FlagValid = 2,   // and the other way round
+    FlagValid = 2,   // pixels become 0 where there was NoData and 1 elsewhere
 };
 struct INoDataFilter2 : IUnknown {
     static constexpr Guid iid{"68EE5501-0DDA-4ECB-9981-367572A0BEFF"};
@@ -35,8 +35,8 @@ struct INoDataFilter2 : IUnknown {
     virtual HRESULT put_OutputMode(int32_t mode) = 0;
 };
 
-// An S-shaped curve over the values of each band: `centre` lands in the middle of the range, `exponent` says how
-// steeply.
+// Stretches the values of each band along a sigmoid curve. `centre` is mapped to the middle of the range,
+// `exponent` sets the steepness.
 struct IVEXARasterStretchFilter : IUnknown {
     static constexpr Guid iid{"C24A908C-2865-41F2-8A84-A528D4FCF3BC"};
     virtual HRESULT SetParameters(double centre, double exponent) = 0;
@@ -46,8 +46,8 @@ struct IVEXARasterStretchFilter : IUnknown {
     virtual HRESULT SetRange(double minimum, double maximum) = 0;
 };
 
-// Gives each band the distribution of another histogram. The arrays hold a histogram a band: any array or collection
-// whose elements are raster histograms or statistics with a histogram.
+// Histogram matching: gives each band the distribution of another histogram. Histograms come in any array or collection
+// with an element for each band, which is a raster histogram or statistics with a histogram.
 struct IHistogramSpecification : IUnknown {
     static constexpr Guid iid{"978BBC66-4461-44BC-A068-0572A7F2D828"};
     virtual HRESULT putref_InputHistograms(IUnknown* histograms) = 0;
@@ -58,7 +58,7 @@ struct IHistogramSpecification : IUnknown {
     virtual HRESULT get_LookupTable(int32_t band, VARIANT* table) = 0;
 };
 
-// Sharpens red, green and blue (and infrared) with a panchromatic raster of finer resolution.
+// Pansharpening: sharpens red, green and blue (and infrared) with a panchromatic raster of finer resolution.
 enum PansharpeningMethod : int32_t { SharpenHSV = 0, SharpenBrovey = 1, SharpenDifference = 2, SharpenMean = 3 };
 struct IPansharpeningFilter : IUnknown {
     static constexpr Guid iid{"A9D01E68-5E2E-4DBD-B878-4EC48F565120"};
@@ -67,7 +67,7 @@ struct IPansharpeningFilter : IUnknown {
     virtual HRESULT get_SharpeningMethod(int32_t* method) = 0;
     virtual HRESULT put_SharpeningMethod(int32_t method) = 0;
     virtual HRESULT GetWeights(double* red, double* green, double* blue, double* infrared) = 0;
-    // Stored so that they add up to 1.
+    // The weights are scaled to a sum of 1.
     virtual HRESULT PutWeights(double red, double green, double blue, double infrared) = 0;
 };
 struct IPansharpeningFilter2 : IPansharpeningFilter {
@@ -77,29 +77,30 @@ struct IPansharpeningFilter2 : IPansharpeningFilter {
     virtual HRESULT putref_InfraredRaster(IRaster* raster) = 0;
     virtual HRESULT SharpenPixel(double pan, double* red, double* green, double* blue, double* infrared) = 0;
     virtual HRESULT get_CellSizeThreshold(double* size) = 0;
-    // Cells at least this large in both directions stay as they are.
+    // Pixels aren't sharpened when their cells are at least this large in both directions.
     virtual HRESULT put_CellSizeThreshold(double size) = 0;
 };
 
-// Replaces each pixel by the weighted sum of a window around it.
+// Convolution: replaces each pixel by the weighted sum of a window around it.
 struct IRasterConvolutionFilter : IUnknown {
     static constexpr Guid iid{"64DB07DF-FC21-4C9A-8441-7CB9791855EA"};
     virtual HRESULT SetSize(int32_t columns, int32_t rows) = 0;
     virtual HRESULT GetSize(int32_t* columns, int32_t* rows) = 0;
     virtual HRESULT SetCenterPosition(int32_t column, int32_t row) = 0;
     virtual HRESULT GetCenterPosition(int32_t* column, int32_t* row) = 0;
-    // One dimension: the cells row by row, of the size set before or of a square; two: rows, then columns.
+    // An array of one dimension holds the kernel row by row, in the size set before or else as a square; one of two
+    // dimensions is indexed by row and column.
     virtual HRESULT PutKernel(SAFEARRAY** kernel) = 0;
-    virtual HRESULT GetKernel(SAFEARRAY** kernel) = 0;  // into an array of the kernel's size
+    virtual HRESULT GetKernel(SAFEARRAY** kernel) = 0;  // `kernel` is an existing array of the kernel's size
     virtual HRESULT put_Bias(double bias) = 0;
     virtual HRESULT get_Bias(double* bias) = 0;
-    virtual HRESULT put_InPlace(VARIANT_BOOL inPlace) = 0;  // later windows see the results of earlier ones
+    virtual HRESULT put_InPlace(VARIANT_BOOL inPlace) = 0;  // windows include pixels that were filtered before
     virtual HRESULT get_InPlace(VARIANT_BOOL* inPlace) = 0;
     virtual HRESULT Normalize() = 0;
     virtual HRESULT get_IsNormalized(VARIANT_BOOL* normalized) = 0;
     virtual HRESULT ScaleKernel(double factor) = 0;
 };
-// Gradients are positive where values grow in the direction that they are named for.
+// A gradient is positive where values grow in the direction of its name.
 enum ConvolutionKernel : int32_t {
     OwnKernel = -1,
     HorizontalLines = 0,
@@ -119,12 +120,12 @@ enum ConvolutionKernel : int32_t {
     Sharpen5x5 = 14,
     Laplacian3x3 = 15,
     SharpenLaplacian5x5 = 16,
-    GradientDownToo = 17,  // these two as 4 and 5
+    GradientDownToo = 17,  // 17 and 18 are the same as 4 and 5
     GradientRightToo = 18,
-    SharpenMildly = 19,  // by the four pixels at the sides
+    SharpenMildly = 19,  // uses the four direct neighbours
     SharpenMildlyByAll = 20,
     SharpenStrongly = 21,
-    Blur3x3 = 22,  // as 11
+    Blur3x3 = 22,  // the same as 11
     Blur5x5 = 23,
     Blur7x7 = 24,
     Blur9x9 = 25,
@@ -136,12 +137,12 @@ struct IStockConvolutionFilter : IUnknown {
 };
 struct IRasterConvolutionFilterImpl : IUnknown {
     static constexpr Guid iid{"7CA5FE2E-A421-4AC4-A2F4-199320618622"};
-    // Only NoData next to valid pixels is filled for the sums.
+    // True: of the NoData pixels in a window, only direct neighbours of valid ones are filled in for the sums.
     virtual HRESULT put_FillSingleRing(VARIANT_BOOL single) = 0;
     virtual HRESULT get_FillSingleRing(VARIANT_BOOL* single) = 0;
 };
 
-// Suppresses the speckle of radar images.
+// Suppresses the speckle noise of radar images.
 enum SpeckleMethod : int32_t {
     SpeckleMethodLee = 0,
     SpeckleMethodEnhancedLee = 1,
@@ -173,40 +174,40 @@ struct ISpeckleFilter : IUnknown {
 };
 struct ISpeckleFilterImpl : IUnknown {
     static constexpr Guid iid{"4FFA0C66-AE71-40C6-AC57-5DFC653E316E"};
-    // 11: real pixels are amplitudes and filtered as their squares.
+    // 11 (PT_CF32): real pixels are amplitudes of complex ones, and their squares are filtered.
     virtual HRESULT put_SourcePixelType(int32_t type) = 0;
     virtual HRESULT get_SourcePixelType(int32_t* type) = 0;
 };
 
-// Gives classes of values new values. A class covers its minimum and not its maximum, or, where both are equal, that
-// value.
+// Reclassifies values. A class includes its minimum but not its maximum; when both are equal, it is that single value.
 struct IRemapFilter : IUnknown {
     static constexpr Guid iid{"2F07BE89-35D7-4CF3-BE0D-2F13E56948F0"};
     virtual HRESULT get_ClassCount(int32_t* count) = 0;
     virtual HRESULT AddClass(double minimum, double maximum, double value) = 0;
     virtual HRESULT AddNoDataClass(double minimum, double maximum) = 0;
-    // NaN stands for NoData.
+    // `value` is NaN when the class becomes NoData.
     virtual HRESULT QueryClass(int32_t index, double* minimum, double* maximum, double* value) = 0;
     virtual HRESULT PutClass(int32_t index, double minimum, double maximum, double value) = 0;
     virtual HRESULT ClearClasses() = 0;
-    virtual HRESULT get_KeepUnmatched(VARIANT_BOOL* keep) = 0;  // else pixels of no class become NoData
+    virtual HRESULT get_KeepUnmatched(VARIANT_BOOL* keep) = 0;  // false: pixels outside all classes become NoData
     virtual HRESULT put_KeepUnmatched(VARIANT_BOOL keep) = 0;
 };
 struct IRemapFilterImpl : IUnknown {
     static constexpr Guid iid{"020ACCF2-313D-4111-B1A8-D4052DE6BB88"};
-    // "ComplexToPhase": classes are of phases, not of amplitudes.
+    // The property "ComplexToPhase" classifies complex pixels by phase instead of amplitude.
     virtual HRESULT get_Properties(IPropertySet** properties) = 0;
     virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
 };
 
-// Changes nothing, and counts what passes through.
+// Leaves pixels unchanged, and collects statistics of all blocks that pass through.
 struct IStatsHistogramFilter : IUnknown {
     static constexpr Guid iid{"54806F1A-7EDC-4179-B604-A5B18135C395"};
     virtual HRESULT get_StatsHistograms(IArray** histograms) = 0;  // an IStatsHistogram a band
     virtual HRESULT putref_StatsHistograms(IArray* histograms) = 0;
     virtual HRESULT get_UniqueValues(IUniqueValues** values) = 0;
     virtual HRESULT putref_UniqueValues(IUniqueValues* values) = 0;
-    virtual HRESULT get_Properties(IPropertySet** properties) = 0;  // "ComplexToPhase": statistics are of phases
+    // "ComplexToPhase": statistics of phases instead of amplitudes.
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;
     virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
 };
 

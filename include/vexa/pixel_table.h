@@ -1,12 +1,12 @@
-// A raster whose cells are the rows of a table: they can be counted, searched by value, place and number, and fetched, as
-// those of any other table. Class PixelTable.
+// Presents a raster as a table with a row for each cell. The rows can be counted, fetched, and searched by value, place
+// and number, as those of any other table. Class PixelTable.
 //
-// Row c + r * columns + 1 is the cell in column c and row r, both from 0 at the upper left. Field "PixelID" has that
-// number, "Location" the cell's centre, and one field for each band the cell's value there, null where it has none. A
-// spatial filter is compared with the whole cell, not with its centre.
+// Row c + r * columns + 1 is the cell in column c and row r, both counted from 0 at the upper left. The field "PixelID"
+// has this number, "Location" has the cell's centre, and there is a field for each band with the cell's value (null:
+// NoData). Spatial filters test the whole cell, not its centre.
 //
-// Rows come in the order of their numbers, or, where bands are read, so within blocks of 512 x 512 cells. TableSort
-// gives them in another one.
+// Rows come in the order of their numbers. When band values are read, they come block by block (512 x 512 cells), and
+// in that order within a block. TableSort gives them in another order.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -16,12 +16,12 @@ namespace vexa {
 
 struct IPixelTable : IUnknown {
     static constexpr Guid iid{"C43441FB-A13A-448B-A010-447FBB3BC7B4"};
-    // The table keeps a copy of the raster: what is set in that one later doesn't reach it. An empty name is that of the
-    // raster's dataset.
+    // The table copies the raster, so later changes to the raster's settings don't reach it. With an empty `name` the
+    // table is named like the raster's dataset.
     virtual HRESULT Init(BSTR name, IUnknown* raster) = 0;
     virtual HRESULT get_RasterInfo(IUnknown** info) = 0;
     virtual HRESULT get_BandFieldIndices(ILongArray** indices) = 0;  // in the order of the bands
-    // Either may be left out with a null pointer. S_FALSE when the band couldn't give one of them.
+    // `statistics` or `histogram` may be null. S_FALSE: the band couldn't give one of them.
     virtual HRESULT GetFieldStatistics(BSTR field, IRasterStatistics** statistics, IRasterHistogram** histogram) = 0;
     virtual HRESULT GetBandStatistics(int32_t band, IRasterStatistics** statistics, IRasterHistogram** histogram) = 0;
 };

@@ -5,12 +5,12 @@
 
 namespace vexa {
 
-// 0 to 22 name one element type each. A code above 64 is a pixel of several elements: their count stands from bit 8 up,
-// their type in the low byte (0x0309: three 32-bit floats).
+// Codes 0 to 22 name one element type each. A code above 64 is a pixel of several elements: their count begins at bit
+// 8, their type is the low byte (0x0309: three 32-bit floats).
 using rstPixelType = int32_t;
 
 enum : rstPixelType {
-    PT_U1 = 0,  // unsigned 1, 2 and 4 bits: one pixel a byte all the same
+    PT_U1 = 0,  // PT_U1, PT_U2, PT_U4: unsigned 1, 2 and 4 bits, but each pixel takes a whole byte
     PT_U2 = 1,
     PT_U4 = 2,
     PT_U8 = 3,  // the default
@@ -21,11 +21,11 @@ enum : rstPixelType {
     PT_S32 = 8,
     PT_F32 = 9,
     PT_F64 = 10,
-    PT_CF32 = 11,  // complex: two components one after the other
+    PT_CF32 = 11,  // complex: the real part, then the imaginary one
     PT_CF64 = 12,
     PT_CS16 = 13,
     PT_CS32 = 14,
-    PT_BYTES_FIRST = 15,  // byte vectors of 8, 10, 12, 16, 20, 24, 32 and 36 bytes, moved and never interpreted
+    PT_BYTES_FIRST = 15,  // opaque pixels of 8, 10, 12, 16, 20, 24, 32 and 36 bytes, copied and never interpreted
     PT_BYTES_LAST = 22,
 };
 

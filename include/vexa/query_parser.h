@@ -1,18 +1,18 @@
-// Whether named values satisfy a where clause, as rows of a table do: "SunElevation > 30 AND Sensor LIKE 'W%'". Class
-// RasterQueryParser.
+// Tests whether named values satisfy a where clause, as rows of a table do: "SunElevation > 30 AND Sensor LIKE
+// 'W%'". Class RasterQueryParser.
 #pragma once
 
 #include <vexa/raster.h>
 
 namespace vexa {
 
-// A clause is read once, at the first question after it was set. S_OK: it holds; S_FALSE: it doesn't, also because it
-// asks for a value that is missing; E_INVALID_CLAUSE: it can't be read. A null source has no values. Clauses of less than two
-// characters hold for everything.
+// A new clause is parsed when it is first evaluated. S_OK: it is true. S_FALSE: it is false, or a value that it
+// needs is missing. E_INVALID_CLAUSE: it can't be parsed. A null source has no values. Clauses of less than two
+// characters are always true.
 struct IRasterQueryParser : IUnknown {
     static constexpr Guid iid{"D401D92E-2C32-439B-A308-05301BFF24B1"};
     virtual HRESULT get_WhereClause(BSTR* clause) = 0;  // S_FALSE and null when there is none
-    virtual HRESULT put_WhereClause(BSTR clause) = 0;   // S_FALSE when it is the same
+    virtual HRESULT put_WhereClause(BSTR clause) = 0;   // S_FALSE: it is the same as before
     virtual HRESULT Evaluate(IRasterKeyProperties* values) = 0;
 };
 struct IRasterQueryParser2 : IRasterQueryParser {

@@ -1,5 +1,6 @@
-// Rasters: what pixels are read from. A raster shows one or more bands in a grid, a spatial reference and a pixel type
-// of its own, and resamples, projects and filters them on the way. Positions and sizes are pixels of that grid.
+// A raster is what pixels are read from. It shows one or more bands in a grid, spatial reference and pixel
+// type of its own, and resamples, projects and filters the pixels while they are read. Positions and sizes
+// are in pixels of that grid.
 #pragma once
 
 #include <vexa/colormap.h>
@@ -27,8 +28,8 @@ enum : rstResamplingTypes {
     ResampleBilinearGaussBlurPlus = 6,
 };
 
-// Walks over a raster block by block. The first block is there at once; Next answers S_FALSE at the end. The block and
-// the point are the cursor's own, and each Next fills them anew.
+// Reads a raster block by block. The first block is available at once; Next answers S_FALSE at the end. The block and
+// the point belong to the cursor, and each Next overwrites them.
 struct IRasterCursor : IUnknown {
     static constexpr Guid iid{"3A625C22-A707-11D2-8E30-00A0249480F0"};
     virtual HRESULT get_TopLeft(IPnt** topLeft) = 0;
@@ -56,7 +57,7 @@ struct IRaster2 : IUnknown {
     virtual HRESULT putref_AttributeTable(ITable* table) = 0;
     virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
     virtual HRESULT putref_Colormap(IRasterColormap* colormap) = 0;
-    virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;  // null when the bands come from several
+    virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;  // null when the bands come from several datasets
     virtual HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) = 0;
     virtual HRESULT get_RasterXformer(IUnknown** xformer) = 0;
     virtual HRESULT MapToPixel(double x, double y, int32_t* column, int32_t* row) = 0;
@@ -65,8 +66,8 @@ struct IRaster2 : IUnknown {
     virtual HRESULT ToPixelRow(double y, int32_t* row) = 0;
     virtual HRESULT ToMapX(int32_t column, double* x) = 0;
     virtual HRESULT ToMapY(int32_t row, double* y) = 0;
-    virtual HRESULT GetPixelValue(int32_t band, int32_t column, int32_t row,
-                                  VARIANT* value) = 0;  // empty where there is none
+    // The value is empty where there is no valid pixel.
+    virtual HRESULT GetPixelValue(int32_t band, int32_t column, int32_t row, VARIANT* value) = 0;
 };
 
 struct IRasterProps : IUnknown {
@@ -105,7 +106,7 @@ struct IRasterImpl : IUnknown {
     virtual HRESULT get_Extent(IEnvelope** extent) = 0;
     virtual HRESULT put_Extent(IEnvelope* extent) = 0;
     virtual HRESULT get_BandCount(int32_t* count) = 0;
-    virtual HRESULT GetRaster(int32_t band, IRaster** raster) = 0;  // of this band alone, read as here
+    virtual HRESULT GetRaster(int32_t band, IRaster** raster) = 0;  // this band alone, with the same settings
     virtual HRESULT CopyProperties(IRaster* source) = 0;
 };
 
@@ -117,8 +118,9 @@ struct IGeoDataset : IUnknown {
 struct IGeoDataset2 : IGeoDataset {
     using Base = IGeoDataset;
     static constexpr Guid iid{"8FEFCCB6-9519-4700-9E01-3450106A11A4"};
-    virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;  // a copy; null: the cells lie in the map
-    virtual HRESULT get_NativeSpatialReference(ISpatialReference** reference) = 0;  // before that transform
+    virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;  // a copy; null: the pixels lie in the map without one
+    // The reference of the pixels before the transform is applied.
+    virtual HRESULT get_NativeSpatialReference(ISpatialReference** reference) = 0;
     virtual HRESULT get_NativeExtent(IEnvelope** extent) = 0;
 };
 
@@ -150,13 +152,14 @@ struct IRasterBands : IUnknown {
     static constexpr Guid iid{"C1696133-EE4E-4CB6-B99E-6791412C0475"};
     virtual HRESULT Init(IRasterBandCollection* bands) = 0;
 };
-// Tells that a raster is a plain list of bands.
+// Marks a raster that is a plain list of bands.
 struct IGenericRaster : IUnknown {
     static constexpr Guid iid{"229006F0-C599-4936-B740-CE852604854D"};
 };
 
-// Formats: "TIFF", "COG", ... (formats.h); null: by the name's extension, else TIFF. Browsers see through the holes of a PNG
-// file when the raster has a NoData value (IRasterProps); else a mask beside the file tells of them, which browsers don't know.
+// Saves a raster as a dataset. `format` is a name such as "TIFF" or "COG" (formats.h); null: by the name's extension,
+// else TIFF. Browsers show a PNG file's NoData pixels as transparent only when the raster has a NoData value
+// (IRasterProps). Otherwise the mask is kept in a file beside it, which browsers ignore.
 struct ISaveAs : IUnknown {
     static constexpr Guid iid{"C7A92E97-597E-4A69-A872-29CB60B5E0DB"};
     virtual HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;
@@ -174,7 +177,7 @@ struct ISaveAsImpl : IUnknown {
                                           IPropertySet* properties, IRasterDataset** dataset) = 0;
 };
 
-// What follows from the bands as long as no caller says otherwise.
+// Properties that are derived from the bands and apply until a caller sets others.
 struct IRasterDefaultProps : IUnknown {
     static constexpr Guid iid{"E3AFBEE0-2DAD-11D3-A3F6-0004AC1B1D86"};
     virtual HRESULT get_DefaultPixelWidth(double* width) = 0;
@@ -184,7 +187,7 @@ struct IRasterDefaultProps : IUnknown {
     virtual HRESULT get_DefaultSpatialReference(ISpatialReference** reference) = 0;
     virtual HRESULT ResetToDefault() = 0;
 };
-// The grid in which analysis looks at the raster.
+// The grid (extent and cell size) in which analysis reads the raster.
 struct IRasterAnalysisProps : IUnknown {
     static constexpr Guid iid{"31E5FF30-2DAD-11D3-A3F6-0004AC1B1D86"};
     virtual HRESULT put_PixelWidth(double width) = 0;
@@ -235,8 +238,8 @@ struct IRasterAnalysisPrivate2 : IUnknown {
 
 struct IRasterPrivate : IUnknown {
     static constexpr Guid iid{"31C6C1D4-A295-11D3-ABB8-0008C73FCA1C"};
-    virtual HRESULT put_Update(
-        VARIANT_BOOL update) = 0;  // false: nothing is derived from the bands until it is true again
+    // While this is false, no properties are derived from the bands.
+    virtual HRESULT put_Update(VARIANT_BOOL update) = 0;
     virtual HRESULT get_IsPixelToMapTransSimple(VARIANT_BOOL* simple) = 0;
     virtual HRESULT get_InnerRaster(IRaster** raster) = 0;
     virtual HRESULT put_Resampling(VARIANT_BOOL resampling) = 0;
@@ -263,7 +266,8 @@ struct IRasterEdit : IUnknown {
     virtual HRESULT CanEdit(VARIANT_BOOL* can) = 0;
     virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT Erase(IPnt* topLeft, IPixelBlock* block) = 0;
-    virtual HRESULT Refresh() = 0;  // all that was written is in the file then, for other processes, too; or this fails
+    // Flushes all writes into the file, where other processes see them; fails when it can't.
+    virtual HRESULT Refresh() = 0;
 };
 struct IPixelOperation : IUnknown {
     static constexpr Guid iid{"467F7216-8AC1-4AAC-98BB-E656C135567A"};
@@ -276,13 +280,14 @@ struct IRasterResamplingControl : IUnknown {
     virtual HRESULT put_ResamplingHint(int32_t hint) = 0;
 };
 
-// The height of a place, as the raster's first band tells it; E_FAIL where it has none.
+// Gives the height of a place from the raster's first band; E_FAIL where it has no valid pixel.
 struct IElevation : IUnknown {
     static constexpr Guid iid{"4F26B874-D11D-4345-AF95-47812748E9B1"};
     virtual HRESULT GetZ(IPoint* point, double* z) = 0;
 };
 
-// How pixels lie in the store, and those blocks as they are. Blocks are counted from the upper left.
+// IRasterInfo tells how pixels are stored. IRawBlocks reads and writes the stored blocks as they are; blocks are
+// counted from the upper left.
 struct IRasterInfo : IUnknown {
     static constexpr Guid iid{"94058B85-ACF1-49BA-A2A7-A9CCC6F4C26A"};
     virtual HRESULT get_BandCount(int32_t* count) = 0;
@@ -306,15 +311,15 @@ struct IRawBlocks : IUnknown {
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
     virtual HRESULT CreatePixelBlock(IPixelBlock** block) = 0;
     virtual HRESULT ReadBlock(int32_t level, int32_t column, int32_t row, int32_t band,
-                              IPixelBlock* block) = 0;  // band -1: all
+                              IPixelBlock* block) = 0;  // band -1: all bands
     virtual HRESULT WriteBlock(int32_t level, int32_t column, int32_t row, int32_t band, IPixelBlock* block) = 0;
     virtual HRESULT Flush() = 0;
 };
 
-// Named values that belong to a raster or one of its bands: sensor, dates, wavelengths.
+// Named properties of a raster or of one of its bands: sensor, dates, wavelengths.
 struct IRasterKeyProperties : IUnknown {
     static constexpr Guid iid{"01002227-F833-40AA-A0C9-429EA383C51F"};
-    virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;  // E_FAIL and empty when there is none
+    virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;  // E_FAIL and an empty value when there is none
     virtual HRESULT SetProperty(BSTR name, VARIANT value) = 0;
     virtual HRESULT RemoveProperty(BSTR name) = 0;
     virtual HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) = 0;

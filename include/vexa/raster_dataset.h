@@ -46,23 +46,24 @@ struct IRasterDatasetPrivate : IUnknown {
     virtual HRESULT putref_Workspace(IWorkspace* workspace) = 0;
 };
 
-// A raster in one of its bands is asked for by name or by position; a band is a dataset of its own with one band.
+// A band of a dataset. It is a dataset of its own, too, with itself as the only band.
 struct IRasterBand : IUnknown {
     static constexpr Guid iid{"31E6C041-EC46-11D1-8D21-0000F8780535"};
     virtual HRESULT HasTable(VARIANT_BOOL* has) = 0;
     virtual HRESULT HasStatistics(VARIANT_BOOL* has) = 0;
     virtual HRESULT HasColormap(VARIANT_BOOL* has) = 0;
-    // Those stored with the file, else found by reading all pixels: E_SCAN_STOPPED when somebody stops that, S_FALSE and
-    // null when no pixel is valid.
+    // Gives the statistics stored with the file, or else computes them from all pixels. E_SCAN_STOPPED: the computation
+    // was cancelled. S_FALSE and null: no pixel is valid.
     virtual HRESULT get_Statistics(IRasterStatistics** statistics) = 0;
-    virtual HRESULT ComputeStatsAndHist() = 0;  // anew, and stores them
+    virtual HRESULT ComputeStatsAndHist() = 0;  // computes them anew and stores them
     virtual HRESULT get_Histogram(IRasterHistogram** histogram) = 0;
     virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
     virtual HRESULT get_AttributeTable(ITable** table) = 0;
     virtual HRESULT get_RasterTable(IUnknown** table) = 0;
     virtual HRESULT get_Reserved(IUnknown** nothing) = 0;
     virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;
-    virtual HRESULT get_ValueKind(int32_t* kind) = 0;  // 1: the cells are values; any other: they are codes
+    // 1: the cells are measured values; others: they are codes of classes.
+    virtual HRESULT get_ValueKind(int32_t* kind) = 0;
     virtual HRESULT put_ValueKind(int32_t kind) = 0;
     virtual HRESULT get_PrimaryField(int32_t* field) = 0;
     virtual HRESULT put_PrimaryField(int32_t field) = 0;
@@ -85,20 +86,20 @@ struct IRasterBandImpl : IUnknown {
     virtual HRESULT Refresh() = 0;
     virtual HRESULT CreateStatistics(IRasterStatistics** statistics) = 0;  // empty ones, to be filled
     virtual HRESULT get_BandName(BSTR* name) = 0;
-    virtual HRESULT put_BandName(BSTR name) = 0;  // in place of the file's; an empty one gives that back
+    virtual HRESULT put_BandName(BSTR name) = 0;  // replaces the file's name for the band; an empty text restores it
     virtual HRESULT HasUniqueValues(VARIANT_BOOL* has) = 0;
     virtual HRESULT get_UniqueValues(IUnknown** values) = 0;
-    virtual HRESULT get_BandIndex(int32_t* index) = 0;  // in its dataset
+    virtual HRESULT get_BandIndex(int32_t* index) = 0;  // its position in the dataset
 };
 
-// How a file tells which cells of a band hold data. Answered by bands of files.
+// How a file marks the cells of a band that hold data. Answered by bands of files.
 enum vexaBandValidity : int32_t { AllCellsValid = 0, ValidByNoData = 1, ValidByMask = 2 };
 struct IRasterBandValidity : IUnknown {
     static constexpr Guid iid{"D4A7E0C1-5B39-4F62-8E1D-70B2C96A3F58"};
     virtual HRESULT get_Validity(vexaBandValidity* validity) = 0;
 };
 
-// Two areas that callers keep with a band, to clip it by; E_FAIL where none is kept.
+// Two areas that callers attach to a band to clip it with; E_FAIL where there is none.
 struct IRasterMaskPrivate : IUnknown {
     static constexpr Guid iid{"72AE6640-C0B7-43A1-A4C2-443BCD36F612"};
     virtual HRESULT putref_FirstMask(IUnknown* area) = 0;
@@ -107,7 +108,7 @@ struct IRasterMaskPrivate : IUnknown {
     virtual HRESULT get_SecondMask(IGeometry** area) = 0;
 };
 
-// A band's own pixels, without any resampling; positions are its cells.
+// A band's own pixels, without any resampling; positions are columns and rows of the band.
 struct IRawPixels : IUnknown {
     static constexpr Guid iid{"5A2D94AE-190A-479C-93B9-D6645BB121E6"};
     virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) = 0;
@@ -127,15 +128,16 @@ struct IRasterPyramid : IUnknown {
 
 struct IRasterGeometryOps : IUnknown {
     static constexpr Guid iid{"F3A484E1-D813-11D3-A630-00508B4A462C"};
-    // Another extent for this object alone; `reset` gives back that of the file.
+    // Changes the extent of this object, not of the file; `reset` restores the file's extent.
     virtual HRESULT SetExtent(IEnvelope* extent, VARIANT_BOOL reset) = 0;
-    virtual HRESULT get_IsPixelToMapSimple(VARIANT_BOOL* simple) = 0;  // cells lie upright in the map
+    virtual HRESULT get_IsPixelToMapSimple(VARIANT_BOOL* simple) = 0;  // the grid is neither turned nor warped
 };
 
 struct IGeoDatasetSchemaEdit : IUnknown {
     static constexpr Guid iid{"6B267C02-28CC-11D3-9F67-00C04F6BDF0C"};
     virtual HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) = 0;
-    virtual HRESULT AlterSpatialReference(ISpatialReference* reference) = 0;  // the pixels stay
+    // Assigns the reference; the pixels aren't projected.
+    virtual HRESULT AlterSpatialReference(ISpatialReference* reference) = 0;
 };
 struct IGeoDatasetSchemaEdit2 : IGeoDatasetSchemaEdit {
     using Base = IGeoDatasetSchemaEdit;
@@ -150,8 +152,9 @@ struct ITemporaryDataset : IUnknown {
     virtual HRESULT MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;
 };
 
-// Writes the place of the cells into a small text beside the file ("a.tfw" for "a.tif"), also of those that got it by a
-// transform. S_FALSE when there is none, or one that six numbers can't tell. Both interfaces do the same.
+// Writes a world file beside the raster ("a.tfw" for "a.tif"), also when the raster is placed by a
+// transform. S_FALSE when the raster has no place in the map, or one that a world file's six numbers can't
+// describe. Both interfaces do the same.
 struct IWorldFileExport : IUnknown {
     static constexpr Guid iid{"7D436852-EBEA-11D4-B2B0-00508BCDC74B"};
     virtual HRESULT Write() = 0;
@@ -161,8 +164,9 @@ struct IWorldFileExport2 : IUnknown {
     virtual HRESULT Write() = 0;
 };
 
-// What the file system says of a dataset: times in seconds (0: of the last access, 1: of the last change of its state,
-// 2: of its content), the size of all its files, and the rights (2 to write, 4 to read, 6 for both).
+// What the file system says of a dataset. Times are in seconds (0: last access, 1: last change of status,
+// 2: last change of content). The size includes all of its files. The mode is 2 when it can be written, 4
+// when it can be read, 6 for both.
 struct IDatasetFileStat : IUnknown {
     static constexpr Guid iid{"B00BFDE1-C0EA-4B62-8EAE-C6E6FA2DC92B"};
     virtual HRESULT get_StatTime(int32_t which, int32_t* time) = 0;
@@ -180,13 +184,13 @@ struct IDatasetFileStat3 : IDatasetFileStat2 {
     virtual HRESULT get_StatTime64(int32_t which, int64_t* time) = 0;
 };
 
-// What a database would do to answer faster; files have nothing of the kind.
+// Tables of a database can be analysed to speed up queries. For files there is nothing to do.
 struct IDatasetAnalyze : IUnknown {
     static constexpr Guid iid{"60262917-D53F-4E0B-86FF-A916C3FB26BC"};
     virtual HRESULT Analyze(int32_t components) = 0;
     virtual HRESULT get_AllowableComponents(int32_t* components) = 0;
 };
-// Tell that a dataset or a band is one of this library.
+// Marker interfaces without operations: this library implements the dataset or the band.
 struct IKestrowRasterDataset : IUnknown {
     static constexpr Guid iid{"9D8ABE45-A7B7-49FF-AB7A-11C6768E3B08"};
 };
@@ -194,7 +198,7 @@ struct IKestrowRasterBand : IUnknown {
     static constexpr Guid iid{"444456BA-CF47-4ADB-93A6-C2894937C54F"};
 };
 
-// How a new raster is to be stored; what isn't said is the format's own way.
+// How a new raster is stored. The format decides whatever isn't set.
 struct IRasterStorageDef : IUnknown {
     static constexpr Guid iid{"30B9828A-85A6-4228-A7A4-7AFB8A9842CC"};
     virtual HRESULT get_CompressionType(BSTR* type) = 0;  // "NONE", "LZW", "DEFLATE", "JPEG", ...
@@ -211,42 +215,43 @@ struct IRasterStorageDef : IUnknown {
     virtual HRESULT put_TileWidth(int32_t width) = 0;
     virtual HRESULT get_TileHeight(int32_t* height) = 0;
     virtual HRESULT put_TileHeight(int32_t height) = 0;
-    virtual HRESULT get_Origin(IPoint** origin) = 0;  // the upper left corner, from which tiles are counted
+    virtual HRESULT get_Origin(IPoint** origin) = 0;  // the upper left corner, where the tiles begin
     virtual HRESULT put_Origin(IPoint* origin) = 0;
-    virtual HRESULT get_CreationOptions(
-        BSTR* options) = 0;  // of the format, with blanks between: "TFW=YES PREDICTOR=2"
+    // GDAL creation options of the format, with blanks between: "TFW=YES PREDICTOR=2".
+    virtual HRESULT get_CreationOptions(BSTR* options) = 0;
     virtual HRESULT put_CreationOptions(BSTR options) = 0;
 };
 
 // Answered by bands.
 struct IRasterPrjString : IUnknown {
     static constexpr Guid iid{"32A089EF-9D1A-11D3-A64D-0008C7DF88A8"};
-    virtual HRESULT get_PrjString(BSTR* text) = 0;  // the reference, as .prj files have it; empty: it is unknown
+    virtual HRESULT get_PrjString(BSTR* text) = 0;  // the reference as in .prj files (WKT); empty: unknown
 };
 
 // How a dataset is stored, and what is kept with its pixels.
 struct IRasterStorage : IUnknown {
     static constexpr Guid iid{"2C046294-251C-43B4-8CFF-D80C24DEC088"};
-    virtual HRESULT get_StorageDef(
-        IRasterStorageDef** definition) = 0;              // a copy, with the size and the origin of its tiles
+    // Gives a copy, with the size and the origin of the dataset's tiles.
+    virtual HRESULT get_StorageDef(IRasterStorageDef** definition) = 0;
     virtual HRESULT get_Files(IStringArray** paths) = 0;  // the raster itself first
-    // Puts the files of another raster, which goes, in the place of these: a copy in which changes were prepared.
+    // Replaces this dataset's files by those of another raster, which is gone afterwards. For changes
+    // that were prepared in a copy.
     virtual HRESULT ReplaceBy(BSTR path) = 0;
-    virtual HRESULT Finish() = 0;  // after blocks were written
+    virtual HRESULT Finish() = 0;  // call it after writing blocks
 
-    // Six numbers in the order of a world file; the last two are the middle of the upper left cell.
+    // Six numbers in the order of a world file; the last two are the centre of the upper left cell.
     virtual HRESULT get_GeoTransform(SAFEARRAY** transform) = 0;
     virtual HRESULT put_GeoTransform(SAFEARRAY* transform) = 0;
 
-    // -1: as many levels as are useful. No compression: that of the raster.
+    // `levels` -1: as many as are useful. Without a `compression` the raster's own is used.
     virtual HRESULT BuildPyramids(int32_t levels, rstResamplingTypes method, BSTR compression, int32_t quality) = 0;
     virtual HRESULT DeletePyramids() = 0;
-    virtual HRESULT get_MaxLevel(int32_t* level) = 0;  // that can be asked for
+    virtual HRESULT get_MaxLevel(int32_t* level) = 0;  // the highest level that can be asked for
     virtual HRESULT get_MinLevel(int32_t* level) = 0;
-    // Answers IRasterLODInfos2; null where each level has half as many cells a side as the one before.
+    // Gives an IRasterLODInfos2; null where each level has half as many columns and rows as the one before.
     virtual HRESULT get_Levels(IUnknown** levels) = 0;
 
-    // Which values a band has and how often (IUniqueValues2), as its attribute table.
+    // Stores a band's values and their counts (IUniqueValues2) as its attribute table.
     virtual HRESULT PutUniqueValues(int32_t band, IUnknown* values) = 0;
 };
 
@@ -263,7 +268,7 @@ struct IRasterWorkspace : IUnknown {
 struct IRasterWorkspace2 : IUnknown {
     static constexpr Guid iid{"9FD9A370-1D1B-11D4-ABDA-0008C73FCA1C"};
     virtual HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) = 0;
-    // `origin` is the lower left corner; a raster of one cell may do without.
+    // `origin` is the lower left corner; it may be null for a raster of one cell.
     virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows,
                                         double cellWidth, double cellHeight, int32_t bands, rstPixelType type,
                                         ISpatialReference* reference, VARIANT_BOOL permanent,
@@ -293,12 +298,13 @@ struct IRasterWorkspaceImpl : IUnknown {
     virtual HRESULT GetDatasetNames(BSTR pattern, IStringArray** names) = 0;
 };
 
-// Names of rasters and of their bands, which stand for them without opening anything.
+// Names of rasters and of their bands, which stand for the data without opening it.
 struct IRasterDatasetName : IUnknown {
     static constexpr Guid iid{"BC25E11E-168B-11D2-8D25-0000F8780535"};
     virtual HRESULT get_SubsetNames(IEnumDatasetName** names) = 0;
 };
-// Finding names without opening more than one has to. `container` is a folder below the workspace or a dataset there.
+// Finds names without opening more datasets than necessary. `container` is a folder below the
+// workspace or a dataset there.
 struct IWorkspaceImpl2 : IUnknown {
     static constexpr Guid iid{"7D5AB25F-70CA-4ABC-8DA9-95E40EAC31F2"};
     virtual HRESULT get_NamesIn(BSTR container, vexaDatasetType type, IEnumDatasetName** names) = 0;
@@ -318,19 +324,19 @@ struct IRasterDatasetNameImpl : IUnknown {
     virtual HRESULT get_Qualifier(BSTR* text) = 0;
     virtual HRESULT put_Qualifier(BSTR text) = 0;
     virtual HRESULT get_LegacyName(IName** name) = 0;  // the same name as an object of class RasterDatasetName83
-    virtual HRESULT put_SubsetIndex(
-        int32_t index) = 0;                      // which of several rasters in the file opens; -1: the usual one
+    // Selects which of several rasters in the file opens; -1: the default one.
+    virtual HRESULT put_SubsetIndex(int32_t index) = 0;
     virtual HRESULT put_Kind(int32_t kind) = 0;  // see RasterNameKind
     virtual HRESULT get_Kind(int32_t* kind) = 0;
 };
 enum RasterNameKind : int32_t {
     OrdinaryRaster = -1,
-    RasterProduct = 1001,  // several rasters that were delivered together, and one of them
+    RasterProduct = 1001,  // several rasters that were delivered together; RasterProductPart is one of them
     RasterProductPart = 2001,
-    MultidimensionalRaster = 3001,  // a file of variables, and one of them
+    MultidimensionalRaster = 3001,  // a file of variables; MultidimensionalVariable is one of them
     MultidimensionalVariable = 4001,
 };
-// Answered by names of what holds several rasters.
+// Answered by the names of data that contains several rasters.
 struct IRasterDatasetContainerName : IUnknown {
     static constexpr Guid iid{"EDB00D1E-1E4E-4B1F-BB48-E09499137088"};
 };
@@ -339,8 +345,8 @@ struct IRasterDatasetName83Impl : IUnknown {
     virtual HRESULT put_PersistAsRasterDatasetName(VARIANT_BOOL persist) = 0;
 };
 
-// What the file system says of the dataset that a name stands for. It is looked up when it is first asked for, and
-// kept; who knows it already may set it. Times, sizes and rights are those of IDatasetFileStat.
+// What the file system says of the dataset that a name stands for. It is looked up on the first request and kept;
+// callers that know it already may set it. Times, sizes and modes are as in IDatasetFileStat.
 struct IDatasetNameFileStat : IUnknown {
     static constexpr Guid iid{"9DB4594F-DC4B-457A-AE2E-FFEA8BD8D72E"};
     virtual HRESULT put_StatTime(int32_t which, int32_t time) = 0;
@@ -376,7 +382,7 @@ struct IRasterBandName : IUnknown {
     virtual HRESULT get_NameString(BSTR* text) = 0;
 };
 
-// Some bands of a dataset, or all: by their positions there, in the order wanted.
+// The name of some or all bands of a dataset. The ids are their positions there, in the wanted order.
 struct IRasterBandCollectionName : IUnknown {
     static constexpr Guid iid{"2656CD96-E0D0-44E7-BABD-791495796742"};
     virtual HRESULT get_DatasetName(IName** name) = 0;
@@ -385,21 +391,20 @@ struct IRasterBandCollectionName : IUnknown {
     virtual HRESULT putref_BandIDs(ILongArray* bands) = 0;
 };
 
-// The names of all bands of a collection, one after the other. Class RasterBandNames.
+// Enumerates the names of all bands of a collection. Class RasterBandNames.
 struct IRasterBandNames : IUnknown {
     static constexpr Guid iid{"1ACF6D8F-1B35-4360-88E3-F9EA2BCF512E"};
     virtual HRESULT SetBandCollection(IRasterBandCollection* bands) = 0;
 };
 
-// Names of datasets, or the datasets themselves, one after the other. Class EnumRasterDataset, which is an
-// IEnumDatasetName and an IEnumDataset too.
+// Enumerates datasets or their names. Class EnumRasterDataset, which is an IEnumDatasetName and an IEnumDataset, too.
 struct IEnumRasterDatasetImpl : IUnknown {
     static constexpr Guid iid{"C8BD1616-13DD-4C85-BA26-F787F84D4C77"};
-    virtual HRESULT LoadList(BSTR path) = 0;            // a dataset, or a text with the path of one in each line
-    virtual HRESULT AddNames(IStringArray* names) = 0;  // parts of products
+    virtual HRESULT LoadList(BSTR path) = 0;            // a dataset, or a text file with one path per line
+    virtual HRESULT AddNames(IStringArray* names) = 0;  // of parts of raster products
 };
 
-// Finishes a TIFF file that somebody else has written. Class TIFFIOPostProcessor.
+// Gives a spatial reference to a TIFF file that another component has written. Class TIFFIOPostProcessor.
 struct ITIFFIOPostProcessor : IUnknown {
     static constexpr Guid iid{"7C349284-13F9-4C80-9AF9-B0AB5C6FCA32"};
     virtual HRESULT PostProcess(BSTR path, ISpatialReference* reference) = 0;
@@ -417,8 +422,8 @@ inline constexpr Guid EnumRasterDataset{"D32864BE-1FC2-4E9F-82F8-F01589697999"};
 // ISaveAsImpl, IRawBlocks, IRasterKeyProperties.
 inline constexpr Guid RasterDataset{"7ACA3D07-0629-11D2-8D24-0000F8780535"};
 // Answers IRasterDataset, IRasterBand, IRasterBandEdit, IRasterBandImpl, IRasterMaskPrivate, IRawPixels,
-// IRasterPyramid, IRasterGeometryOps, IKestrowRasterBand, IRasterPrjString, IRasterBandValidity, IRasterBandColormap, IDataset,
-// IMetadata, IMetadataEdit, INativeTypeInfo, IRasterProps, IGeoDataset2, IRasterTransaction2.
+// IRasterPyramid, IRasterGeometryOps, IKestrowRasterBand, IRasterPrjString, IRasterBandValidity, IRasterBandColormap,
+// IDataset, IMetadata, IMetadataEdit, INativeTypeInfo, IRasterProps, IGeoDataset2, IRasterTransaction2.
 inline constexpr Guid RasterBand{"7ACA3D08-0629-11D2-8D24-0000F8780535"};
 // Answers IRasterDatasetName, IRasterDatasetNameImpl, IDatasetNameFileStat3, IDatasetNameFileSize, IName,
 // IDatasetName, IMetadata, IMetadataEdit, INativeTypeInfo.

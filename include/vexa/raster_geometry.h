@@ -1,4 +1,4 @@
-// Edits of where a raster lies in the map, rectifying, and storing the new place with its dataset.
+// Georeferencing: moves, rotates, warps and rectifies rasters, and stores the new place with their datasets.
 #pragma once
 
 #include <vexa/raster.h>
@@ -6,35 +6,37 @@
 
 namespace vexa {
 
-// All operations change the raster that they are given, never its file; StoreGeoreference does that. An operation that
-// fails leaves the raster as it was.
+// All operations change the raster object that they are given, never its file; only StoreGeoreference writes that. An
+// operation that fails leaves the raster as it was.
 struct IRasterGeometryProc : IUnknown {
     static constexpr Guid iid{"2B473C3C-B18E-11D3-A650-0008C7DF88A8"};
     virtual HRESULT Flip(IRaster* raster) = 0;    // upside down
     virtual HRESULT Mirror(IRaster* raster) = 0;  // left to right
     virtual HRESULT Shift(double dx, double dy, IRaster* raster) = 0;
     virtual HRESULT Rescale(double x, double y, IRaster* raster) = 0;  // the lower left corner stays
-    // Against the clock; about the middle without a pivot.
+    // Counterclockwise; about the centre when `pivot` is null.
     virtual HRESULT Rotate(IPoint* pivot, double degrees, IRaster* raster) = 0;
-    // Onto control points. 1 to 3: polynomials of that order; -2: a shift; -4: with a turn and one scale; -3: a tilted
-    // plane; -1: each point exactly, by triangles; 0: likewise, by a smooth spline.
+    // Fits a transform to control points. Types 1 to 3: polynomials of that order; -2: shift; -4:
+    // similarity (shift, rotation, one scale); -3: projective transform; -1: triangulation and 0: spline,
+    // which both meet each point exactly.
     virtual HRESULT Warp(IPointCollection* source, IPointCollection* target, int32_t type, IRaster* raster) = 0;
     virtual HRESULT FitTwoPointSimilarity(IPointCollection* source, IPointCollection* target, IRaster* raster) = 0;
-    // Through the edits alone, without the dataset's own transform.
+    // Applies only the edits, without the dataset's own transform.
     virtual HRESULT MapPointsThroughEdits(IPointCollection* points, VARIANT_BOOL forward, IRaster* raster,
                                           IPointCollection** moved) = 0;
-    // What a polynomial would do, without a raster: its coefficients, or a row for each point with source, target and
-    // residuals.
+    // Fits a polynomial without changing any raster. Gives its coefficients, or else a row for each point with
+    // source, target and residuals.
     virtual HRESULT FitPolynomialReport(IPointCollection* source, IPointCollection* target, int32_t order,
                                         VARIANT_BOOL forward, VARIANT_BOOL coefficients, VARIANT* result) = 0;
-    virtual HRESULT Reset(IRaster* raster) = 0;  // back to the place that the dataset has
+    virtual HRESULT Reset(IRaster* raster) = 0;  // drops all edits
     virtual HRESULT SaveRaster(BSTR path, BSTR format, IRaster* raster) = 0;
-    // With its dataset. A function raster keeps it in its chain, and in the file of that; rasters made of it before end.
+    // Stores the place with the dataset. A function raster keeps it in its function chain and that chain's file;
+    // rasters that were created from it before can't be used any longer.
     virtual HRESULT StoreGeoreference(IRaster* raster) = 0;
     virtual HRESULT ClipToEnvelope(IEnvelope* envelope, IRaster* raster) = 0;
     virtual HRESULT Reproject(ISpatialReference* reference, rstResamplingTypes method, VARIANT cellSize,
                               IRaster* raster) = 0;
-    // A new dataset in the given reference, cell size and format. RectifyMean mixes rasters that overlap.
+    // Writes a new dataset in the given reference, cell size and format. RectifyMean averages rasters that overlap.
     virtual HRESULT Rectify(BSTR name, IWorkspace* workspace, BSTR format, double cellSize,
                             ISpatialReference* reference, IRaster* raster, IRaster** rectified) = 0;
     virtual HRESULT RectifyMean(BSTR name, IWorkspace* workspace, BSTR format, double cellSize,
@@ -43,7 +45,8 @@ struct IRasterGeometryProc : IUnknown {
     virtual HRESULT IsSimpleGeoreference(IRaster* raster, VARIANT_BOOL* simple) = 0;  // north up, with square cells
 };
 
-// The transforms of a raster as levels: 0 leads from the dataset's pixels to its map, the others are what follows.
+// The transforms of a raster by level. Level 0 leads from the dataset's pixels to its map; the
+// others are applied after it.
 struct IRasterGeometryProc2 : IRasterGeometryProc {
     using Base = IRasterGeometryProc;
     static constexpr Guid iid{"9092C7C1-5C8F-4CE8-BB2C-5A98E2574EE7"};
@@ -52,7 +55,7 @@ struct IRasterGeometryProc2 : IRasterGeometryProc {
     virtual HRESULT GetLevelCoefficients(IRaster* raster, VARIANT_BOOL forward, int32_t level, int32_t* type,
                                          VARIANT* coefficients) = 0;
     virtual HRESULT AddPolynomialLevel(IRaster* raster, VARIANT_BOOL replace, int32_t order, VARIANT coefficients) = 0;
-    // Between the map and columns and rows, which count from the centre of the upper left cell.
+    // Converts between map coordinates and columns and rows, which count from the centre of the upper left cell.
     virtual HRESULT ConvertPoints(int32_t count, const WKSPoint* from, VARIANT_BOOL toPixel, IRaster* raster,
                                   WKSPoint* to) = 0;
 };
@@ -68,10 +71,11 @@ struct IRasterGeometryProc4 : IUnknown {
     virtual HRESULT DescribeTransforms(IRaster* raster, IArray** transforms, IStringArray** names) = 0;
     virtual HRESULT AppendTransform(IRaster* raster, IGeodataXform* transform) = 0;
     virtual HRESULT InsertTransform(IRaster* raster, IGeodataXform* transform, int32_t index) = 0;
-    virtual HRESULT RemoveTransform(IRaster* raster, int32_t index) = 0;  // the last one where there is no such
+    // Removes the last one when there is no such index.
+    virtual HRESULT RemoveTransform(IRaster* raster, int32_t index) = 0;
     virtual HRESULT ClearTransforms(IRaster* raster) = 0;
 };
-// The transform of a dataset that was fitted to control points.
+// The transform of a dataset, if it was fitted to control points.
 struct IDatasetXformOps : IUnknown {
     static constexpr Guid iid{"39850AEE-7A4F-40E8-9DD8-5458E518D408"};
     virtual HRESULT HasControlPointTransform(IRaster* raster, VARIANT_BOOL* has) = 0;

@@ -1,12 +1,12 @@
-// Rasters loaded into datasets that exist already.
+// Loads rasters into existing datasets.
 //
 //     const auto loader = create<IRasterLoader>(classes::RasterLoader);
-//     check(loader->put_ColormapMode(MatchColormaps));  // the codes of other colours are brought into the target's
+//     check(loader->put_ColormapMode(MatchColormaps));  // converts pixels to the target's colour map
 //     VARIANT black{.vt = VT_I4};
-//     check(loader->put_Background(black));  // the black edges of a scan don't cover anything
+//     check(loader->put_Background(black));  // the black edges of a scan count as NoData
 //     check(loader->Load(dataset.get(), raster.get()));
 //
-// A load is whole or didn't happen: whatever fails, the dataset is as it was.
+// A load happens as a whole or not at all: after any failure the dataset is as it was.
 #pragma once
 
 #include <vexa/containers.h>
@@ -14,27 +14,28 @@
 
 namespace vexa {
 
-// What becomes of colours, which only rasters of one band have.
+// What happens to colour maps, which only rasters of one band have.
 enum LoadColormapMode : int32_t {
-    RefuseColormaps = 0,  // where one has some, nothing is loaded
-    KeepColormap = 1,     // of the dataset; an empty one takes the raster's
-    TakeColormap = 2,     // of the raster, for all pixels
-    MatchColormaps =
-        3,  // the raster's values become those that have its colours in the dataset, which gets the new ones
+    RefuseColormaps = 0,  // nothing is loaded when the raster or the dataset has one
+    KeepColormap = 1,     // the dataset's stays; an empty dataset takes the raster's
+    TakeColormap = 2,     // the raster's replaces the dataset's for all pixels
+    // Pixels get the values that their colours have in the dataset, to which missing colours are added.
+    MatchColormaps = 3,
 };
 
 struct IRasterLoader : IUnknown {
     static constexpr Guid iid{"DDAF901C-90E5-4CD5-845E-7B19CC57B629"};
-    virtual HRESULT get_MosaicTolerance(double* tolerance) = 0;  // handed to the dataset
+    virtual HRESULT get_MosaicTolerance(double* tolerance) = 0;  // passed to IRasterDatasetEdit::Mosaic
     virtual HRESULT put_MosaicTolerance(double tolerance) = 0;
-    virtual HRESULT get_Background(VARIANT* value) = 0;  // at the raster's edges, where it isn't data; empty: none
+    // The value that counts as NoData where it is connected to the raster's edges; empty: none does.
+    virtual HRESULT get_Background(VARIANT* value) = 0;
     virtual HRESULT put_Background(VARIANT value) = 0;
-    virtual HRESULT get_NoData(VARIANT* value) = 0;  // that the value 1 of the raster becomes; empty: it stays
+    virtual HRESULT get_NoData(VARIANT* value) = 0;  // replaces the value 1 of the raster; empty: 1 stays
     virtual HRESULT put_NoData(VARIANT value) = 0;
     virtual HRESULT get_ColormapMode(int32_t* mode) = 0;
     virtual HRESULT put_ColormapMode(int32_t mode) = 0;
     virtual HRESULT Load(IRasterDataset* target, IRaster* source) = 0;
-    virtual HRESULT LoadRasters(IRasterDataset* target, IArray* sources) = 0;  // as one; the first lies on top
+    virtual HRESULT LoadRasters(IRasterDataset* target, IArray* sources) = 0;  // as one mosaic; the first lies on top
 };
 struct IRasterLoaderImpl : IUnknown {
     static constexpr Guid iid{"2BB7FC6E-5F4C-4260-84B9-E2A0E4C5E224"};

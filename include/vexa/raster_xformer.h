@@ -1,4 +1,4 @@
-// A reader of rasters through their geodata transform, in any grid of the map.
+// Reads rasters through their geodata transform, in any grid of the map.
 #pragma once
 
 #include <vexa/pixel_access.h>
@@ -10,7 +10,8 @@ struct IRasterXformer : IUnknown {
     static constexpr Guid iid{"22803C42-60F8-46B6-9B2C-B0A282CD7324"};
     virtual HRESULT Init(IUnknown* raster) = 0;
     virtual HRESULT Update(IRaster* raster) = 0;  // the same raster after a change; E_UNEXPECTED for another one
-    virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;  // a position in the grid below
+    // `topLeft` is a pixel of the grid that Extent and CellSize define.
+    virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT get_Extent(IEnvelope** extent) = 0;
     virtual HRESULT put_Extent(IEnvelope* extent) = 0;
     virtual HRESULT get_Width(int32_t* width) = 0;
@@ -18,19 +19,19 @@ struct IRasterXformer : IUnknown {
     virtual HRESULT get_CellSize(IPnt** size) = 0;
     virtual HRESULT put_CellSize(IPnt* size) = 0;
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
-    virtual HRESULT putref_GeodataXform(IGeodataXform* xform) = 0;  // S_FALSE: it has that one already
+    virtual HRESULT putref_GeodataXform(IGeodataXform* xform) = 0;  // S_FALSE: it was set already
     virtual HRESULT get_PixelResampler(IPixelResampler** resampler) = 0;
-    virtual HRESULT putref_PixelResampler(IPixelResampler* resampler) = 0;  // only its method counts
+    virtual HRESULT putref_PixelResampler(IPixelResampler* resampler) = 0;  // only its resampling method is used
 };
 struct IRasterXformer2 : IRasterXformer {
     using Base = IRasterXformer;
     static constexpr Guid iid{"9DDCE4E9-D076-4DFC-B157-0924DE623897"};
-    // How exact transforms have to be that interpolate, in cells of the image.
+    // The tolerance of transforms that interpolate (see IGeodataXformApproximation), in pixels of the image.
     virtual HRESULT get_ToleranceFactor(double* factor) = 0;
     virtual HRESULT put_ToleranceFactor(double factor) = 0;
-    // Of the bands in their own cells, until another one is put in. That has to tell its extent, its cells and its levels.
+    // By default the bands are read in their own grid. Any other reader has to tell extent, cell size and levels.
     virtual HRESULT get_PixelReader(IPixelReader2** reader) = 0;
-    virtual HRESULT putref_PixelReader(IPixelReader* reader) = 0;  // S_FALSE: it has that one already
+    virtual HRESULT putref_PixelReader(IPixelReader* reader) = 0;  // S_FALSE: it was set already
 };
 
 namespace classes {

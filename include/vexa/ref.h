@@ -1,6 +1,6 @@
-// Ref<I> holds one reference on an object and gives it back. `out()` is for out-arguments, `query<J>()` asks for
-// another interface of the same object and answers an empty Ref when there is none. To call an operation of an empty one
-// raises std::logic_error, which names the interface.
+// Ref<I> is a smart pointer that holds one counted reference to an object. `out()` serves out-arguments. `query<J>()`
+// asks for another interface of the same object; the Ref is empty when the object has none. Calling an operation
+// through an empty Ref raises std::logic_error, which names the interface.
 #pragma once
 
 #include <vexa/unknown.h>
@@ -34,7 +34,7 @@ public:
         return *this;
     }
 
-    // Takes over a reference that somebody already counted.
+    // Takes over a pointer whose reference has been counted already.
     static Ref attach(I* counted) {
         Ref ref;
         ref.object_ = counted;
@@ -69,14 +69,14 @@ private:
     I* object_ = nullptr;
 };
 
-// The same question of a plain pointer, as interface operations receive it; null gives an empty Ref.
+// Does query<J>() for a plain pointer, as interface operations receive it; null gives an empty Ref.
 template<class J, class I> Ref<J> queryAs(I* object) {
     Ref<J> other;
     if (object) object->QueryInterface(J::iid, reinterpret_cast<void**>(other.out()));
     return other;
 }
 
-// Whether two pointers belong to one object: only its IUnknown tells.
+// Whether two interface pointers belong to one object. Only the pointers to IUnknown can be compared for this.
 template<class A, class B> bool sameObject(A* a, B* b) { return queryAs<IUnknown>(a) == queryAs<IUnknown>(b); }
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// Rows of a raster's attribute table that were selected, together with the raster: saved as a raster they keep the
-// cells that have their values, and nothing else.
+// Selected rows of a raster's attribute table, together with the raster. When the set is saved as a raster, cells whose
+// values are in these rows are kept and all others left out.
 #pragma once
 
 #include <vexa/raster.h>
@@ -7,7 +7,7 @@
 
 namespace vexa {
 
-// Class RasterSelectionSet; it is itself an ISelectionSet of the same rows, and saves through ISaveAs2.
+// Class RasterSelectionSet. The object is also an ISelectionSet of the same rows, and is saved by ISaveAs2.
 struct IRasterSelectionSet : IUnknown {
     static constexpr Guid iid{"53C73615-EBA6-4A45-A583-24A6DC783AE3"};
     virtual HRESULT get_Raster(IRaster** raster) = 0;
@@ -15,7 +15,8 @@ struct IRasterSelectionSet : IUnknown {
     virtual HRESULT get_SelectionSet(ISelectionSet** selection) = 0;
     virtual HRESULT putref_SelectionSet(ISelectionSet* selection) = 0;  // null: the whole raster is saved
     virtual HRESULT get_QueryFilter(IQueryFilter** filter) = 0;
-    virtual HRESULT putref_QueryFilter(IQueryFilter* filter) = 0;  // which of the selected rows are saved; null: all
+    // Saves only those selected rows that match; null: all of them.
+    virtual HRESULT putref_QueryFilter(IQueryFilter* filter) = 0;
 };
 
 namespace classes {

@@ -1,5 +1,5 @@
-// What a server site tells those who work for it: where its data lies and on which machines it runs. A host gives the site's
-// object, or a name that opens a connection to it, to IRasterStoreHelper::SetServerConnection.
+// Interfaces of a server site, which tells its workers where its data lies and on which machines it runs. A host gives
+// the site's object, or a name that opens a connection to it, to IRasterStoreHelper::SetServerConnection.
 #pragma once
 
 #include <vexa/text_forms.h>
@@ -8,14 +8,15 @@
 
 namespace vexa {
 
-// Operations that nobody calls from here; they keep those behind them in their places.
+// Placeholders for operations that this system never calls. They keep the operations behind them at their
+// places in the binary layout.
 template<int count, class Before = IUnknown> struct Unused : Unused<count - 1, Before> {
     using Unused<count - 1, Before>::unused;
     virtual HRESULT unused(std::integral_constant<int, count>, Before*) { return E_NOTIMPL; }
 };
 template<class Before> struct Unused<0, Before> : Before {};
 template<> struct Unused<0, IUnknown> : IUnknown {
-    void unused() = delete;  // the first one, for those that follow
+    void unused() = delete;  // something for the `using` of the next one to name
 };
 
 struct IEnumSite : IUnknown {
@@ -24,13 +25,13 @@ struct IEnumSite : IUnknown {
     virtual HRESULT Reset() = 0;
 };
 
-// ---- its items: stores of rasters, file shares, cloud stores and databases
+// ---- items of a site: raster stores, file shares, cloud stores and databases
 
 struct SiteItemPath : Unused<5> {
     virtual HRESULT get_Path(BSTR* path) = 0;  // "/cloudStores/images"
 };
 struct SiteItemClientPath : Unused<1, SiteItemPath> {
-    virtual HRESULT get_ClientPath(BSTR* path) = 0;  // by which clients reach the same place
+    virtual HRESULT get_ClientPath(BSTR* path) = 0;  // the path under which clients reach the same place
 };
 struct SiteItemProperties : Unused<3, SiteItemClientPath> {
     virtual HRESULT get_Properties(IPropertySet** properties) = 0;  // "path" of a file share
@@ -51,7 +52,7 @@ struct ISiteQuery : Unused<53, SiteItems> {
     virtual HRESULT GetItemsWith(BSTR path, int32_t mode, IPropertySet* options, IEnumSite** items) = 0;
 };
 
-// ---- its machines and folders
+// ---- machines and folders of a site
 
 struct ISiteMachine : IUnknown {
     static constexpr Guid iid{"2A1FCE04-3295-4D9C-8018-5EDDAF382119"};
@@ -83,7 +84,7 @@ struct ISiteAdministration : Unused<10, SiteServices> {
     virtual HRESULT get_Machines(IEnumSite** machines) = 0;
 };
 
-// ---- the way to it
+// ---- connections to a site
 
 struct ISiteConnection : Unused<1> {
     static constexpr Guid iid{"2609D396-4C06-4C35-9AE3-DF690ED88506"};

@@ -1,4 +1,4 @@
-// Statistics, histograms and unique values of rasters, and what computes them.
+// Statistics, histograms and unique values of rasters, and the classes that compute them.
 #pragma once
 
 #include <vexa/containers.h>
@@ -9,7 +9,7 @@ namespace vexa {
 struct ICursor;
 struct IRasterBand;
 
-// Statistics of one band, as they are kept with it. A new one is invalid: its maximum lies below its minimum.
+// Statistics of one band, as stored with it. A new object is invalid: its maximum lies below its minimum.
 struct IRasterStatistics : IUnknown {
     static constexpr Guid iid{"7E7E6103-FA34-11D1-8D22-0000F8780535"};
     virtual HRESULT get_Minimum(double* minimum) = 0;
@@ -20,7 +20,7 @@ struct IRasterStatistics : IUnknown {
     virtual HRESULT put_Mean(double mean) = 0;
     virtual HRESULT get_StandardDeviation(double* deviation) = 0;
     virtual HRESULT put_StandardDeviation(double deviation) = 0;
-    virtual HRESULT get_Median(double* median) = 0;  // not a number while it isn't known; so is the mode
+    virtual HRESULT get_Median(double* median) = 0;  // NaN while it is unknown; so is the mode
     virtual HRESULT get_Mode(double* mode) = 0;
     virtual HRESULT get_IsValid(VARIANT_BOOL* valid) = 0;
     virtual HRESULT put_IsValid(VARIANT_BOOL valid) = 0;
@@ -30,10 +30,10 @@ struct IRasterStatistics : IUnknown {
     virtual HRESULT put_SkipFactorX(int32_t factor) = 0;
     virtual HRESULT get_SkipFactorY(int32_t* factor) = 0;
     virtual HRESULT put_SkipFactorY(int32_t factor) = 0;
-    // Kept until there is another: a band must not hold on to statistics that it is put into. S_FALSE when it was held
-    // already.
+    // This object keeps a reference to the band until another one is set. A band must therefore not keep statistics
+    // that it is put into. S_FALSE: the band was set already.
     virtual HRESULT putref_Band(IRasterBand* band) = 0;
-    virtual HRESULT Recalculate() = 0;  // by that band, whose fresh statistics are taken over
+    virtual HRESULT Recalculate() = 0;  // has the band compute its statistics anew, and copies them
 };
 struct IRasterStatistics2 : IRasterStatistics {
     using Base = IRasterStatistics;
@@ -41,7 +41,7 @@ struct IRasterStatistics2 : IRasterStatistics {
     virtual HRESULT get_Covariances(VARIANT* covariances) = 0;
     virtual HRESULT put_Covariances(VARIANT* covariances) = 0;
 };
-// The names and values in which a caller keeps the text form of statistics.
+// A caller's store of named properties, in which statistics are kept as text.
 struct IBandPropertyStore : IUnknown {
     static constexpr Guid iid{"5B0F2A3E-6C1D-4F0B-9A77-2E8C41D3B95A"};
     virtual HRESULT get_Count(int32_t* count) = 0;
@@ -63,7 +63,7 @@ struct IRasterStatistics3 : IRasterStatistics2 {
     virtual HRESULT get_Sum(double* sum) = 0;
 };
 
-// What objects keep in a property set beside their stored form.
+// State that objects save in a property set, beside their stored form.
 struct IPersistProperties : IUnknown {
     static constexpr Guid iid{"8D5C1E52-0B7A-4C9E-8F36-71A4D20C6BE9"};
     virtual HRESULT Save(IPropertySet* properties) = 0;
@@ -97,7 +97,7 @@ struct IRasterHistogramImpl : IUnknown {
     virtual HRESULT get_HasBins(VARIANT_BOOL* has) = 0;
 };
 
-// Statistics and a histogram of one band, which grow with every value that is added until they are finished.
+// Accumulates statistics and a histogram of one band, value by value, until Finish.
 struct IStatsHistogram : IUnknown {
     static constexpr Guid iid{"2B9062E8-DF44-4012-A0E4-CF0EFAA21693"};
     virtual HRESULT get_Minimum(double* minimum) = 0;
@@ -162,14 +162,14 @@ struct IStatsHistogramImpl : IUnknown {
     virtual HRESULT AddValue(double value, double weight) = 0;
 };
 
-// Ready-made histograms to match images with.
+// Ready-made target histograms for histogram matching.
 struct IStockFrequencyDistributionHistogram : IUnknown {
     static constexpr Guid iid{"EA83381D-C3A8-4677-931E-62671AF63B19"};
     virtual HRESULT GetGaussianHistogram(int32_t bins, double mean, double deviation, IRasterHistogram** histogram) = 0;
     virtual HRESULT GetUniformHistogram(int32_t bins, IRasterHistogram** histogram) = 0;
 };
 
-// The operations of every collection (collection.h).
+// The operations that all typed collections begin with (collection.h).
 template<class Element> struct IElements : IUnknown {
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT get_Element(int32_t index, Element** element) = 0;
@@ -188,14 +188,14 @@ struct IRasterHistogramArray : IElements<IRasterHistogram> {
     static constexpr Guid iid{"55AECCF5-B4D9-4E69-AF51-76327E50F3E2"};
 };
 
-// Answered by bands that keep statistics for several keys.
+// Answered by bands that have separate statistics for several keys.
 struct IRasterBandKeyedStatistics : IUnknown {
     static constexpr Guid iid{"A7BC5D91-6767-4E04-BBC5-4AD3DAC02A59"};
     virtual HRESULT GetStatistics(IUnknown* key, IRasterStatistics** statistics) = 0;
     virtual HRESULT GetHistogram(IUnknown* key, IRasterHistogram** histogram) = 0;
 };
 
-// Statistics and histograms of rasters, put into one IStatsHistogram for each band.
+// Computes statistics and histograms of rasters, with one IStatsHistogram for each band.
 struct IRasterCalcStatsHistogram : IUnknown {
     static constexpr Guid iid{"04DDBB5F-DBA3-4ACC-8641-43E22E8DE599"};
     virtual HRESULT ComputeFromRaster(IRaster* raster, int32_t band, IUnknown* target) = 0;
@@ -232,8 +232,8 @@ struct IRasterCalcStatsHistogramImpl : IUnknown {
                                              IArray** result) = 0;
 };
 
-// Distinct values in the order of their arrival, with their counts. Whole numbers, floats and texts are different values
-// even where they are equal.
+// Distinct values with their counts, in the order in which they were added. Integers, floats and texts are kept
+// apart even when they are equal.
 struct IUniqueValues : IUnknown {
     static constexpr Guid iid{"B2768AB2-E583-4CCF-831D-36237C2F520A"};
     virtual HRESULT FindValue(int32_t value, int32_t* position) = 0;

@@ -1,5 +1,5 @@
-// Tables of rows, with or without shapes: workspaces that hold them, filters that choose among them, cursors that walk
-// them.
+// Tables of rows, with or without geometries: workspaces that hold them, filters that select rows, and
+// cursors that read and write rows.
 #pragma once
 
 #include <vexa/containers.h>
@@ -22,7 +22,7 @@ enum vexaFieldType : int32_t {
     FieldBigInteger = 13,
 };
 
-// What a field of shapes holds.
+// Describes a field of geometries.
 struct IGeometryDef : IUnknown {
     static constexpr Guid iid{"439A0D51-3915-11D1-9CA7-0000F8780619"};
     virtual HRESULT get_GeometryType(vexaGeometryType* type) = 0;
@@ -33,7 +33,7 @@ struct IGeometryDef : IUnknown {
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
 };
 
-// Where the rasters of a field lie.
+// Where the rasters of a raster field are stored.
 struct IRasterFieldDef : IUnknown {
     static constexpr Guid iid{"E7841A16-32CF-4E95-8530-0D778D3D25B2"};
     virtual HRESULT get_IsStoredWithRow(VARIANT_BOOL* stored) = 0;
@@ -44,11 +44,11 @@ struct IField : IUnknown {
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_AliasName(BSTR* name) = 0;  // the name unless another was given
     virtual HRESULT get_Type(vexaFieldType* type) = 0;
-    virtual HRESULT get_Length(int32_t* length) = 0;  // of texts; 0: any
+    virtual HRESULT get_Length(int32_t* length) = 0;  // of texts; 0: any length
     virtual HRESULT get_IsNullable(VARIANT_BOOL* nullable) = 0;
-    virtual HRESULT get_GeometryDef(IGeometryDef** definition) = 0;   // null for all but fields of shapes
-    virtual HRESULT get_DefaultValue(VARIANT* value) = 0;             // that new rows begin with
-    virtual HRESULT get_RasterDef(IRasterFieldDef** definition) = 0;  // null for all but fields of rasters
+    virtual HRESULT get_GeometryDef(IGeometryDef** definition) = 0;   // null unless it is a field of geometries
+    virtual HRESULT get_DefaultValue(VARIANT* value) = 0;             // the value that new rows begin with
+    virtual HRESULT get_RasterDef(IRasterFieldDef** definition) = 0;  // null unless it is a field of rasters
 };
 struct IFieldEdit : IField {
     using Base = IField;
@@ -67,24 +67,24 @@ struct IFields : IUnknown {
     virtual HRESULT get_FieldCount(int32_t* count) = 0;
     virtual HRESULT get_Field(int32_t index, IField** field) = 0;
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;  // -1 when there is none; letter case doesn't matter
-    virtual HRESULT FindFieldByAliasName(BSTR name, int32_t* index) = 0;  // the same
+    virtual HRESULT FindFieldByAliasName(BSTR name, int32_t* index) = 0;  // -1 when there is none
 };
 struct IFieldsEdit : IFields {
     using Base = IFields;
     static constexpr Guid iid{"6B2072E4-23F7-11D1-89D8-006097AFF44E"};
-    virtual HRESULT AddField(IField* field) = 0;  // the very object
+    virtual HRESULT AddField(IField* field) = 0;  // keeps this object, not a copy
 };
 
 struct ITable;
 
-// The id is field 0, then the shape where there is one, then the others. A blob is a BlobStream, a shape an IGeometry, a
-// raster a RasterValue; fields that have no value are empty.
+// A row. Field 0 is the id; the geometry follows if there is one, then the others. The value of a blob is a BlobStream,
+// that of a geometry an IGeometry, that of a raster a RasterValue. Fields without a value are empty.
 struct IRow : IUnknown {
     static constexpr Guid iid{"FCB01CB4-9F0B-11D0-BEC7-00805F7C4268"};
     virtual HRESULT get_Value(int32_t field, VARIANT* value) = 0;
     virtual HRESULT put_Value(int32_t field, VARIANT value) = 0;
     virtual HRESULT get_Fields(IFields** fields) = 0;
-    virtual HRESULT get_OID(int64_t* id) = 0;  // 0 for one that isn't stored yet
+    virtual HRESULT get_OID(int64_t* id) = 0;  // 0: not stored yet
     virtual HRESULT get_Table(ITable** table) = 0;
     virtual HRESULT Store() = 0;
     virtual HRESULT Delete() = 0;
@@ -95,7 +95,7 @@ struct IFeature : IRow {
     virtual HRESULT get_Shape(IGeometry** shape) = 0;
     virtual HRESULT putref_Shape(IGeometry* shape) = 0;  // projected into the table's reference
 };
-// The values of a row alone. All rows answer both.
+// Only the values of a row. All rows answer this and IRow.
 struct IRowBuffer : IUnknown {
     static constexpr Guid iid{"93684651-1A83-11D1-8802-0000F877762D"};
     virtual HRESULT get_Value(int32_t field, VARIANT* value) = 0;
@@ -108,19 +108,20 @@ struct IRow64 : IRowBuffer {
     virtual HRESULT get_OID(int64_t* id) = 0;
 };
 
-// A row that the caller lets go of before it asks for the next may come again with new values.
+// Reads and writes rows one by one. Row objects are reused: one that the caller releases before the next NextRow may
+// come back with new values.
 struct ICursor : IUnknown {
     static constexpr Guid iid{"D4803EE7-79F4-11D0-97FC-0080C7F79481"};
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;
     virtual HRESULT get_Fields(IFields** fields) = 0;
-    virtual HRESULT NextRow(IRow** row) = 0;  // S_FALSE and null at the end; a failure is something else
+    virtual HRESULT NextRow(IRow** row) = 0;  // S_FALSE and null at the end; failures have other codes
     virtual HRESULT UpdateRow(IRow* row) = 0;
-    virtual HRESULT DeleteRow() = 0;  // the one that NextRow gave last
+    virtual HRESULT DeleteRow() = 0;  // the row that NextRow gave last
     virtual HRESULT InsertRow(IRow* row, int64_t* id) = 0;
-    virtual HRESULT Flush() = 0;  // what was inserted or changed is sure afterwards
+    virtual HRESULT Flush() = 0;  // makes sure that all changes are stored
 };
 
-// The same for rows with shapes. All cursors answer both.
+// A cursor over rows with geometries. All cursors answer this and ICursor.
 struct IFeatureCursor : IUnknown {
     static constexpr Guid iid{"D4803EF8-79F4-11D0-97FC-0080C7F79481"};
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;
@@ -132,14 +133,14 @@ struct IFeatureCursor : IUnknown {
     virtual HRESULT Flush() = 0;
 };
 
-// Changing a filter doesn't disturb the cursors that were made by it.
+// Selects rows. Changing a filter doesn't affect cursors that were created with it.
 struct IQueryFilter : IUnknown {
     static constexpr Guid iid{"FDFEBD93-ED75-11D0-9A95-080009EC734B"};
     virtual HRESULT get_SubFields(BSTR* names) = 0;
     virtual HRESULT put_SubFields(BSTR names) = 0;  // "NAME, HEIGHT": a search reads only these; "*": all
     virtual HRESULT get_WhereClause(BSTR* clause) = 0;
     virtual HRESULT put_WhereClause(BSTR clause) = 0;  // over the table's own fields: KIND = 3 AND NAME LIKE 'A%'
-    // In which a search gives the shapes; null: as they are.
+    // The reference in which a search returns the geometries; null: their own.
     virtual HRESULT get_OutputSpatialReference(BSTR field, ISpatialReference** reference) = 0;
     virtual HRESULT putref_OutputSpatialReference(BSTR field, ISpatialReference* reference) = 0;
 };
@@ -165,7 +166,7 @@ enum vexaSpatialRelation : int32_t {
     SpatialCrosses = 6,
     SpatialWithin = 7,
     SpatialContains = 8,
-    SpatialRelation = 9,  // by nine characters
+    SpatialRelation = 9,  // by SpatialRelDescription
 };
 struct ISpatialFilter : IQueryFilter {
     using Base = IQueryFilter;
@@ -174,7 +175,8 @@ struct ISpatialFilter : IQueryFilter {
     virtual HRESULT putref_Geometry(IGeometry* shape) = 0;
     virtual HRESULT get_SpatialRel(vexaSpatialRelation* relation) = 0;  // of the filter's shape to the row's
     virtual HRESULT put_SpatialRel(vexaSpatialRelation relation) = 0;
-    virtual HRESULT get_SpatialRelDescription(BSTR* matrix) = 0;  // nine characters, for SpatialRelation
+    // A DE-9IM pattern of nine characters, for SpatialRelation.
+    virtual HRESULT get_SpatialRelDescription(BSTR* matrix) = 0;
     virtual HRESULT put_SpatialRelDescription(BSTR matrix) = 0;
 };
 
@@ -194,19 +196,19 @@ struct IFIDSetOperations : IUnknown {
     static constexpr Guid iid{"ED3C0C61-0C11-49E1-9D71-F3D2CAFF085F"};
     virtual HRESULT Union(IFIDSet* other, IFIDSet** result) = 0;
     virtual HRESULT Intersect(IFIDSet* other, IFIDSet** result) = 0;
-    virtual HRESULT Difference(IFIDSet* other, IFIDSet** result) = 0;  // what only this one has
+    virtual HRESULT Difference(IFIDSet* other, IFIDSet** result) = 0;  // ids that only this set has
 };
 
-// Some of a table's rows.
+// A selection of a table's rows.
 struct ISelectionSet : IUnknown {
     static constexpr Guid iid{"F7AD47D1-D55E-11D1-8882-0000F877762D"};
     virtual HRESULT get_Target(ITable** table) = 0;
     virtual HRESULT get_Count(int64_t* count) = 0;
-    virtual HRESULT get_IDs(IFIDSet** ids) = 0;  // its own: what is added there is selected
+    virtual HRESULT get_IDs(IFIDSet** ids) = 0;  // the selection's own set: adding an id selects the row
     virtual HRESULT Search(IQueryFilter* filter, ICursor** cursor) = 0;
     virtual HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) = 0;
 };
-struct ISelectionSet2 : ISelectionSet {  // the same
+struct ISelectionSet2 : ISelectionSet {  // adds no operations
     using Base = ISelectionSet;
     static constexpr Guid iid{"098AF83F-8390-11D4-9FD1-00C04F6BDF0C"};
 };
@@ -215,7 +217,7 @@ struct ISelectionSetInit : IUnknown {
     virtual HRESULT Init(ITable* table, IQueryFilter* filter) = 0;
 };
 
-// What a table's rows are made of. All tables answer both.
+// The fields of a table. All tables answer this and ITable.
 struct IClass : IUnknown {
     static constexpr Guid iid{"1AFCDB32-AC09-11D2-8A1E-006097AFF44E"};
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;
@@ -229,7 +231,7 @@ struct IObjectClass : IClass {
     static constexpr Guid iid{"1AFCDB31-AC09-11D2-8A1E-006097AFF44E"};
 };
 
-// A null filter chooses all rows.
+// A table. A null filter selects all rows.
 struct ITable : IUnknown {
     static constexpr Guid iid{"FCB01CB5-9F0B-11D0-BEC7-00805F7C4268"};
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;
@@ -242,9 +244,10 @@ struct ITable : IUnknown {
     virtual HRESULT GetRows(VARIANT ids, ICursor** cursor) = 0;
     virtual HRESULT RowCount(IQueryFilter* filter, int64_t* count) = 0;
     virtual HRESULT Search(IQueryFilter* filter, ICursor** cursor) = 0;
-    virtual HRESULT Update(IQueryFilter* filter, ICursor** cursor) = 0;  // rows may be changed and deleted through it
+    virtual HRESULT Update(IQueryFilter* filter, ICursor** cursor) = 0;  // the cursor can change and delete rows
     virtual HRESULT Insert(ICursor** cursor) = 0;
-    virtual HRESULT UpdateSearchedRows(IQueryFilter* filter, IRow* values) = 0;  // with what was put into the buffer
+    // `values` is a row buffer; only fields that were put into it change.
+    virtual HRESULT UpdateSearchedRows(IQueryFilter* filter, IRow* values) = 0;
     virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) = 0;
     virtual HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) = 0;
 };
@@ -255,12 +258,13 @@ struct IFeatureClass : ITable {
     virtual HRESULT get_ShapeFieldName(BSTR* name) = 0;
 };
 
-// A workspace that holds tables. Between Start and Commit changes are kept together or not at all; folders have no
-// transactions (E_NOTIMPL).
+// A workspace that holds tables. Changes between StartTransaction and CommitTransaction are stored together or not at
+// all. Folders have no transactions (E_NOTIMPL).
 struct IFeatureWorkspace : IUnknown {
     static constexpr Guid iid{"D9CAB491-3F69-11D1-B095-0000F8780820"};
     virtual HRESULT OpenTable(BSTR name, ITable** table) = 0;
-    virtual HRESULT CreateTable(BSTR name, IFields* fields, ITable** table) = 0;  // shapes make it a feature class
+    // A field of geometries makes it a feature class.
+    virtual HRESULT CreateTable(BSTR name, IFields* fields, ITable** table) = 0;
     virtual HRESULT DeleteTable(BSTR name) = 0;
     virtual HRESULT StartTransaction() = 0;
     virtual HRESULT CommitTransaction() = 0;
@@ -268,35 +272,36 @@ struct IFeatureWorkspace : IUnknown {
 };
 struct ITableWorkspaceFactory : IUnknown {
     static constexpr Guid iid{"F0A95170-96A8-48DF-BC60-DA9C5638E1C8"};
-    // A GeoPackage by its path, made when `create` is set and there is none; a folder, whose tables are shapefiles and dBASE files; an
-    // empty path: one in memory. The workspace answers IWorkspace, too.
+    // Opens a GeoPackage by its path, and creates it if there is none and `create` is true. A folder is a workspace of
+    // shapefiles and dBASE files. An empty path opens a workspace in memory. The workspace answers IWorkspace, too.
     virtual HRESULT Open(BSTR path, VARIANT_BOOL create, IFeatureWorkspace** workspace) = 0;
 };
 
-// A table of its own in memory, made of its fields, that can be stored and handed on as one object.
+// An independent table in memory that can be stored and passed on as one object.
 struct IRecordSet : IUnknown {
     static constexpr Guid iid{"4510A65B-ACD1-4046-B8B0-10F9D0DA673F"};
     virtual HRESULT get_Fields(IFields** fields) = 0;
     virtual HRESULT get_Cursor(ICursor** cursor) = 0;  // over all rows
-    virtual HRESULT get_Table(ITable** table) = 0;     // E_PENDING before it has fields
+    virtual HRESULT get_Table(ITable** table) = 0;     // E_PENDING until there are fields
 };
 struct IRecordSetInit : IUnknown {
     static constexpr Guid iid{"40D32697-0B40-4023-8D73-20E004B5377B"};
-    virtual HRESULT CreateTable(IFields* fields) = 0;                         // what was in it is gone
+    virtual HRESULT CreateTable(IFields* fields) = 0;                         // drops what was there
     virtual HRESULT SetSourceTable(ITable* table, IQueryFilter* filter) = 0;  // copies the rows
 };
 
-// Finds out what a workspace can't take of the fields that a table is to have.
+// Checks the fields planned for a table, and corrects what a workspace can't store.
 struct IWorkspace;
 struct IFieldChecker : IUnknown {
     static constexpr Guid iid{"7370629B-3E8F-11D2-AAE0-00C04FA33C20"};
     virtual HRESULT putref_Workspace(IWorkspace* workspace) = 0;
-    // The fields with names that are there, each once and short enough; `errors`, which may be null, tells what had to
-    // change.
+    // Gives the fields with names that are present, unique and short enough. `errors` lists what
+    // had to change; it may be null.
     virtual HRESULT Validate(IFields* fields, IStringArray** errors, IFields** corrected) = 0;
 };
 
-// Compares two values of a field for a sort: below 0, 0 or above. The next field is only asked on 0.
+// Compares two values of a field for sorting: `result` is negative, 0 or positive. Only after 0
+// the next field is compared.
 struct ITableSortCallBack : IUnknown {
     static constexpr Guid iid{"341943F3-9450-11D2-A087-0000F8775BF9"};
     virtual HRESULT Compare(VARIANT a, VARIANT b, int32_t field, int32_t fieldPlace, int32_t* result) = 0;
@@ -336,11 +341,11 @@ inline constexpr Guid TableSort{"2D0F935D-32F5-11D2-A06F-0000F8775BF9"};
 // Answers IName, IDatasetName.
 inline constexpr Guid TableName{"1D1D0580-39BB-4ADE-B647-BC33302692AA"};
 // Answers ITableWorkspaceFactory, IWorkspaceFactory.
-inline constexpr Guid TableWorkspaceFactory{"C00E846D-3870-4815-9230-97C7BAAA05AC"};  // of any kind
+inline constexpr Guid TableWorkspaceFactory{"C00E846D-3870-4815-9230-97C7BAAA05AC"};  // opens all kinds
 // Answers IWorkspaceFactory.
-inline constexpr Guid PackageWorkspaceFactory{"71FE75F0-EA0C-4406-873E-B7D53748AE7E"};  // GeoPackages
+inline constexpr Guid PackageWorkspaceFactory{"71FE75F0-EA0C-4406-873E-B7D53748AE7E"};  // opens GeoPackages
 // Answers IWorkspaceFactory.
-inline constexpr Guid ShapefileWorkspaceFactory{"A06ADB96-D95C-11D1-AA81-00C04FA33A15"};  // folders
+inline constexpr Guid ShapefileWorkspaceFactory{"A06ADB96-D95C-11D1-AA81-00C04FA33A15"};  // opens folders
 }  // namespace classes
 
 }  // namespace vexa

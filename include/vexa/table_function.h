@@ -1,8 +1,8 @@
-// Functions that answer rows instead of pixels: what they find in an image (detectors), or what an image shows (classifiers).
-// Hosts supply them.
+// Table functions give rows instead of pixels: what they find in an image (detectors), or what an image shows
+// (classifiers). Hosts supply them.
 //
 //     struct BrightSpots : Callback<ITableFunction> {
-//         Ref<IFields> fields;  // of the table that the rows are for: the id, a point and a number
+//         Ref<IFields> fields;  // of the output table: the id, a point and a number
 //         HRESULT get_OutputFields(IFields** out) override { return *out = Ref(fields).detach(), S_OK; }
 //         HRESULT get_Properties(IPropertySet** out) override { return *out = nullptr, S_OK; }
 //         HRESULT Classify(IRect* where, IRaster* raster, IUnknown** rows) override try {
@@ -15,7 +15,7 @@
 //             check(raster->CreatePixelBlock(size.get(), block.out())), check(raster->Read(corner.get(), block.get()));
 //             const auto found = create<IRecordSetInit>(classes::RecordSet);
 //             Ref<ITable> table;
-//             Ref<ISpatialReference> reference;  // of the places: the table may lie in another
+//             Ref<ISpatialReference> reference;  // of the points; the table may have another one
 //             check(Ref(raster).query<IRasterProps>()->get_SpatialReference(reference.out()));
 //             check(found->CreateTable(fields.get())), check(found.query<IRecordSet>()->get_Table(table.out()));
 //             for (int32_t i = 0; i < right - left; ++i)
@@ -33,10 +33,10 @@
 //         } catch (const Error& error) { return error.code; }
 //     };
 //
-// A function stands in a template with its arguments, as any raster function does; GenerateTableHelper (generation.h) runs it
-// over rasters, catalogs and features on all cores. One that can be stored is made anew for each worker: it answers
-// IPersistStream (persist.h), and LoadServer (runtime.h) has loaded the library whose DllGetClassObject gives its class. Any
-// other runs on the calling thread.
+// A table function stands in a template with its arguments, as any raster function does. GenerateTableHelper
+// (generation.h) runs it over rasters, catalogs and features on all cores. A function that can be stored is created
+// anew for each worker: it has to answer IPersistStream (persist.h), and LoadServer (runtime.h) must have loaded the
+// library whose DllGetClassObject gives its class. Any other function runs on the calling thread.
 #pragma once
 
 #include <vexa/function_raster.h>
@@ -49,20 +49,21 @@ struct IRect;
 struct ITableFunction : IUnknown {
     static constexpr Guid iid{"9CB8B633-EF20-4103-8B28-2EDCE02AF3ED"};
     virtual HRESULT get_OutputFields(IFields** fields) = 0;
-    // May tell the size of a tile in pixels ("tx", "ty"), how many features go into a call ("batch_size"), and
+    // Optional settings: the size of a tile in pixels ("tx", "ty"), the number of features in a call ("batch_size"),
     // "CropSizeFixed" and "BlackenAroundFeature".
     virtual HRESULT get_Properties(IPropertySet** properties) = 0;
-    // For features the raster is the first one's chip; the chips of all are the argument "rasters", an IArray, of the
-    // function raster behind it. Each gets a row, in this order, with "Label" and "Confidence".
     // `where` (double_rect.h) is in pixels: first column and row, and those after the last. `rows` is a record set or a
-    // table, with shapes where the raster shows them; null: nothing was found. Chips tell the size of their cells, and no
-    // place; the next call's pixels take the place of theirs.
+    // table, with geometries where the raster shows things; null: nothing was found.
+    //
+    // For features, `raster` is the chip of the first one. The chips of all are the argument "rasters", an IArray, of
+    // the function raster behind it. Each feature gets a row, in this order, with "Label" and "Confidence". Chips have
+    // a cell size but no place in the map, and the next call overwrites their pixels.
     virtual HRESULT Classify(IRect* where, IRaster* raster, IUnknown** rows) = 0;
 };
 
-// The rasters that a function goes through one after the other. Its inner object may answer it. In image space the function
-// sees pixels as they were taken, on a raster of no known reference, and the shapes that it finds there are put on the map
-// afterwards.
+// The rasters that a table function processes one after the other. The function answers this itself, or the function
+// inside it does. In image space the function sees pixels as they were taken, on a raster without a known reference;
+// the geometries that it finds there are put on the map afterwards.
 struct IRasterIterator : IUnknown {
     static constexpr Guid iid{"CC5B4D3F-41EE-4BC6-B5CD-0D825401F363"};
     virtual HRESULT get_Count(int32_t* count) = 0;

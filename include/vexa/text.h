@@ -1,5 +1,5 @@
-// Text is UTF-8 in programs and UTF-16 at interfaces; the two meet here. Bytes that are no UTF-8 (file names may be
-// anything) become lone surrogates U+DC80..U+DCFF and come back as the same bytes.
+// Converts text between UTF-8, which programs use, and UTF-16, which interfaces use. Bytes that aren't valid UTF-8
+// (file names may contain any) become lone surrogates U+DC80..U+DCFF and come back as the same bytes.
 #pragma once
 
 #include <vexa/automation.h>
@@ -13,7 +13,7 @@ namespace vexa {
 std::u16string toUtf16(std::string_view text);
 std::string toUtf8(std::u16string_view text);
 inline std::string toUtf8(const char16_t* text) { return text ? toUtf8(std::u16string_view(text)) : std::string(); }
-// A BSTR counts its own length and may hold zeros.
+// The BSTR's own length counts, so that the text may contain zeros.
 inline std::string bstrToUtf8(BSTR text) {
     return text ? toUtf8(std::u16string_view(text, SysStringLen(text))) : std::string();
 }

@@ -1,5 +1,5 @@
-// Enciphers texts for the user who runs the process: they can be read again by the same user on the same machine only.
-// Class TextCipherer.
+// Encrypts texts for the user who runs the process: only the same user on the same machine can
+// decrypt them. Class TextCipherer.
 #pragma once
 
 #include <vexa/automation.h>
@@ -9,9 +9,9 @@ namespace vexa {
 struct ITextCipherer : IUnknown {
     static constexpr Guid iid{"208EB49B-0B5C-4A9E-B577-FF90407127E6"};
     virtual HRESULT EncryptString(BSTR text, VARIANT* enciphered) = 0;
-    virtual HRESULT DecryptString(VARIANT enciphered,
-                                  BSTR* text) = 0;            // E_FAIL for what was changed or comes from elsewhere
-    virtual HRESULT ToString(VARIANT value, BSTR* text) = 0;  // enciphered bytes as hexadecimal text, and back
+    // E_FAIL when the bytes were changed, or encrypted by another user or on another machine.
+    virtual HRESULT DecryptString(VARIANT enciphered, BSTR* text) = 0;
+    virtual HRESULT ToString(VARIANT value, BSTR* text) = 0;  // between encrypted bytes and hexadecimal text
     virtual HRESULT FromString(BSTR text, VARIANT* value) = 0;
 };
 

@@ -7,7 +7,7 @@
 namespace vexa {
 
 struct IPropertySet;
-class XmlElement;  // of the libraries themselves: platform/core/xml.h
+class XmlElement;  // internal to the libraries: platform/core/xml.h
 
 // The place in an XML document where an object writes or reads itself.
 struct IXMLSerializeData : IUnknown {
@@ -28,8 +28,8 @@ struct IXMLVersionSupport : IUnknown {
 
 struct IJSONArray;
 
-// Members keep their order. A getter leaves its result alone when there is no such member, and says so in `found`,
-// which may be null.
+// A JSON object whose members keep their order. When there is no such member, a getter leaves its result unchanged and
+// sets `found` to false. `found` may be null.
 struct IJSONObject : IUnknown {
     static constexpr Guid iid{"EEA70515-FA6B-4DEE-AB79-D7935BF3A838"};
     virtual HRESULT ParseString(BSTR text) = 0;
@@ -48,7 +48,7 @@ struct IJSONObject : IUnknown {
     virtual HRESULT SetLong(BSTR name, int32_t value) = 0;
     virtual HRESULT SetDouble(BSTR name, double value) = 0;
     virtual HRESULT SetString(BSTR name, BSTR value) = 0;
-    virtual HRESULT SetObject(BSTR name, IJSONObject* value) = 0;  // a copy of it as it is now
+    virtual HRESULT SetObject(BSTR name, IJSONObject* value) = 0;  // copies it; later changes aren't seen
     virtual HRESULT SetArray(BSTR name, IJSONArray* value) = 0;
     virtual HRESULT Remove(BSTR name) = 0;
 };
@@ -70,7 +70,7 @@ struct IJSONObjectSerialize : IUnknown {
     virtual HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObject* object) = 0;
 };
 
-// Of classes that name their type in the text, so that they can be made again from it alone.
+// Answered by classes that write their type name into the text, so that an object can be created from the text alone.
 struct IJSONRasterSerialize : IJSONObjectSerialize {
     using Base = IJSONObjectSerialize;
     static constexpr Guid iid{"09358410-A035-4691-9F6C-AE1FFAE4AFD4"};
@@ -83,14 +83,14 @@ struct IJSONArraySerialize : IUnknown {
     virtual HRESULT DeserializeJSONArray(IPropertySet* options, IJSONArray* array) = 0;
 };
 
-// Objects as JSON values and back. Class JSONObjectConverter.
+// Converts objects to JSON values and back. Class JSONObjectConverter.
 struct IObjectJSONConverter : IUnknown {
     static constexpr Guid iid{"B069E5DA-F833-474A-A1F0-D9E77383963F"};
     virtual HRESULT WriteObject(IJSONObject* target, BSTR name, IUnknown* object) = 0;
     virtual HRESULT ReadObject(IJSONObject* source, BSTR name, BSTR defaultType, IUnknown** object) = 0;
     virtual HRESULT ToJSONObject(IUnknown* object, IJSONObject** json) = 0;
     virtual HRESULT FromJSONObject(IJSONObject* json, BSTR defaultType, IUnknown** object) = 0;
-    virtual HRESULT putref_Options(IPropertySet* options) = 0;  // handed to all objects on the way
+    virtual HRESULT putref_Options(IPropertySet* options) = 0;  // passed on to every object that is converted
 };
 
 HRESULT ToXML(IUnknown* object, vexaQuorinVersion version, BSTR* text);

@@ -1,5 +1,5 @@
-// How a host follows and stops a long operation: it hands in a cancel object and calls Cancel, from whatever thread. The
-// object may bring a bar that shows how far the operation is, and the host may lend a log for the operation's messages.
+// How a host follows and stops a long operation. The host passes in a cancel object and calls Cancel on it, from any
+// thread. The object may bring a progress bar, and the host may lend a log for the operation's messages.
 #pragma once
 
 #include <vexa/unknown.h>
@@ -14,7 +14,7 @@ struct IProgressor : IUnknown {
     virtual HRESULT Show() = 0;
     virtual HRESULT Hide() = 0;
 };
-// Goes from its minimum to its maximum.
+// A progress bar from MinRange to MaxRange.
 struct IStepProgressor : IProgressor {
     using Base = IProgressor;
     static constexpr Guid iid{"CCDAD2C7-8EBC-11D1-8732-0000F8751720"};
@@ -33,17 +33,16 @@ struct ITrackCancel : IUnknown {
     virtual HRESULT Cancel() = 0;
     virtual HRESULT Reset() = 0;
     virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;           // S_FALSE and VARIANT_FALSE: stop
-    virtual HRESULT get_Progressor(IProgressor** progressor) {  // null: nobody wants to see
+    virtual HRESULT get_Progressor(IProgressor** progressor) {  // null: there is no progress bar
         return progressor ? *progressor = nullptr, S_OK : E_POINTER;
     }
     virtual HRESULT putref_Progressor(IProgressor*) { return E_NOTIMPL; }
 };
 
-// Where operations tell what they do. Levels: 1 errors, 2 warnings, 3 what happens; 100 and 200 details for those who
-// look for a fault.
+// A log that operations write to. Levels: 1 errors, 2 warnings, 3 progress; 100 and 200 details for troubleshooting.
 struct ILog : IUnknown {
     static constexpr Guid iid{"44F1FE1D-CCC4-4A5F-977A-233C25A45625"};
-    virtual HRESULT AddMessage(int32_t level, int32_t code, BSTR text) = 0;  // code 0: the text alone
+    virtual HRESULT AddMessage(int32_t level, int32_t code, BSTR text) = 0;  // code 0: there is only the text
 };
 struct ILogSupport : IUnknown {
     static constexpr Guid iid{"4F6EE3E2-25D7-4957-B008-3A5E9CE28180"};

@@ -1,4 +1,4 @@
-// Image chips with labels, for the training of detectors and classifiers.
+// Exports image chips with labels, to train detectors and classifiers.
 //
 //     const auto parameters = create<IPropertySet>(classes::PropertySet);
 //     for (const auto& [name, value] : {std::pair("OutputFolder", "chips"), {"MetaDataFormat", "KITTI_rectangles"},
@@ -14,37 +14,42 @@
 //     check(whole->Export(dataset.get(), nullptr, nullptr, features.get(), nullptr, parameters.get(), cancel.get(),
 //                         result.out()));
 //
-// The folder gets images/000000000000.tif and so on, labels/ and "map.txt", which lists each image with its labels. Each file
-// tells where it lies, but MRF files of turned chips. Further ones may come into a folder that has some, if they have the same
-// size and formats: scripts pair files by their names.
+// The folder gets images/000000000000.tif and so on, labels/, and "map.txt", which lists each image with its labels.
+// All image files have their place in the map, except MRF files of rotated chips. Further chips may be added to a
+// folder if they have the same size and formats: scripts pair files by their names.
 //
-//     OutputFolder                   also in a cloud store: "s3://bucket/chips"
-//     MetaDataFormat                 how labels are written: "PASCAL_VOC_rectangles", "KITTI_rectangles", "Export_Tiles";
-//                                    as images "Classified_Tiles", "RCNN_Masks", "Panoptic_Segmentation"; with chips for
-//                                    each feature "Labeled_Tiles", "MultiLabeled_Tiles", "Imagenet"
+//     OutputFolder                   the folder for the chips, also in a cloud store: "s3://bucket/chips"
+//     MetaDataFormat                 the format of the labels: "PASCAL_VOC_rectangles", "KITTI_rectangles",
+//                                    "Export_Tiles"; as images: "Classified_Tiles", "RCNN_Masks",
+//                                    "Panoptic_Segmentation"; with a chip for each feature: "Labeled_Tiles",
+//                                    "MultiLabeled_Tiles", "Imagenet"
 //     ImageFormat                    "TIFF", "PNG", "JPEG", "MRF" or "CRF"
-//     TileSizeX, TileSizeY           of a chip, in pixels
-//     StrideX, StrideY, StrideDegree from one to the next, and by how much further ones of each place are turned (360)
-//     StartTileIndex                 the first chip's number; else the one after the highest in the folder. Chips that have
-//                                    such a number already are replaced
-//     HasClassData                   1: features are labelled
+//     TileSizeX, TileSizeY           the size of a chip, in pixels
+//     StrideX, StrideY               the distance from one chip to the next, in pixels
+//     StrideDegree                   the angle between rotated chips of the same place (360: only one chip)
+//     StartTileIndex                 the number of the first chip; by default it follows the highest one in the folder.
+//                                    Chips that have such a number already are replaced
+//     HasClassData                   1: features have classes
 //     ClassValueFieldIndex, NumClasses, ClassValuesArray, ClassNamesArray
-//                                    the field with their classes, and all of these; with "Instance" before it the same
-//                                    of single things, for "Panoptic_Segmentation"
-//     DefaultSingleClassValue        of features without such a field (1)
-//     ClassNameFieldIndex            of "MultiLabeled_Tiles"; else a field "ClassName", or one for each: "MultiLabel_Roof"
-//     FeatureFilter, MaskPolygon     only some features; only chips inside of an area
-//     BufferRadius                   around points and lines, which have no area else
-//     MinPolygonOverlapRatio         how much of a feature a chip must show
-//     OutputNoFeatureTiles           1: also chips without features
-//     CropTileModeName, BlackenAroundFeature
-//                                    "FIXED_SIZE": chips of features are no smaller for small ones; 1: show it alone
-//     ImageSequenceStringArray       images one by one in place of the raster: paths, or "City.qmd/Raster.OBJECTID=7";
-//                                    "EnvExtent" and "EnvCellsize" say what of them, "Image2Folder" and
-//                                    "ClassifiedImageFolder" where further ones of the same names lie
-//     ProcessMDItemsSeparately       1: features belong to the image whose path is their "ImageURI"
+//                                    the field with the classes of features, and a list of all classes. With "Instance"
+//                                    in front, the same for the single objects of "Panoptic_Segmentation"
+//     DefaultSingleClassValue        the class of features without such a field (1)
+//     ClassNameFieldIndex            the field with the classes of "MultiLabeled_Tiles". By default this is a field
+//                                    "ClassName", or one field for each class: "MultiLabel_Roof"
+//     FeatureFilter                  selects features
+//     MaskPolygon                    only chips inside this area are exported
+//     BufferRadius                   the size that points and lines get, which have no area of their own
+//     MinPolygonOverlapRatio         the part of a feature that a chip has to show
+//     OutputNoFeatureTiles           1: chips without features are exported, too
+//     CropTileModeName               "FIXED_SIZE": chips of small features have the full size, too
+//     BlackenAroundFeature           1: pixels outside the feature are black
+//     ImageSequenceStringArray       single images in place of the raster: paths, or "City.qmd/Raster.OBJECTID=7".
+//                                    "EnvExtent" and "EnvCellsize" set the part of them and its cell size.
+//                                    "Image2Folder" and "ClassifiedImageFolder" are folders with further images of the
+//                                    same names
+//     ProcessMDItemsSeparately       1: features belong only to the image whose path is their "ImageURI"
 //     ProcessIShapeBlob, PixelCooBlobFieldIndex
-//                                    1: the same, and they are drawn in its pixels: JSON in this field of bytes
+//                                    1: the same, with outlines in the image's pixels: JSON in this field of bytes
 //     ImageSpaceMode                 "PIXEL_SPACE": images as they were taken
 #pragma once
 
@@ -54,8 +59,8 @@ namespace vexa {
 
 struct IName;
 
-// The whole export. A second raster gives further images of the same ground, a classified one labels in place of features.
-// The result tells how many chips and labels there are. Class ExportTrainingData.
+// Exports all chips. A second raster gives further images of the same ground; a classified raster gives labels in place
+// of features. The result tells the numbers of chips and labels. Class ExportTrainingData.
 struct IExportTrainingData : IUnknown {
     static constexpr Guid iid{"96279FB9-2543-4334-B5DC-216CBB9F9415"};
     virtual HRESULT Export(IUnknown* raster, IUnknown* secondRaster, IUnknown* classifiedRaster, IUnknown* features,
@@ -70,7 +75,7 @@ struct IExportTrainingData : IUnknown {
     virtual HRESULT put_Option(VARIANT_BOOL option) = 0;
     virtual HRESULT get_Option(VARIANT_BOOL* option) = 0;
 };
-// A command for each block of tiles. Class ExportTrainingDataCommands.
+// Makes a command for each block of tiles. Class ExportTrainingDataCommands.
 struct IExportTrainingDataCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"34A34E8A-F6CC-4BB7-BA2A-A954166FF250"};
@@ -79,7 +84,7 @@ struct IExportTrainingDataCommands : IRasterCommands {
     virtual HRESULT get_RunInParallel(VARIANT_BOOL* parallel) = 0;
     virtual HRESULT put_RunInParallel(VARIANT_BOOL parallel) = 0;
 };
-// One such command, carried out. Class ExportTrainingDataHelper.
+// Runs one of these commands. Class ExportTrainingDataHelper.
 struct IExportTrainingDataHelper : IUnknown {
     static constexpr Guid iid{"07A84829-FE6E-4AE7-B5E1-669E67EFCB33"};
     virtual HRESULT Export(VARIANT* result) = 0;

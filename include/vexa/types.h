@@ -25,7 +25,7 @@ inline constexpr VARIANT_BOOL VARIANT_FALSE = 0;
 constexpr bool failed(HRESULT result) { return result < 0; }
 constexpr bool succeeded(HRESULT result) { return result >= 0; }
 
-// One table of the codes that several parts of the system use; what a single class answers stands with that class.
+// Result codes that several parts of the system use. A code of a single class is declared with that class.
 #define VEXA_RESULT(name, value) inline constexpr HRESULT name = static_cast<HRESULT>(value)
 VEXA_RESULT(S_OK, 0);
 VEXA_RESULT(S_FALSE, 1);
@@ -55,23 +55,23 @@ VEXA_RESULT(CO_E_CLASSSTRING, 0x800401F3u);
 VEXA_RESULT(CONNECT_E_NOCONNECTION, 0x80040200u);
 VEXA_RESULT(CONNECT_E_CANNOTCONNECT, 0x80040202u);
 VEXA_RESULT(SELFREG_E_CLASS, 0x80040201u);
-VEXA_RESULT(E_CANCELLED, 0x80048026u);        // the caller asked a long operation to stop; some say E_ABORT
-VEXA_RESULT(E_SCAN_STOPPED, 0x80040001u);     // the same, of a band that looks for its statistics
+VEXA_RESULT(E_CANCELLED, 0x80048026u);  // the caller cancelled a long operation; some operations answer E_ABORT instead
+VEXA_RESULT(E_SCAN_STOPPED, 0x80040001u);     // cancelled, too: answered by a band while it computes its statistics
 VEXA_RESULT(E_TOO_MANY_VALUES, 0x8004801Fu);  // more different values than the limit allows
 VEXA_RESULT(E_INVALID_PIXEL_TYPE, 0x80048020u);
 VEXA_RESULT(E_INVALID_COMMAND, 0x80048031u);
-VEXA_RESULT(E_COMMANDS_IN_FLIGHT, 0x80048041u);  // the next one depends on results that are still to come
+VEXA_RESULT(E_COMMANDS_IN_FLIGHT, 0x80048041u);  // the next command depends on results that haven't arrived yet
 VEXA_RESULT(E_BLOCK_TOO_LARGE, 0x80048044u);
-VEXA_RESULT(E_DEM_EXTENT, 0x80047F32u);      // a DEM that doesn't reach as far as the ground that is wanted
-VEXA_RESULT(E_DEM_REFERENCE, 0x80047FCBu);   // a DEM in another reference than WGS 84 degrees and the web's map
-VEXA_RESULT(E_INVALID_CLAUSE, 0x80040207u);  // a where clause that can't be read
+VEXA_RESULT(E_DEM_EXTENT, 0x80047F32u);      // the DEM doesn't cover the whole area
+VEXA_RESULT(E_DEM_REFERENCE, 0x80047FCBu);   // the DEM's reference is neither WGS 84 degrees nor Web Mercator
+VEXA_RESULT(E_INVALID_CLAUSE, 0x80040207u);  // a where clause that can't be parsed
 VEXA_RESULT(E_NO_SUCH_FIELD, 0x80040358u);
-VEXA_RESULT(E_NOT_IN_32_BITS, 0x80040959u);  // a row id or count, where a caller or a file has no more room
+VEXA_RESULT(E_NOT_IN_32_BITS, 0x80040959u);  // a row id or count is too large for a caller or file that keeps 32 bits
 VEXA_RESULT(E_READ_ONLY_CURSOR, 0x80041051u);
 #undef VEXA_RESULT
 
 // A 16-byte id of an interface or a class, written as Guid{"7ACA3D07-0629-11D2-8D24-0000F8780535"};
-// a malformed text doesn't compile. Its bytes in memory are those of the stored forms.
+// a malformed text doesn't compile. The 16 bytes in memory are the same as in stored files.
 struct Guid {
     uint32_t data1 = 0;
     uint16_t data2 = 0;

@@ -1,7 +1,9 @@
-// What every object of the system answers: IUnknown, its class, its errors, and the factories that make it.
+// Interfaces that every object answers, whatever it does (IUnknown, its class id, its
+// errors), and factories of objects.
 //
-// Interfaces are plain structs of pure operations: the order of declaration is their binary form. Each names its id as
-// `iid`; one that extends another names that one as `Base`, so that a query for either finds it.
+// Interfaces are plain structs of pure virtual functions. The order of declaration is their binary layout, so it must
+// not change. Each interface names its id as `iid`. An interface that extends another one declares it as `Base`; a
+// query for either id finds it.
 #pragma once
 
 #include <vexa/types.h>
@@ -15,7 +17,7 @@ struct IUnknown {
     virtual ULONG Release() = 0;
 
 protected:
-    ~IUnknown() = default;  // objects end by Release
+    ~IUnknown() = default;  // objects are deleted by Release
 };
 
 struct IClassFactory : IUnknown {
@@ -24,7 +26,7 @@ struct IClassFactory : IUnknown {
     virtual HRESULT LockServer(BOOL lock) = 0;
 };
 
-// Answered by the factories of classes that keep one object a thread.
+// Answered by the factories of classes that keep one object per thread.
 struct ISingleton : IUnknown {
     static constexpr Guid iid{"932AB930-A190-11D1-8467-0000F875B9C6"};
     virtual HRESULT ReleaseThreadInstance() = 0;  // lets go of the calling thread's object when nobody else holds it
@@ -41,7 +43,7 @@ struct ISupportErrorInfo : IUnknown {
     virtual HRESULT InterfaceSupportsErrorInfo(const Guid& id) = 0;
 };
 
-// The story of the calling thread's last failure; see GetErrorInfo in runtime.h.
+// Describes the calling thread's last failure; see GetErrorInfo in runtime.h.
 struct IErrorInfo : IUnknown {
     static constexpr Guid iid{"1CF2B120-547D-101B-8E65-08002B2BD119"};
     virtual HRESULT GetGUID(Guid* interfaceId) = 0;

@@ -1,4 +1,4 @@
-// The transforms that come with the library, each with what it can be asked beside IGeodataXform.
+// The transform classes of this library, with the operations that each has beside those of IGeodataXform.
 #pragma once
 
 #include <vexa/containers.h>
@@ -7,36 +7,37 @@
 
 namespace vexa {
 
-// Leaves everything where it is.
+// The identity: leaves all points where they are.
 struct IIdentityXform : IGeodataXform {
     using Base = IGeodataXform;
     static constexpr Guid iid{"476EA691-0668-4A2D-B575-9B1FA74455E4"};
 };
 
-// Polynomials of x and y, up to the third order, each way with its own coefficients. Order 0 is a shift, -4 a shift with
-// a turn and one scale. Coefficients come as a table with a row for each term (1, x, y, x², xy, y², x³, x²y, xy², y³)
-// and the columns x and y, residuals with a row for each control point and the columns x, y and distance.
+// Polynomials of x and y up to the third order, with separate coefficients for each direction. Order 0 is a shift, -4 a
+// similarity (shift, rotation, one scale). Coefficients form a table with a row for each term (1, x, y, x², xy, y², x³,
+// x²y, xy², y³) and the columns x and y. Residuals have a row for each control point and the columns x, y and distance.
 struct IPolynomialXform : IGeodataXform {
     using Base = IGeodataXform;
     static constexpr Guid iid{"B8A34DB7-E73B-4A09-8815-A7B729E33504"};
     virtual HRESULT DefineFromControlPoints(IPointCollection* from, IPointCollection* to, int32_t order) = 0;
-    // Up to the first order one way settles the other, which may be null.
+    // Up to the first order one direction determines the other, whose coefficients may be null.
     virtual HRESULT DefineFromCoefficients(const VARIANT* forward, const VARIANT* reverse, int32_t order) = 0;
     virtual HRESULT GetControlPoints(IPointCollection** from, IPointCollection** to) = 0;
     virtual HRESULT get_Order(int32_t* order) = 0;
     virtual HRESULT GetCoefficients(vexaTransformDirection direction, VARIANT* coefficients) = 0;
     virtual HRESULT GetResiduals(vexaTransformDirection direction, VARIANT* residuals) = 0;
     virtual HRESULT GetRMSError(vexaTransformDirection direction, double* error) = 0;
-    // Between two sets of points; the polynomials have no part in it.
+    // Compares two sets of points; the polynomials play no part in it.
     virtual HRESULT ComputeResiduals(IPointCollection* a, IPointCollection* b, vexaTransformDirection direction,
                                      VARIANT* residuals, double* error) = 0;
-    // Added to what one way does: behind the way to the map, in front of the way back. Only up to the first order.
-    virtual HRESULT Rotate(vexaTransformDirection direction, IPoint* pivot, double degrees) = 0;  // against the clock
+    // Rotate, Move and Scale change one direction: they are applied after the way to the map, or before the way back.
+    // They work only up to the first order.
+    virtual HRESULT Rotate(vexaTransformDirection direction, IPoint* pivot, double degrees) = 0;  // counterclockwise
     virtual HRESULT Move(vexaTransformDirection direction, double dx, double dy) = 0;
     virtual HRESULT Scale(vexaTransformDirection direction, double x, double y) = 0;
 };
 
-// Any transformation of a plane as a transform.
+// Uses any transformation of the plane as a geodata transform.
 struct IGeometricXform : IGeodataXform {
     using Base = IGeodataXform;
     static constexpr Guid iid{"E6924FCB-4067-491B-A731-C175917A4AF7"};
@@ -46,11 +47,12 @@ struct IGeometricXform : IGeodataXform {
 };
 struct IGeometricXform2 : IUnknown {
     static constexpr Guid iid{"F00A5707-F600-44CC-BAF9-AA6A3B5A49C3"};
-    virtual HRESULT get_CellsizeRatio(double* ratio) = 0;  // cells of the image a cell of the map; 0: as it comes
+    // Cells of the image per cell of the map; 0: computed by the transformation.
+    virtual HRESULT get_CellsizeRatio(double* ratio) = 0;
     virtual HRESULT put_CellsizeRatio(double ratio) = 0;
 };
 
-// What a tilted camera makes of a plane. The eight parameters are those of IPlanarProjective.
+// A projective transform: how a tilted camera sees a plane. The eight parameters are those of IPlanarProjective.
 struct IProjectiveXform : IGeodataXform {
     using Base = IGeodataXform;
     static constexpr Guid iid{"E2FA80D1-EE50-43FA-834F-50D056AAE150"};
@@ -66,8 +68,8 @@ struct IGeodataXform3D : IUnknown {
     static constexpr Guid iid{"CD96986D-9548-435B-8FEA-064747C5BA61"};
     virtual HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) = 0;
 };
-// From a local frame in metres to longitude, latitude and height. A centre in degrees has the frame's axes point east,
-// north and up there; one that counts from the earth's centre has them turned by a matrix.
+// Leads from a local frame in metres to longitude, latitude and height. When the frame's centre is in degrees, its axes
+// point east, north and up there. When the centre is geocentric, a rotation matrix gives the axes.
 struct ILSRXform : IGeodataXform {
     using Base = IGeodataXform;
     static constexpr Guid iid{"DEB5E788-AD75-43FB-97E5-1155AA717203"};
@@ -81,14 +83,14 @@ struct ILSRXform : IGeodataXform {
     virtual HRESULT put_EquatorialRadius(double metres) = 0;
 };
 
-// Longitudes from the turn around Greenwich into another one, such as 0 to 360.
+// Moves longitudes from -180 to 180 into another range of 360 degrees, such as 0 to 360.
 struct IGCSShiftXform : IGeodataXform {
     using Base = IGeodataXform;
     static constexpr Guid iid{"CC0593EF-718F-46C4-B278-B7FBB3C12CF4"};
     virtual HRESULT get_LeftLongitude(double* longitude) = 0;
-    virtual HRESULT put_LeftLongitude(double longitude) = 0;  // the nearest multiple of 180
+    virtual HRESULT put_LeftLongitude(double longitude) = 0;  // rounded to a multiple of 180
     virtual HRESULT get_ReverseShift(VARIANT_BOOL* reverse) = 0;
-    virtual HRESULT put_ReverseShift(VARIANT_BOOL reverse) = 0;  // true: forward leads into the other turn
+    virtual HRESULT put_ReverseShift(VARIANT_BOOL reverse) = 0;  // true: TransformForward leads into the other range
 };
 struct IGCSShiftXform2 : IGCSShiftXform {
     using Base = IGCSShiftXform;
@@ -97,7 +99,7 @@ struct IGCSShiftXform2 : IGCSShiftXform {
     virtual HRESULT PutLongitudeExtent(double minimum, double maximum) = 0;
 };
 
-// Several transforms one after the other.
+// A chain of transforms, applied one after the other.
 struct ICompositeXform : IGeodataXform {
     using Base = IGeodataXform;
     static constexpr Guid iid{"17AC03FF-547D-4714-AF19-C474E1F1C153"};
@@ -107,19 +109,20 @@ struct ICompositeXform : IGeodataXform {
     virtual HRESULT get_Last(IGeodataXform** xform) = 0;
     virtual HRESULT Add(IGeodataXform* xform) = 0;
     virtual HRESULT Insert(int32_t index, IGeodataXform* xform) = 0;  // -1: at the end
-    virtual HRESULT Remove(int32_t index) = 0;                        // the last one where there is no such
+    virtual HRESULT Remove(int32_t index) = 0;                        // the last one when there is no such index
     virtual HRESULT RemoveAll() = 0;
-    // Each projection begins in the reference in which the step before it ends.
+    // Makes each projection begin in the reference in which the step before it ends.
     virtual HRESULT ChainSpatialReferences() = 0;
 };
 struct ICompositeXform2 : ICompositeXform {
     using Base = ICompositeXform;
     static constexpr Guid iid{"83899BBD-480B-4AF1-87F5-36DBE171DD74"};
-    virtual HRESULT Find(IGeodataXform* xform, int32_t* index) = 0;  // one that equals it; S_FALSE and -1: none
+    // Finds an equal transform; S_FALSE and -1: there is none.
+    virtual HRESULT Find(IGeodataXform* xform, int32_t* index) = 0;
     virtual HRESULT Replace(int32_t index, IGeodataXform* xform) = 0;
 };
 
-// Another transform, interpolated between the nodes of a grid on its way back.
+// Approximates another transform: on the way back to the image, points are interpolated between the nodes of a grid.
 struct IApproximationXform : IGeodataXform {
     using Base = IGeodataXform;
     static constexpr Guid iid{"59B8596F-2C6A-4DFD-BB63-D413B4703851"};
@@ -127,7 +130,7 @@ struct IApproximationXform : IGeodataXform {
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
 };
 
-// From one spatial reference into another, which is that of the transform.
+// Projects from one spatial reference (the input) into another (that of the transform).
 struct ICoordinateXform : IGeodataXform {
     using Base = IGeodataXform;
     static constexpr Guid iid{"64F70678-9CC7-48DB-ACD1-FAA7E9E8E5C7"};
@@ -146,7 +149,7 @@ struct ICoordinateXform3 : ICoordinateXform2 {
 };
 struct IVCSXform : IUnknown {
     static constexpr Guid iid{"2962D110-25FD-426A-8A0B-6C8C7FF37463"};
-    virtual HRESULT put_UseVCS(VARIANT_BOOL use) = 0;  // heights are moved, too
+    virtual HRESULT put_UseVCS(VARIANT_BOOL use) = 0;  // true: heights are converted, too
     virtual HRESULT get_UseVCS(VARIANT_BOOL* use) = 0;
     virtual HRESULT get_DEM(IRaster** dem) = 0;
     virtual HRESULT putref_DEM(IRaster* dem) = 0;
@@ -154,20 +157,22 @@ struct IVCSXform : IUnknown {
     virtual HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) = 0;
 };
 
-// A polynomial, and what it leaves of the way between the control points spread over the triangles between them: each
-// point lands exactly on its partner.
+// A polynomial fitted to control points, plus a correction: its residuals are interpolated over the triangles between
+// the points, so that each control point is met exactly.
 struct IAdjustXform : IGeodataXform {
     using Base = IGeodataXform;
     static constexpr Guid iid{"8A26D9EF-F002-4124-8939-9CA7A25F484C"};
     virtual HRESULT DefineFromControlPoints(IPointCollection* from, IPointCollection* to) = 0;
     virtual HRESULT GetControlPoints(IPointCollection** from, IPointCollection** to) = 0;
     virtual HRESULT get_NaturalNeighbor(VARIANT_BOOL* natural) = 0;
-    virtual HRESULT put_NaturalNeighbor(VARIANT_BOOL natural) = 0;  // false: straight between three points
+    virtual HRESULT put_NaturalNeighbor(VARIANT_BOOL natural) = 0;  // false: linear within each triangle
     virtual HRESULT get_PolynomialApproximation(int32_t* order) = 0;
-    virtual HRESULT put_PolynomialApproximation(int32_t order) = 0;  // 0: none; below: as the points allow
+    // 0: none; negative: as high as the number of points allows.
+    virtual HRESULT put_PolynomialApproximation(int32_t order) = 0;
 };
 
-// Each point lands exactly on its partner; in between and beyond the way bends as little as it can.
+// A thin-plate spline: each control point is met exactly, and the surface between and beyond them
+// bends as little as possible.
 struct ISplineXform : IGeodataXform {
     using Base = IGeodataXform;
     static constexpr Guid iid{"B5E683CA-8651-4F27-B987-5F391ADCB366"};
@@ -175,7 +180,7 @@ struct ISplineXform : IGeodataXform {
     virtual HRESULT GetControlPoints(IPointCollection** from, IPointCollection** to) = 0;
 };
 
-// Another transform as a transformation of points with heights.
+// Makes another transform usable as a transformation of points with heights (ITransformation3D).
 struct ITransform3DXform : IGeodataXform {
     using Base = IGeodataXform;
     static constexpr Guid iid{"BCF6F72F-74DE-41B1-B7DF-D298F95D482E"};
@@ -183,21 +188,23 @@ struct ITransform3DXform : IGeodataXform {
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
 };
 
-// Transforms by keyword, from RasterXforms.dat beside the library. One for each thread.
+// Creates transforms by file extension or other keyword, as listed in RasterXforms.dat beside the
+// library. One object per thread.
 struct ICustomXformManager : IUnknown {
     static constexpr Guid iid{"96C88DE0-64A5-4124-9A7A-E2195D6FC2AC"};
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT get_Extension(int32_t index, BSTR* extension) = 0;
     virtual HRESULT get_CLSID(int32_t index, Guid* classId) = 0;
-    virtual HRESULT CreateXform(BSTR classId, IGeodataXform** xform) = 0;               // or the program id
-    virtual HRESULT CreateXformByExtension(BSTR extension, IGeodataXform** xform) = 0;  // null: nobody knows one
+    virtual HRESULT CreateXform(BSTR classId, IGeodataXform** xform) = 0;               // a class id or program id
+    virtual HRESULT CreateXformByExtension(BSTR extension, IGeodataXform** xform) = 0;  // null: there is none
 };
 
-// Simpler transforms that come close to another one over an area of the map, and a way to the map for transforms that are
-// exact only into the image.
+// Finds simpler transforms that approximate another one over an area of the map. Also inverts transforms whose exact
+// formula leads only from the map into the image, as that of most sensor models does.
 struct IRasterXformHelper : IUnknown {
     static constexpr Guid iid{"A17ED9EB-23D8-48B4-8F05-A6E55BDFFED7"};
-    // Forward only: image points to the ground that the exact way back leads from.
+    // Supports only the direction to the map: finds the ground points that the exact formula takes to the given image
+    // points.
     virtual HRESULT Transform3D(IGeodataXform* xform, vexaTransformDirection direction, int32_t count,
                                 WKSPointZ* points) = 0;
     virtual HRESULT Transform3DPoints(IGeodataXform* xform, vexaTransformDirection direction,
@@ -208,7 +215,7 @@ struct IRasterXformHelper : IUnknown {
     virtual HRESULT ApproximateRPC(IGeodataXform* xform, IEnvelope* area, int32_t count, IGeodataXform** simpler) = 0;
     virtual HRESULT get_Tolerance(double* tolerance) = 0;  // in pixels
     virtual HRESULT put_Tolerance(double tolerance) = 0;
-    // About `count` places of the area, in the image and in the map.
+    // Gives about `count` points of the area, in the image and in the map.
     virtual HRESULT SamplePoints(IGeodataXform* xform, IEnvelope* area, int32_t count, IPointCollection* image,
                                  IPointCollection* map) = 0;
     virtual HRESULT ApproximateAffine(IGeodataXform* xform, IEnvelope* area, IGeodataXform** simpler) = 0;
@@ -218,12 +225,12 @@ struct IRasterXformHelper2 : IRasterXformHelper {
     static constexpr Guid iid{"756E0ADA-7C43-4FA8-92BA-A262BA8DBF51"};
 };
 
-// Sees to it that a transformation between two datums is known: of the default ones, of the caller's, by way of a pivot
-// datum, or the best that there is. What it finds it adds to the default ones; Clear takes it out again.
+// Makes sure that a transformation between two datums is known. It tries the default ones, the caller's own, the way
+// over a pivot datum, and then the best one that exists. What it finds is added to the default ones until Clear.
 struct IGeoTransformationHelper : IUnknown {
     static constexpr Guid iid{"1E0BD206-6370-4A39-B79A-CAE98F94640B"};
     virtual HRESULT Initialize(IGeoTransformationOperationSet* own, ISpatialReference* pivot) = 0;
-    // S_FALSE: none is needed, or none is known. Without `to`, for all target references.
+    // S_FALSE: none is needed, or none is known. A null `to` stands for all target references.
     virtual HRESULT ResolveTransformation(ISpatialReference* from, ISpatialReference* to, VARIANT_BOOL addToOwn) = 0;
     virtual HRESULT Clear() = 0;
     virtual HRESULT putref_TargetSpatialReferences(IUnknown* references) = 0;  // an IArray

@@ -50,7 +50,7 @@ std::optional<Coord> Block::missedBy(const Sight& sight, const Vector3& place) c
 std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* const> sights, double* squares) {
     if (squares) *squares = 0;
     if (sights.size() < 2) return std::nullopt;
-    // The place closest to all rays, counted from the first camera.
+    // The point closest to all rays, relative to the first camera.
     const OtherSensor* sensor = block.images[static_cast<size_t>(sights[0]->image)].sensor;
     const Vector3 from =
         sensor ? sensor->placeOf(sights[0]->pixel) : block.images[static_cast<size_t>(sights[0]->image)].centre;
@@ -72,12 +72,12 @@ std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* cons
         values +=
             across * Eigen::Vector3d(image.centre[0] - from[0], image.centre[1] - from[1], image.centre[2] - from[2]);
     }
-    if (!sensor && narrowest > 1 - 1e-7) return std::nullopt;  // they meet at less than 0.03 degrees
+    if (!sensor && narrowest > 1 - 1e-7) return std::nullopt;  // the rays meet at less than 0.03 degrees
     Eigen::Vector3d at = sensor ? Eigen::Vector3d::Zero() : Eigen::Vector3d(sums.llt().solve(values));
 
-    // Then the one that comes closest to the pixels.
-    // Beside sights, the ground's height only counts where they say nothing of it.
-    constexpr double pixel = 0.5;  // as exact as they are
+    // Refines the point until its reprojection errors are smallest. The height of the ground is a further observation.
+    // Its weight is so low that it only matters where the rays are nearly parallel.
+    constexpr double pixel = 0.5;  // the accuracy of a measurement
     const double held = sensor ? std::pow(pixel / sensor->relief, 2) : 0;
     double left = 0;
     for (int round = 0; round < 4; ++round) {
@@ -120,7 +120,7 @@ std::vector<bool> seenFromOnePlace(const Block& block) {
         bases[p] = std::max(bases[p], apart(centreOf(sight), *first[p]));
         if (std::isfinite(block.points[p][0])) ways.push_back(apart(centreOf(sight), block.points[p]));
     }
-    constexpr double least = 0.01;  // beside the way to the ground: half a degree
+    constexpr double least = 0.01;  // the distance between cameras, as a share of that to the ground: half a degree
     const double near = ways.empty() ? 0 : least * middleOf(ways);
     std::vector<bool> are;
     for (const double base : bases) are.push_back(base < near);

@@ -1,8 +1,7 @@
-// Images that see the same points, as numbers alone: what a network and an adjustment work on.
+// A block of images that see the same points, in plain numbers: what networks and adjustments work on.
 //
-// Pixels count from any place that all images of a camera share, to the right and down. Cameras look forward: of the axes of a
-// rotation, x leads to the right, y down and z to where the camera looks (`lookingForward` turns those of a film). Places are in
-// any rectangular frame.
+// Pixels count to the right and down, from any origin that all images of a camera share. A camera's x axis leads to the
+// right, y down and z forward (`lookingForward` converts the axes of film cameras). Places are in any Cartesian frame.
 #pragma once
 
 #include "sensor/camera/frame_camera.h"
@@ -15,33 +14,37 @@
 namespace vexa {
 
 struct BlockCamera {
-    double focalLength = 0;  // pixels, as all of it
+    double focalLength = 0;  // in pixels, like the principal point
     Coord principalPoint{};
-    // K0 to K3, P1, P2 over x / z and y / z: how far the lens moves what it shows from its true place.
+    // K0 to K3, P1, P2: the radial and tangential distortion, over x / z and y / z. It leads from the ideal direction
+    // to the one that the image shows.
     std::array<double, 6> lens{};
 
     Coord withLens(Coord direction) const;
     Coord pixelOf(Coord direction) const;
-    Coord directionOf(Coord pixel) const;  // not-a-number where the lens shows nothing
+    Coord directionOf(Coord pixel) const;  // NaN where the lens shows nothing
 };
 
-// How a sensor that is no camera shows places, before its corrections.
+// A sensor that isn't a frame camera, without its corrections.
 struct OtherSensor {
     virtual ~OtherSensor() = default;
     virtual Coord pixelOf(const Vector3& place) const = 0;
     virtual Vector3 placeOf(Coord pixel) const = 0;  // at about the height of the ground
-    double relief = INFINITY;                        // how far the ground may lie above or below that
-    Coord middle{}, half{1, 1};                      // of the image; what its corrections count by
+    double relief = INFINITY;                        // how far the ground may lie above or below that height
+    // Centre and half size of the image, by which corrections are scaled.
+    Coord middle{}, half{1, 1};
 };
 
 struct BlockImage {
     int32_t camera = 0;
     Vector3 centre{};
-    Rotation rotation{1, 0, 0, 0, 1, 0, 0, 0, 1};  // from differences of places to the camera's axes
-    bool placed = true;                            // else its centre and rotation say nothing, and it takes no part
+    Rotation rotation{1, 0, 0, 0, 1, 0, 0, 0, 1};  // from the map's axes to the camera's
+    // False: the centre and rotation are unknown, and the image takes no part.
+    bool placed = true;
 
-    const OtherSensor* sensor = nullptr;  // in place of a camera
-    // What is added to its pixels: to x a constant and parts that grow to the right and down, then to y.
+    const OtherSensor* sensor = nullptr;  // null: a frame camera
+    // The correction that is added to the image's pixels: for x a constant, a part that grows to the right and one that
+    // grows downwards; then the same for y.
     std::array<double, 6> correction{};
 };
 
@@ -54,20 +57,21 @@ struct Sight {
 struct Block {
     std::vector<BlockCamera> cameras;
     std::vector<BlockImage> images;
-    std::vector<Vector3> points;  // not-a-number: nobody knows where
+    std::vector<Vector3> points;  // NaN: the place is unknown
     std::vector<Sight> sights;
 
     const BlockCamera& cameraOf(const Sight& sight) const {
         return cameras[static_cast<size_t>(images[static_cast<size_t>(sight.image)].camera)];
     }
-    // By how much the pixel misses the point; none for points behind the camera or without a place.
+    // The reprojection error of a point, in pixels. None for points behind the camera or without a place.
     std::optional<Coord> missedBy(const Sight& sight, const Vector3& place) const;
     std::optional<Coord> missedBy(const Sight& sight) const {
         return missedBy(sight, points[static_cast<size_t>(sight.point)]);
     }
 };
 
-// The places of a list's members by a number that each has: those of key k are members[starts[k]] to members[starts[k + 1]].
+// Groups the indices of a list's members by a number that each has: those of key k start at members[starts[k]] and end
+// before members[starts[k + 1]].
 struct Grouping {
     std::vector<int32_t> starts, members;
     std::span<const int32_t> of(size_t key) const {
@@ -83,16 +87,16 @@ struct Grouping {
     }
 };
 
-// Where the rays of these sights come closest to one another; none when they are as good as parallel, or meet behind a camera. Those of
-// other sensors may be parallel, and meet at about the height of the ground.
-// `squares` gets the sum of squares that is left, in pixels.
+// The point where the rays of these sights meet. No result when they are nearly parallel or meet behind a camera. Rays
+// of other sensors than frame cameras may be parallel, and meet at about the height of the ground. `squares` gets the
+// sum of squared reprojection errors, in pixels.
 std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* const> sights, double* squares = nullptr);
 
-// Points whose images were all taken in about one place, as copies of a photo are: nothing tells how far off these lie, and that the images
-// can't say where is no contradiction.
+// Finds the points that were seen from about one place only, as in copies of a photo. Their distance from the cameras
+// can't be determined, although their sights don't contradict each other.
 std::vector<bool> seenFromOnePlace(const Block& block);
 
-// Finds the places of all points from the sights in use.
+// Places each point where the rays of its sights in use meet.
 void placePoints(Block& block);
 
 }  // namespace vexa

@@ -8,17 +8,18 @@
 namespace vexa {
 namespace {
 
-// Of a sum of squares of so many chance errors of size 1: what it stays below but for one case in 4000, and its median.
-double mostOf(double count) {
+// The chi-squared distribution with `count` degrees of freedom (approximation of Wilson and Hilferty 1931): the value
+// that only one case in 4000 exceeds, and the median.
+double chiSquaredLimit(double count) {
     const double part = 2 / (9 * count);
     return count * std::pow(1 - part + 3.48 * std::sqrt(part), 3);
 }
-double medianOf(double count) { return count * std::pow(1 - 2 / (9 * count), 3); }
+double chiSquaredMedian(double count) { return count * std::pow(1 - 2 / (9 * count), 3); }
 
 double freedom(size_t sights) { return 2 * static_cast<double>(sights) - 3; }
 
-// Points that are known to lie somewhere.
-std::vector<bool> knownOnes(const Block& block, const std::vector<KnownPlace>& known) {
+// Points whose place was measured.
+std::vector<bool> measuredPoints(const Block& block, const std::vector<KnownPlace>& known) {
     std::vector<bool> are(block.points.size());
     for (const KnownPlace& one : known)
         if (!one.isGuess && std::ranges::any_of(one.deviations, [](double d) { return std::isfinite(d); }))
@@ -26,12 +27,14 @@ std::vector<bool> knownOnes(const Block& block, const std::vector<KnownPlace>& k
     return are;
 }
 
-// Sights that agree may all be wrong: where a point is known to lie says more. While the block is still on its way there, nobody
-// can tell; an adjustment bears them until then. A point that most of its sights miss is wrong itself, and has drawn the block along,
-// by which others may only seem to be: those that are farthest off are refused first. True: there were some.
-bool judgeByGround(Block& block, const std::vector<KnownPlace>& known, double deviation, std::vector<bool>& isRefused) {
+// Rejects sights that miss their control point, since sights that agree with each other may all be wrong. The block
+// must be adjusted before; that adjustment tolerates wrong sights. If most sights of a control point miss it, its
+// measured place is wrong, and the point is refused. A wrong point also pulls the block away from good ones, so only
+// the points that are farthest off are refused in one call. Returns whether any point was refused.
+bool rejectByControlPoints(Block& block, const std::vector<KnownPlace>& known, double deviation,
+                           std::vector<bool>& isRefused) {
     const double limit = 20 * std::max(deviation, 0.1);
-    const std::vector<bool> isKnown = knownOnes(block, known);
+    const std::vector<bool> isKnown = measuredPoints(block, known);
     const Grouping ofPoint(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; });
     std::vector<double> usual(block.points.size()), misses;
     for (size_t point = 0; point < usual.size(); ++point) {
@@ -51,7 +54,7 @@ bool judgeByGround(Block& block, const std::vector<KnownPlace>& known, double de
         isRefused[point] = true;
         for (const int32_t i : ofPoint.of(point)) block.sights[static_cast<size_t>(i)].used = false;
     }
-    // Those that nothing shows any more come to lie where their sights meet.
+    // Points without any sight in use are placed where all of their sights meet.
     for (const KnownPlace& one : known) {
         if (one.isGuess) continue;
         std::vector<const Sight*> sights;
@@ -80,20 +83,21 @@ Judgement judgeSights(Block& block) {
     std::vector<double> squares(block.points.size(), NAN), ratios;
     for (size_t point = 0; point < block.points.size(); ++point) {
         gather(point);
-        // By where an adjustment put the point, which bears wrong sights: of many that see it some are, mostly.
+        // Measures errors relative to the adjusted place of the point. Some of many sights are usually wrong, and
+        // hardly affect that place.
         for (const Sight* sight : sights)
             if (const auto missed = block.missedBy(*sight); missed && sights.size() > 2)
                 ratios.push_back((missed->x * missed->x + missed->y * missed->y) /
-                                 medianOf(freedom(sights.size()) / static_cast<double>(sights.size())));
+                                 chiSquaredMedian(freedom(sights.size()) / static_cast<double>(sights.size())));
         double left = 0;
         const auto place = meetingOf(block, sights, &left);
         block.points[point] = place.value_or(Vector3{NAN, NAN, NAN});
         if (!place) continue;
         squares[point] = left;
     }
-    if (ratios.size() < 20)  // a pair, or little more
+    if (ratios.size() < 20)  // a pair of images, or little more
         for (size_t point = 0; point < squares.size(); ++point)
-            if (std::isfinite(squares[point])) ratios.push_back(squares[point] / medianOf(1));
+            if (std::isfinite(squares[point])) ratios.push_back(squares[point] / chiSquaredMedian(1));
     if (ratios.empty()) return found;
     const double variance = std::max(middleOf(ratios), 1e-8);
     found.deviation = std::sqrt(variance);
@@ -102,10 +106,10 @@ Judgement judgeSights(Block& block) {
         gather(point);
         for (const int32_t i : ofPoint.of(point)) block.sights[static_cast<size_t>(i)].used = true;
         if (sights.size() < 2) continue;
-        const auto fits = [&](double left) { return left <= variance * mostOf(freedom(sights.size())); };
+        const auto fits = [&](double left) { return left <= variance * chiSquaredLimit(freedom(sights.size())); };
         double left = squares[point];
         while (!(std::isfinite(left) && fits(left)) && sights.size() > 2) {
-            // Without which of them do the others agree?
+            // Finds the sight without which the others agree best.
             double best = INFINITY, second = INFINITY;
             size_t wrong = 0;
             for (size_t k = 0; k < sights.size(); ++k) {
@@ -119,7 +123,7 @@ Judgement judgeSights(Block& block) {
             sights.erase(sights.begin() + static_cast<ptrdiff_t>(wrong));
             left = best;
             found.points[point] = true;
-            if (fits(best) && fits(second)) left = INFINITY, sights.clear();  // nobody can tell
+            if (fits(best) && fits(second)) left = INFINITY, sights.clear();  // two sights could be the wrong one
         }
         if (!(std::isfinite(left) && fits(left))) found.points[point] = true, sights.clear();
         if (!found.points[point]) continue;
@@ -135,7 +139,7 @@ Judgement judgeSights(Block& block) {
 
 CleanFit adjustAndJudge(Block& block, BundleOptions options) {
     const bool accuracies = std::exchange(options.accuracies, false);
-    const std::vector<bool> isKnown = knownOnes(block, options.points);
+    const std::vector<bool> isKnown = measuredPoints(block, options.points);
     CleanFit fit;
     static_cast<BundleFit&>(fit) = adjust(block, options);
     for (int round = 0; round < 6; ++round) {
@@ -143,10 +147,11 @@ CleanFit adjustAndJudge(Block& block, BundleOptions options) {
         for (const Sight& sight : block.sights) before.push_back(sight.used);
         const std::vector<Vector3> places = block.points;
         fit.judgement = judgeSights(block);
-        if (!(fit.judgement.deviation > 0)) fit.judgement.deviation = options.sightDeviation;  // one image tells none
+        // The deviation of a single image can't be estimated.
+        if (!(fit.judgement.deviation > 0)) fit.judgement.deviation = options.sightDeviation;
         for (Sight& sight : block.sights)
             if (isKnown[static_cast<size_t>(sight.point)]) sight.used = true;
-        for (const KnownPlace& known : options.points) {  // one ray alone doesn't tell where they are
+        for (const KnownPlace& known : options.points) {  // a single ray doesn't place a point
             Vector3& place = block.points[static_cast<size_t>(known.of)];
             if (isKnown[static_cast<size_t>(known.of)]) place = places[static_cast<size_t>(known.of)];
             else if (std::isnan(place[0]) && !known.isGuess) place = known.place;
@@ -160,7 +165,7 @@ CleanFit adjustAndJudge(Block& block, BundleOptions options) {
         if (last) break;
     }
     std::vector<bool> isRefused(block.points.size());
-    while (judgeByGround(block, options.points, fit.judgement.deviation, isRefused) &&
+    while (rejectByControlPoints(block, options.points, fit.judgement.deviation, isRefused) &&
            std::ranges::any_of(block.sights, &Sight::used))
         static_cast<BundleFit&>(fit) = adjust(block, options);
     return fit;

@@ -1,5 +1,5 @@
-// Finds the sights that can't show the same point as the others. The cameras must be near their places: what is judged is how well
-// the rays of a point meet, beside how well those of most points do.
+// Finds blunders: sights that can't show the same point as the others. Points are judged by how well their rays meet,
+// compared with those of most points. The cameras must therefore be near their true places.
 #pragma once
 
 #include "adjustment_engine/bundle.h"
@@ -7,17 +7,17 @@
 namespace vexa {
 
 struct Judgement {
-    double deviation = 0;      // of good sights, in pixels
-    std::vector<bool> points;  // those whose sights contradict one another, as a whole or in part
-    size_t left = 0;           // sights that were left out
+    double deviation = 0;      // standard deviation of good sights, in pixels
+    std::vector<bool> points;  // points some or all of whose sights contradict each other
+    size_t left = 0;           // sights that were rejected
 };
 
-// Says anew of each sight whether it is to be used. Where one alone contradicts the others it goes alone; where nobody can tell
-// which is wrong, all sights of the point go. Points find their places.
+// Decides anew which sights are used, and places the points. A single sight that contradicts the others is rejected
+// alone. When it isn't clear which one is wrong, all sights of the point are.
 Judgement judgeSights(Block& block);
 
-// Adjusts, judges and adjusts again until both agree. Points that are known to lie elsewhere than their sights say have none in use
-// then, and lie where these see them.
+// Adjusts and judges in turn until nothing changes any more. When a point was measured elsewhere than its sights say,
+// all of its sights are rejected, and it is placed where they meet.
 struct CleanFit : BundleFit {
     Judgement judgement;
 };

@@ -48,7 +48,7 @@ Eigen::Vector3d weightsOf(const Vector3& deviations, double unit) {
 }
 Eigen::Vector3d vectorOf(const Vector3& v) { return {v[0], v[1], v[2]}; }
 
-// From the known rotation to the one that is there, about the map's axes.
+// The rotation from the known orientation to the current one, about the map's axes.
 Eigen::Vector3d turnBetween(const Rotation& known, const Rotation& now) {
     const Eigen::AngleAxisd turn(Matrix3(Rows(known.data()).transpose() * Rows(now.data())));
     return turn.angle() * turn.axis();
@@ -61,12 +61,12 @@ void turnBy(Rotation& rotation, const Eigen::Vector3d& by) {
     Eigen::Map<Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>(rotation.data()) = turned.normalized().toRotationMatrix();
 }
 
-// Small blocks aren't worth the threads.
+// Threads cost more than they save in small blocks.
 size_t threadsFor(size_t sights) { return sights < 5000 ? 1 : std::thread::hardware_concurrency(); }
 
-// Points are eliminated first, which leaves equations for the images and the interiors of cameras: a block for each of them and for each
-// two that have to do with the same point. All sums are made point by point, image by image or in parts of a fixed number, so that they
-// are the same for any number of threads.
+// Levenberg-Marquardt over a Schur complement (Triggs et al. 2000). Points are eliminated first, which leaves equations
+// for images and camera interiors: a block for each of them, and one for each two that share a point. Sums are made
+// point by point, image by image or in a fixed number of parts, so that they are the same for any number of threads.
 class Adjustment {
 public:
     Adjustment(Block& block, const BundleOptions& options)
@@ -91,7 +91,7 @@ public:
 
     BundleFit run() {
         BundleFit fit;
-        // Gross errors count less and less as the rest comes to fit.
+        // Cauchy weights: gross errors count less and less as the rest comes to fit.
         double scale = scaleNow(), damping = 1e-4;
         double error = errorWith(scale);
         for (int rests = 0; fit.rounds < options_.rounds && rests < 2; ++fit.rounds) {
@@ -115,7 +115,7 @@ public:
             if (settled || next < 0.5 * scale) scale = next, error = errorWith(scale);
         }
         fit.deviation = deviation();
-        if (options_.accuracies) tellAccuracies(fit, scale);
+        if (options_.accuracies) fillAccuracies(fit, scale);
         return fit;
     }
 
@@ -143,13 +143,13 @@ private:
         }
         return (all.array() > 0).select(sum.array() / all.array(), 0);
     }
-    // An axis along which nothing may move gets a weight that lets nothing move.
+    // An axis along which no shift is allowed gets a weight that keeps it at 0.
     Eigen::Vector3d shiftWeights() const {
         const Eigen::Vector3d weights = weightsOf(options_.together, unit_);
         return (weights.array() > 0).select(weights, 1e12);
     }
 
-    // Which images share points, and which cameras took those that see a point.
+    // Finds the images that share points, and the cameras that see each point.
     void layOut() {
         const size_t images = block_.images.size(), cameras = interiors_ ? block_.cameras.size() : 0;
         camerasOfPoint_.push_back(0);
@@ -215,7 +215,7 @@ private:
         std::vector<double> all = squares();
         return std::max(6 * std::sqrt(middleOf(all)), 2 * unit_);
     }
-    // Known from the sights that count, as if their errors were even in both directions.
+    // The standard deviation of a pixel coordinate, without gross errors and as if x and y were equally exact.
     double deviation() const {
         std::vector<double> all = squares();
         const double limit = 16 * middleOf(all);
@@ -357,7 +357,7 @@ private:
         return byInterior;
     }
 
-    // The equations for images and interiors, with all points out of them.
+    // Builds the reduced normal equations: the Schur complement for images and interiors, with all points eliminated.
     void reduce(double damping) {
         const size_t images = block_.images.size(), points = block_.points.size();
         inverses_.resize(points);
@@ -497,8 +497,8 @@ private:
         return std::ranges::all_of(block_.cameras, [](const BlockCamera& camera) { return camera.focalLength > 0; });
     }
 
-    // Points follow their cameras to where these are now. A large block that bends leaves the straight way, on which it would come but
-    // little further at a time.
+    // Intersects the points anew from the moved cameras. A large block that bends would otherwise advance only a little
+    // with each linear step.
     void settlePoints(double scale) {
         std::vector<const KnownPlace*> known(block_.points.size());
         for (const KnownPlace& one : options_.points) known[static_cast<size_t>(one.of)] = &one;
@@ -526,7 +526,7 @@ private:
         });
     }
 
-    void tellAccuracies(BundleFit& fit, double scale) {
+    void fillAccuracies(BundleFit& fit, double scale) {
         linearize(scale);
         reduce(0);
         equations_->factorize();
@@ -550,32 +550,33 @@ private:
         }
     }
 
-    static constexpr double behind = 1e8;  // a point that a camera can't see: 10,000 pixels off
+    static constexpr double behind = 1e8;  // the squared error of a point behind its camera: 10,000 pixels
 
     Block& block_;
     const BundleOptions& options_;
     const double unit_;
     bool interiors_ = false;
     mutable std::vector<BlockCamera> startingInteriors_;
-    std::vector<const Sight*> sights_;  // by point
+    std::vector<const Sight*> sights_;  // sorted by point
     std::optional<Grouping> ofPoint_, ofImage_;
-    // The cameras of those that see a point, one after the other for all points; and where among them each sight's camera stands.
+    // The cameras that see each point, in one list (`seenBy_`, with starts in `camerasOfPoint_`); and the index of each
+    // sight's camera in that list.
     std::vector<int32_t> camerasOfPoint_, seenBy_, place_;
     mutable Crew crew_;
     std::unique_ptr<SparseEquations> equations_;
 
     std::vector<Matrix6> imageSums_;
     std::vector<Vector6> imageValues_;
-    std::optional<Eigen::Vector3d> shift_;  // of all known centres together
+    std::optional<Eigen::Vector3d> shift_;  // the common shift of all known camera centres
     std::vector<Eigen::Vector3d> centreWeights_;
     Eigen::Vector3d shiftValues_;
     std::vector<Matrix3> pointSums_, inverses_;
     std::vector<Eigen::Vector3d> pointValues_;
-    std::vector<Eigen::Matrix<double, 6, 3>> between_;  // image and point of each sight
+    std::vector<Eigen::Matrix<double, 6, 3>> between_;  // for each sight, the block between its image and its point
     std::vector<InteriorMatrix> interiorSums_;
     std::vector<InteriorVector> interiorValues_;
     std::vector<Eigen::Matrix<double, 6, perCamera>> interiorOfImage_;
-    std::vector<Eigen::Matrix<double, perCamera, 3>> interiorOfPoint_;  // as seenBy_
+    std::vector<Eigen::Matrix<double, perCamera, 3>> interiorOfPoint_;  // in the order of seenBy_
 };
 
 }  // namespace

@@ -1,8 +1,8 @@
-// Adjusts a block: moves its cameras, points and, where asked, lenses until all sights together fit best, beside what is known of
-// places and angles. It starts from what the block has and bears gross errors; those who want them named call `adjustAndJudge`
-// (blunders.h).
+// Bundle adjustment: moves the cameras, points and, where asked, lenses of a block until all sights fit best, along
+// with what is known of places and angles. It starts from the present values and tolerates gross errors;
+// `adjustAndJudge` (blunders.h) finds them.
 //
-// What neither sights nor knowledge settle stays where it was.
+// What neither sights nor knowledge determine stays where it was.
 #pragma once
 
 #include "adjustment_engine/block.h"
@@ -11,11 +11,11 @@
 
 namespace vexa {
 
-// Deviations are those that a measurement has by chance; infinite ones say nothing.
+// `deviations` are standard deviations; infinite means unknown.
 struct KnownPlace {
-    int32_t of = 0;  // image or point
+    int32_t of = 0;  // index of the image or point
     Vector3 place{}, deviations{};
-    bool isGuess = false;  // nobody has measured it: sights that agree say more
+    bool isGuess = false;  // nobody has measured it: sights that agree count more
 };
 struct KnownTurn {
     int32_t image = 0;
@@ -26,26 +26,28 @@ struct KnownTurn {
 struct BundleOptions {
     std::vector<KnownPlace> centres, points;
     std::vector<KnownTurn> turns;
-    // How far all centres may lie from their known places together, as when these count heights from another level.
+    // How far all camera centres may be off together, for example when their heights count from another datum.
     Vector3 together{};
 
-    // How far the interior of each camera may move: focal length, principal point, K1 to K3, P1, P2. Empty, or 0: not at all.
+    // How far the interior orientation of each camera may move: focal length, principal point, K1 to K3, P1, P2. 0
+    // fixes a value, an empty list all of them.
     enum Interior { focalLength, principalX, principalY, k1, k2, k3, p1, p2, interiorCount };
     using Freedom = std::array<double, interiorCount>;
     std::vector<Freedom> cameras;
 
     std::array<double, 6> corrections{50, 2, 2, 50, 2, 2};  // how far other sensors are usually off, in pixels
 
-    double sightDeviation = 0.5;  // pixels
-    bool accuracies = false;      // wanted, too
+    double sightDeviation = 0.5;  // of a measurement, in pixels
+    bool accuracies = false;      // whether they are computed as well
     int rounds = 50;
-    std::function<void()> checkpoint = [] {};  // raises what shall end the work
+    std::function<void()> checkpoint = [] {};  // called again and again; what it raises ends the work
 };
 
 struct BundleFit {
-    double deviation = 0;  // of sights, in pixels, as the adjustment shows it
+    double deviation = 0;  // standard deviation of a measurement, in pixels, as the adjustment shows it
     int rounds = 0;
-    // On request, in the units of the map and in radians about its axes; and those of the cameras' interiors.
+    // Standard deviations, on request. Those of the images are in map units and in radians about the map's axes, those
+    // of the cameras in the order of their interior.
     struct Accuracy {
         Vector3 centre{}, turn{};
     };

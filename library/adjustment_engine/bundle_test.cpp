@@ -62,7 +62,7 @@ TEST(Bundle, TrustsTheGroundMoreThanSightsThatAgree) {
         const auto [x, y, z] = block.points[point];
         return Vector3{x + 20, y, z};
     };
-    // All images but one show the first point elsewhere; the second one doesn't lie where somebody says.
+    // All images but one show the first point at a wrong place. The second point was measured wrongly.
     const size_t deceived = known[0], misplaced = known[1];
     const auto first = ofPoint.of(deceived), second = ofPoint.of(misplaced);
     for (const int32_t i : first.subspan(1)) {
@@ -75,7 +75,7 @@ TEST(Bundle, TrustsTheGroundMoreThanSightsThatAgree) {
     for (const size_t p : known)
         places.push_back({static_cast<int32_t>(p), p == misplaced ? away(p) : block.points[p], {0.02, 0.02, 0.02}});
     views.disturb(5, 1);
-    for (BlockImage& image : block.images) image.centre[2] += 40;  // heights that count from another level
+    for (BlockImage& image : block.images) image.centre[2] += 40;  // heights from another datum
     BundleOptions options = views.knownAs(block, 5, 1);
     options.points = places;
     placePoints(block);

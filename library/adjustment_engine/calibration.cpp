@@ -11,9 +11,9 @@ void release(const InteriorPart& part, const BlockCamera& camera, BundleOptions:
 
 namespace {
 
-constexpr double surely = 5;  // times the standard deviation
+constexpr double surely = 5;  // in standard deviations: a larger difference is a contradiction
 
-void bringBack(const InteriorPart& part, const BlockCamera& told, BlockCamera& camera) {
+void restoreInterior(const InteriorPart& part, const BlockCamera& told, BlockCamera& camera) {
     if (part.first == BundleOptions::focalLength) camera.focalLength = told.focalLength;
     else if (part.first == BundleOptions::principalX) camera.principalPoint = told.principalPoint;
     else camera.lens = told.lens;
@@ -38,22 +38,22 @@ std::vector<Unsettled> calibrate(Block& block, BundleOptions& options, const std
         settled = true;
         for (size_t c = 0; c < fit.cameras.size(); ++c)
             for (const InteriorPart& part : {focalLengthPart, principalPointPart, lensPart}) {
-                // A hundredth of the focal length; a twentieth of what a direction is by the lens's first term.
+                // The accuracy that a part must reach: a hundredth of the focal length, and 0.05 for K1.
                 const double most = part.first < BundleOptions::k1 ? 0.01 * block.cameras[c].focalLength : 0.05;
                 double& first = options.cameras[c][static_cast<size_t>(part.first)];
                 const double exact = fit.cameras[c][static_cast<size_t>(part.first)];
                 if (!(first > 0) || exact < most) continue;
-                // Even a rough answer is better than one that the images contradict.
+                // Even a rough focal length is better than one that the images contradict.
                 if (part.first == BundleOptions::focalLength &&
                     std::abs(trial.cameras[c].focalLength - told[c].focalLength) > surely * exact)
                     continue;
                 settled = false;
                 for (int k = part.first; k < part.end; ++k) options.cameras[c][static_cast<size_t>(k)] = 0;
-                bringBack(part, told[c], block.cameras[c]);
+                restoreInterior(part, told[c], block.cameras[c]);
                 unsettled.push_back({c, part.name});
             }
         if (settled) block = std::move(trial);
-        else placeSeenPoints(block, options.points);  // a wrong lens had taken them along
+        else placeSeenPoints(block, options.points);  // the wrong lens had moved the points as well
     }
     return unsettled;
 }

@@ -1,5 +1,5 @@
-// Finds out the interior of cameras from the images themselves, as far as these settle it: photos that look straight down from one
-// height fit any focal length.
+// Self-calibration: finds the interior orientation of cameras from the images, as far as these determine it. Photos
+// that look straight down from one height, for example, fit any focal length.
 #pragma once
 
 #include "adjustment_engine/bundle.h"
@@ -8,22 +8,23 @@ namespace vexa {
 
 struct InteriorPart {
     const char* name;
-    int first, end;  // among BundleOptions::Interior
+    int first, end;  // in BundleOptions::Interior
 };
 inline constexpr InteriorPart focalLengthPart{"focal length", BundleOptions::focalLength, BundleOptions::principalX},
     principalPointPart{"principal point", BundleOptions::principalX, BundleOptions::k1},
     lensPart{"lens", BundleOptions::k1, BundleOptions::interiorCount},
     radialPart{"lens", BundleOptions::k1, BundleOptions::p1};
 
-// Lets a part of a camera move as far as a real one might be off.
+// Frees a part of a camera's interior, by as much as a real camera may be off.
 void release(const InteriorPart& part, const BlockCamera& camera, BundleOptions::Freedom& freedom);
 
 struct Unsettled {
     size_t camera;
-    const char* part;  // that goes back to what was told, and is fixed in the options now
+    const char* part;  // a part that has its first value again, and is fixed in the options now
 };
-// Adjusts the block with those cameras that the options let move. They may have moved before: `told` is how they began.
-// A focal length that the images contradict stays as they have it, however roughly they tell it.
+// Adjusts the block, with the cameras that the options leave free. Earlier adjustments may have changed their values:
+// `told` has the original ones. Where the images contradict the first focal length, the new one stays, however rough it
+// is.
 std::vector<Unsettled> calibrate(Block& block, BundleOptions& options, const std::vector<BlockCamera>& told);
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// Threads that share out the parts of loops, one loop after the other. What a part does may not depend on others of its loop, so that
-// the results are the same for any number of threads.
+// Threads that share the iterations of a loop, one loop after the other. Iterations mustn't depend on each other, so
+// that the results are the same for any number of threads.
 //
 //     Crew crew(std::thread::hardware_concurrency());
 //     crew.each(images.size(), [&](size_t i) { sums[i] = sumOf(images[i]); });
@@ -19,10 +19,10 @@ namespace vexa {
 
 class Crew {
 public:
-    explicit Crew(size_t threads) {  // 0 or 1: the caller alone
+    explicit Crew(size_t threads) {  // 0 or 1: the calling thread alone
         try {
             while (threads_.size() + 1 < threads) threads_.emplace_back([this] { serve(); });
-        } catch (const std::system_error&) {}  // the process may have no more of them
+        } catch (const std::system_error&) {}  // the process can't start any more threads
     }
     ~Crew() {
         {
@@ -35,7 +35,7 @@ public:
     Crew(const Crew&) = delete;
     Crew& operator=(const Crew&) = delete;
 
-    // Returns when all parts are done, and raises the first failure.
+    // Returns when all iterations are done, and raises the first failure.
     void each(size_t count, const std::function<void(size_t)>& work) {
         if (threads_.empty() || count < 2) {
             for (size_t i = 0; i < count; ++i) work(i);

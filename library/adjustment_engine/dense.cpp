@@ -6,15 +6,16 @@
 namespace vexa::dense {
 namespace {
 
-// Of all that is multiplied at once: small enough to stay near the processor.
+// A matrix product in blocks, with packed operands (Goto and van de Geijn 2008). The blocks are small enough for the
+// cache.
 constexpr ptrdiff_t mostRows = 96, mostColumns = 48, mostInner = 192;
 
-// A few rows by a few columns, whose sums stay in registers.
+// A few rows by a few columns of the product, whose sums stay in registers.
 template<size_t bytes> struct Tile {
     static constexpr ptrdiff_t lanes = bytes / sizeof(double), rows = 2 * lanes, columns = bytes == 64 ? 12 : 6;
     using Vector = typename VectorOf<double, bytes>::type;
 
-    // a holds `rows` numbers and b `columns` for each of `inner`.
+    // Subtracts a * b from c. At each of `inner` steps a holds `rows` numbers, and b `columns`.
     static void subtract(double* c, ptrdiff_t stride, const double* a, const double* b, ptrdiff_t inner,
                          ptrdiff_t height, ptrdiff_t width) {
         Vector upper[columns]{}, lower[columns]{};
@@ -39,7 +40,7 @@ template<size_t bytes> struct Tile {
             for (ptrdiff_t i = 0; i < height; ++i) c[j * stride + i] -= i < lanes ? upper[j][i] : lower[j][i - lanes];
     }
 
-    // In the order in which the tiles take them, with zeros beyond the end.
+    // Copies a matrix into the order in which tiles read it, with zeros beyond its end.
     template<ptrdiff_t size> static void pack(double* to, View from, ptrdiff_t count, ptrdiff_t inner) {
         for (ptrdiff_t first = 0; first < count; first += size)
             for (ptrdiff_t k = 0; k < inner; ++k)

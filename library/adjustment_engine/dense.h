@@ -1,12 +1,12 @@
-// Dense matrices by columns, in the two steps that factorizations are made of. Each number is summed in one order, whatever the
-// processor's vectors hold and however the work is shared out.
+// The steps of a blocked Cholesky factorization, for dense matrices that are stored by columns. Each number is summed
+// in one order, so that results depend neither on the processor's vectors nor on how the work is shared out.
 #pragma once
 
 #include "platform/raster_core/vectorized.h"
 
 namespace vexa::dense {
 
-// A matrix in memory, whose next row and next column lie so many numbers further.
+// A matrix in memory. `row` and `column` tell how many numbers further the next row and the next column lie.
 struct View {
     const double* at;
     ptrdiff_t row, column;
@@ -14,15 +14,16 @@ struct View {
     View turned() const { return {at, column, row}; }
 };
 
-// Takes a * b from c, whose columns lie `stride` apart. a has so many rows, b so many columns; `inner` is what they share.
+// Subtracts a * b from c, whose columns lie `stride` numbers apart. a has `rows` rows, b has `columns` columns, and
+// `inner` is the dimension that they share.
 void subtractProduct(double* c, ptrdiff_t stride, View a, View b, ptrdiff_t rows, ptrdiff_t columns, ptrdiff_t inner,
                      size_t bytesPerVector = vectorBytes());
 
-// Factorizes the upper square of a few columns into L * L', and leaves L there. An unknown whose pivot isn't above its limit is held
-// where it is: its column gets a pivot beside which all else is nothing.
+// Cholesky factorization of the upper square of these columns into L * L', which leaves L there. An unknown whose pivot
+// isn't above its limit keeps its value: it gets a pivot so large that nothing moves it.
 void factorize(double* c, ptrdiff_t stride, ptrdiff_t columns, const double* limits);
 
-// Makes c * inverse(L') of these rows, L being the factor of as many columns.
+// Replaces these rows of c by c * inverse(L'). L is the factor of as many columns.
 void divide(double* c, ptrdiff_t stride, ptrdiff_t rows, ptrdiff_t columns, const double* factor,
             ptrdiff_t factorStride);
 

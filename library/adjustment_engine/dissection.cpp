@@ -6,7 +6,7 @@
 namespace vexa {
 namespace {
 
-constexpr size_t fewest = 16;  // groups that aren't worth taking apart
+constexpr size_t fewest = 16;  // up to so many groups are solved together, without a further cut
 
 struct Halves {
     std::vector<int32_t> between, first, second;
@@ -17,7 +17,7 @@ public:
     Dissection(const std::vector<std::vector<int32_t>>& near, const std::vector<Coord>& places)
         : near_(near), places_(places), half_(near.size()) {}
 
-    // Gives the parts that belong to none yet.
+    // Cuts groups into parts. Returns those parts that don't belong to another one yet.
     std::vector<int32_t> take(std::vector<int32_t> groups) {
         if (groups.empty()) return {};
         Halves halves = groups.size() > fewest ? halve(groups) : Halves();
@@ -36,7 +36,8 @@ public:
 private:
     int& halfOf(int32_t group) { return half_[static_cast<size_t>(group)]; }
 
-    // With as few between them as there are on either side of a cut, along x or y. None when all have to do with each other.
+    // Cuts the groups in the middle along x or y, whichever leaves fewer groups between the halves. The result is empty
+    // when the groups can't be separated.
     Halves halve(std::vector<int32_t>& groups) {
         Halves best;
         for (const auto axis : {&Coord::x, &Coord::y}) {
@@ -64,7 +65,7 @@ private:
 
     const std::vector<std::vector<int32_t>>& near_;
     const std::vector<Coord>& places_;
-    std::vector<int> half_;  // 1 or 2, of those that are being halved
+    std::vector<int> half_;  // 1 or 2 while a group is in a half, else 0
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
-// The order in which large sets of equations are solved with little work: groups that lie between two halves come after these, and so
-// on in each half.
+// Nested dissection (George 1973): the order in which a large sparse system is solved with little work. Groups that
+// separate two halves are solved after both, and each half is cut in the same way.
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -9,13 +9,14 @@
 
 namespace vexa {
 
-// Groups that are solved together, once all those in its parts are.
+// Groups of unknowns that are solved together, after all those in `parts`.
 struct DissectedPart {
     std::vector<int32_t> groups, parts;
 };
 
-// `near` tells of each group with which others it has to do, `places` where it lies: those that have to do with each other lie near each
-// other. Parts come before those that they belong to; the last one has the rest, in which `last` groups stand that have to do with all.
+// `near` lists the groups that each group shares equations with. `places` has their positions: groups that share
+// equations lie near each other. Parts come before those that they belong to. The final part holds the last `last`
+// groups, which share equations with all.
 std::vector<DissectedPart> dissect(const std::vector<std::vector<int32_t>>& near, const std::vector<Coord>& places,
                                    size_t last);
 

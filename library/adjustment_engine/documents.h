@@ -1,7 +1,9 @@
-// What a host and an engine that adjusts blocks of images write to each other. Programs that `BlockAdjustmentEngines.dat` names are
-// called with the path of a description and of the solution that they shall write; both sides here take their names from this file.
+// The documents that a host and an engine exchange to adjust a block of images. Engines are the programs that
+// `BlockAdjustmentEngines.dat` names. They are called with the path of a description and that of the solution that they
+// shall write. Both sides take the names of members from this file.
 //
-// The description, "block.bai", tells how each image was taken as far as anybody knows, what it sees, and what is known of the ground:
+// The description, "block.bai", tells how each image was taken as far as anybody knows, what it sees, and what is known
+// of the ground:
 //
 //     {"projectName": "Beach", "options": {"CalibrateF": "1", "verbose": "true"}, "adjustmentType": "Frame",
 //      "images": [{"imageId": 1, "name": "beach_18", "columns": 2000, "rows": 1125,
@@ -15,10 +17,11 @@
 //      "srs": {"name": "WGS 84 / UTM zone 15N", "code": 32615, "vcsCode": 0, "unit": "Meter", "prj": "..."},
 //      "minx": 576640.1, "miny": 5188129.7, "maxx": 576762.3, "maxy": 5188219.5}
 //
-// Image coordinates lead from the middle of the first pixel to the right and up, "affine" brings them onto the film (x is a[0] + a[1] x
-// + a[2] y); angles are in degrees, accuracies of -1 unknown, of -2 without any say. With the option "bpf" the measurements stand in
-// "block.bpf" instead, numbers without gaps: 6177 and how many points there are; for each its id and how many images see it; for each
-// of these its id, x, y (doubles) and the point's type. Types are 1 for tie points, 2 for control points, 3 for those that only check.
+// Image coordinates count from the middle of the first pixel to the right and up. "affine" brings them onto the film (x
+// is a[0] + a[1] x + a[2] y). Angles are in degrees. An accuracy of -1 is unknown; a value with an accuracy of -2
+// doesn't count. With the option "bpf" the measurements are in the binary file "block.bpf" instead: 6177 and the number
+// of points; for each point its id and how many images see it; for each of these the image's id, x, y (doubles) and the
+// point's type. Types are 1 for tie points, 2 for control points, 3 for those that only check.
 //
 // The solution, "block.bao", has a new model for each image and says how well it fits:
 //
@@ -31,14 +34,15 @@
 //      "gravityCenter": [{"pointId": -1, "type": 1, "status": 1, "x": 576690.3, "y": 5188176.4, "z": 158.9}],
 //      "quality": {"RMS": 0.22}, "qualityDetails": {"imagePairs": []}, "errors": [], "warnings": [], "messages": []}
 //
-// Satellite images with a rational model have their 90 numbers as "parameters" in place of a camera; the solution has six there, which
-// correct its pixels. Their "averageZ" is the height where they are best shown. Measurements of images that lie over a raster of
-// heights tell the ground's as "groundZ".
+// Satellite images with a rational model have their 90 numbers as "parameters" in place of a camera; the solution has
+// six there, which correct its pixels. Their "averageZ" is the height where they are best shown. Measurements of images
+// that lie over a raster of heights tell the ground's as "groundZ".
 //
-// An "RMS" of 999 says that the image has found no place. Where the option "verbose" is "true" and the images have sensors, points
-// and residuals stand in "block.brf" instead of "gps" and "residuals": 6178 and how many points there are; for each its id, x, y, z
-// (doubles), its type and how many images see it; for each of these its id, dx, dy (doubles) and whether it was used. 6179 stands
-// for points with three deviations behind their place.
+// An "RMS" of 999 says that the image has found no place. When the option "verbose" is "true" and the images have
+// sensors, points and residuals are in the binary file "block.brf" instead of "gps" and "residuals": 6178 and the
+// number of points; for each point its id, x, y, z (doubles), its type and how many images see it; for each of these
+// the image's id, dx, dy (doubles) and whether it was used. With 6179 in place of 6178, each place is followed by three
+// standard deviations.
 #pragma once
 
 #include <cstdint>
@@ -47,12 +51,12 @@ namespace vexa::names {
 
 inline constexpr int32_t measurementsTag = 6177, pointsTag = 6178, exactPointsTag = 6179;
 
-// In both.
+// Names in both documents.
 inline constexpr char controlPoints[] = "GCPs", imageId[] = "imageId", model[] = "XF", pointId[] = "pointId",
                       type[] = "type", x[] = "x", y[] = "y", z[] = "z", frame[] = "Frame", rational[] = "RPC",
                       parameters[] = "parameters";
 
-// The description.
+// Names in the description.
 inline constexpr char projectName[] = "projectName", options[] = "options", adjustmentType[] = "adjustmentType",
                       images[] = "images", cameras[] = "cameras", boresights[] = "boresights", srs[] = "srs",
                       minX[] = "minx", minY[] = "miny", maxX[] = "maxx", maxY[] = "maxy";
@@ -74,10 +78,10 @@ inline constexpr char accuracyX[] = "APrioriAccuracyX", accuracyY[] = "APrioriAc
 inline constexpr char cameraName[] = "cameraName", focalLength[] = "focalLength", pixelSize[] = "pixelsize",
                       width[] = "w", height[] = "h", principalPoint[] = "principalPoint", konradyType[] = "konradyType",
                       konradyParameters[] = "konradyParameters";
-inline constexpr char alongGround[] = "ds", inHeight[] = "dz";  // how exact a control point is
+inline constexpr char alongGround[] = "ds", inHeight[] = "dz";  // standard deviations of a control point
 inline constexpr char code[] = "code", verticalCode[] = "vcsCode", unit[] = "unit", prj[] = "prj";
 
-// The solution.
+// Names in the solution.
 inline constexpr char adjustments[] = "adjustments", gridCorrections[] = "gridCorrections", groundPoints[] = "gps",
                       gravityCenter[] = "gravityCenter", quality[] = "quality", qualityDetails[] = "qualityDetails",
                       errors[] = "errors", warnings[] = "warnings", messages[] = "messages";

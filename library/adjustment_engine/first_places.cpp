@@ -14,7 +14,7 @@ namespace {
 
 using Rows = Eigen::Map<Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>;
 
-constexpr double likely = 4;  // deviations by which what was told may be off
+constexpr double likely = 4;  // in standard deviations: what is further off contradicts the images
 
 bool isFar(const KnownPlace& known, const Block& block, double limit = likely) {
     const Vector3& centre = block.images[static_cast<size_t>(known.of)].centre;
@@ -23,9 +23,9 @@ bool isFar(const KnownPlace& known, const Block& block, double limit = likely) {
     return false;
 }
 
-// How many images have no place, or a wrong one: their sights usually miss by more than chance and a lens that nobody knows explain, or
-// they came away from where they were told to be.
-size_t lostIn(const Block& block, const std::vector<KnownPlace>& centres) {
+// Counts the images without a place or with a wrong one: their usual reprojection error is more than chance and an
+// unknown lens explain, or they have moved too far from their recorded places.
+size_t countMisplaced(const Block& block, const std::vector<KnownPlace>& centres) {
     constexpr double near = 5;
     const Grouping ofImage(block.sights, block.images.size(), [](const Sight&sight) { return sight.image; }),
         ofPoint(block.sights, block.points.size(), [](const Sight&sight) { return sight.point; });
@@ -49,7 +49,7 @@ size_t lostIn(const Block& block, const std::vector<KnownPlace>& centres) {
     return static_cast<size_t>(std::ranges::count(lost, true));
 }
 
-// These images alone, with what they see.
+// A block of these images alone, with what they see. Its points have no places yet.
 Block partOf(const Block& block, const std::vector<size_t>& images) {
     Block part{.cameras = block.cameras};
     std::vector<int32_t> places(block.images.size(), -1);
@@ -61,25 +61,26 @@ Block partOf(const Block& block, const std::vector<size_t>& images) {
     return part;
 }
 
-// What images tell, as far as it is believed.
-struct Told {
+// The recorded positions and angles of images, without those that were dropped as wrong.
+struct RecordedPoses {
     BundleOptions options;
     std::vector<BlockImage> images;
-    std::vector<int32_t> heights;  // of these lead astray
+    std::vector<int32_t> heights;  // images whose recorded heights are misleading
     bool isTiltOpen = false;
 };
 
 bool keepsOneHeading(const Block& flight) {
-    constexpr double mostly = 0.8;  // two that cross are enough
+    constexpr double mostly = 0.8;  // a flight with two headings that cross stays below this
     double x = 0, y = 0, all = 0;
     for (const BlockImage& image : flight.images)
         if (image.placed) x += image.rotation[0], y += image.rotation[1], ++all;
     return std::hypot(x, y) > mostly * all;
 }
 
-// Cameras that tell no angles may be mounted aslant, and look down a slope: heights that agree with one another are right then.
+// Whether a network is tilted because the ground really slopes: cameras without recorded headings may be mounted
+// obliquely and look down a slope. The recorded heights agree with the network then.
 bool areHeightsRight(const Block& flight, const BundleOptions& told) {
-    constexpr double enough = 1;  // deviations, squared
+    constexpr double enough = 1;  // mean of squares, in standard deviations
     double squares = 0, count = 0;
     for (const KnownTurn& known : told.turns)
         if (flight.images[static_cast<size_t>(known.image)].placed && known.deviations[2] < unknownHeading)
@@ -90,9 +91,10 @@ bool areHeightsRight(const Block& flight, const BundleOptions& told) {
     return squares < enough * count;
 }
 
-// Where a flight leans, it has come to heights that drift. Set upright it goes to the told places in plan alone, and the heights that it
-// shows itself stand for those told, as loosely as these scatter about them.
-void doubtHeights(Block& flight, Told& told) {
+// Corrects a network that leans because it was fitted to heights that drift. It is set upright and fitted to the
+// recorded places in plan only. The network's own heights then replace the recorded ones, with the scatter between both
+// as their deviation.
+void correctDriftingHeights(Block& flight, RecordedPoses& told) {
     const auto lean = leanOf(flight, told.options.turns);
     if (!lean) return;
     const bool areRight = areHeightsRight(flight, told.options);
@@ -100,14 +102,15 @@ void doubtHeights(Block& flight, Told& told) {
     if (areRight) return;
     setUpright(flight, *lean);
     std::vector<BlockImage> level = told.images;
-    for (int round = 0; round < 3; ++round) {  // each finds more of the size, which heights had made wrong, too
+    // Each round improves the scale, which the wrong heights had changed as well.
+    for (int round = 0; round < 3; ++round) {
         std::vector<double> up;
         for (size_t i = 0; i < level.size(); ++i)
             if (flight.images[i].placed) up.push_back(told.images[i].centre[2] - flight.images[i].centre[2]);
         const double usual = middleOf(up);
         for (size_t i = 0; i < level.size(); ++i)
             if (flight.images[i].placed) level[i].centre[2] = flight.images[i].centre[2] + usual;
-        bringToPlaces(flight, level);
+        fitToPlaces(flight, level);
     }
     double squares = 0, count = 0;
     for (size_t i = 0; i < level.size(); ++i)
@@ -121,13 +124,14 @@ void doubtHeights(Block& flight, Told& told) {
     told.images = std::move(level);
 }
 
-// Flights apart from each other make networks of their own; each comes to the places that its images tell.
-Block fromNothing(const Block& start, Told& told) {
+// Builds networks from shared points alone, and fits each to the recorded places of its images. Flights that share no
+// points make a network each.
+Block orientFromPointsAlone(const Block& start, RecordedPoses& told) {
     Block found = start;
     std::vector<size_t> left;
     for (size_t i = 0; i < found.images.size(); ++i) found.images[i].placed = false, left.push_back(i);
     const std::vector<BlockImage> none = found.images;
-    const size_t least = std::clamp<size_t>(left.size(), 2, 3);  // two alone have but each other
+    const size_t least = std::clamp<size_t>(left.size(), 2, 3);  // a network of two images needs a block of two
     while (left.size() >= least) {
         Block part = partOf(start, left);
         part.cameras = found.cameras;
@@ -135,8 +139,8 @@ Block fromNothing(const Block& start, Told& told) {
         if (left.size() == found.images.size()) found.cameras = part.cameras;
         Block flight{.images = none, .points = std::move(part.points)};
         for (size_t i = 0; i < left.size(); ++i) flight.images[left[i]] = part.images[i];
-        const bool isBrought = bringToPlaces(flight, told.images);
-        if (isBrought) doubtHeights(flight, told);
+        const bool isBrought = fitToPlaces(flight, told.images);
+        if (isBrought) correctDriftingHeights(flight, told);
         std::vector<size_t> others;
         for (const size_t i : left) {
             if (!flight.images[i].placed) others.push_back(i);
@@ -148,9 +152,10 @@ Block fromNothing(const Block& start, Told& told) {
     return found;
 }
 
-// Told angles count as far as they agree with what was found: a wrong heading says nothing of how an image was tilted.
-std::vector<int32_t> doubtTurns(std::vector<KnownTurn>& turns, const Block& found) {
-    constexpr double leastTurn = 0.02;  // cameras are mounted by hand, however exact the gyroscope is
+// Drops recorded angles that contradict the network. The heading is judged by itself, as roll and pitch may be right
+// although it is wrong. Returns the images with angles that contradict it.
+std::vector<int32_t> dropWrongTurns(std::vector<KnownTurn>& turns, const Block& found) {
+    constexpr double leastTurn = 0.02;  // radians; cameras are mounted by hand, however exact the gyroscope is
     std::vector<int32_t> contradicting;
     for (KnownTurn& known : turns) {
         BlockImage image = found.images[static_cast<size_t>(known.image)];
@@ -175,8 +180,9 @@ std::vector<int32_t> doubtTurns(std::vector<KnownTurn>& turns, const Block& foun
     return contradicting;
 }
 
-// A receiver that had lost its satellites puts an image far from where all others say that it is. When many are far, they may be right.
-std::vector<int32_t> doubtPlaces(std::vector<KnownPlace>& centres, const Block& found, double limit = likely) {
+// Drops recorded places that are far from those in the network, as when a receiver had lost its satellites. When more
+// than a quarter are far, they may be right, and all are kept. Returns the images whose places were dropped.
+std::vector<int32_t> dropWrongPlaces(std::vector<KnownPlace>& centres, const Block& found, double limit = likely) {
     std::vector<int32_t> contradicting;
     for (const KnownPlace& known : centres)
         if (isFar(known, found, limit)) contradicting.push_back(known.of);
@@ -196,26 +202,28 @@ struct Attempt {
         : block(std::move(start)), options(known) {
         const auto join = [](std::vector<int32_t>& all, const std::vector<int32_t>& more) {
             all.insert(all.end(), more.begin(), more.end());
-            std::ranges::sort(all);  // some come twice: first their headings are doubted, then the rest
+            // Removes duplicates: an image is listed twice if its heading is dropped first and the other angles later.
+            std::ranges::sort(all);
             all.erase(std::ranges::unique(all).begin(), all.end());
             return !more.empty();
         };
-        join(contradictions.turns, doubtTurns(options.turns, block));
-        constexpr double hopeless = 5 * likely;  // nothing that is so far off may pull the others along
-        join(contradictions.places, doubtPlaces(options.centres, block, hopeless));
+        join(contradictions.turns, dropWrongTurns(options.turns, block));
+        constexpr double hopeless = 5 * likely;  // places that are so far off would pull all others along
+        join(contradictions.places, dropWrongPlaces(options.centres, block, hopeless));
         for (const int32_t image : contradictions.places) told[static_cast<size_t>(image)].placed = false;
         adjust(block, options);
-        // What contradicts pulls the others along, and only shows once all are near their places. Without it they go back as a whole.
+        // Contradicting places and angles pull the other images along, and only show once these are near their true
+        // places. After each of them is dropped, the block is fitted to the remaining places as a whole.
         for (;;) {
-            const std::vector<int32_t> places = doubtPlaces(options.centres, block);
+            const std::vector<int32_t> places = dropWrongPlaces(options.centres, block);
             for (const int32_t image : places) told[static_cast<size_t>(image)].placed = false;
             const bool more = join(contradictions.places, places);
-            if (!join(contradictions.turns, doubtTurns(options.turns, block)) && !more) break;
-            bringToPlaces(block, told);
+            if (!join(contradictions.turns, dropWrongTurns(options.turns, block)) && !more) break;
+            fitToPlaces(block, told);
             adjust(block, options);
         }
-        lost = leanOf(block, known.turns) ? block.images.size() : lostIn(block, options.centres);
-        // So many receivers aren't astray: it is the heights of all that drift, perhaps.
+        lost = leanOf(block, known.turns) ? block.images.size() : countMisplaced(block, options.centres);
+        // So many receivers don't fail at once. More likely the recorded heights of all images drift.
         if (4 * contradictions.places.size() > block.images.size()) lost += contradictions.places.size();
     }
 };
@@ -230,14 +238,14 @@ Contradictions findPlaces(Block& block, BundleOptions& options) {
         best.emplace(std::move(told), options, block.images);
     }
     if (!best || best->lost > 0) {
-        Told told{options, block.images, {}};
-        Block found = fromNothing(block, told);
+        RecordedPoses told{options, block.images, {}};
+        Block found = orientFromPointsAlone(block, told);
         if (std::ranges::any_of(found.images, &BlockImage::placed))
             if (Attempt other(std::move(found), told.options, told.images); !best || other.lost < best->lost)
                 best = std::move(other), best->contradictions.heights = std::move(told.heights),
                 best->contradictions.isTiltOpen = told.isTiltOpen;
     }
-    if (!best) {  // too few images for a network, perhaps
+    if (!best) {  // perhaps there are too few images for a network
         placePoints(block);
         best.emplace(block, options, block.images);
     }

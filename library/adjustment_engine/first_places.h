@@ -1,23 +1,26 @@
-// Where the images of a block are to begin with. Most say where they were and how they were turned, and an adjustment gets from there to
-// the truth. Where it leads some of them astray, or nobody told of a heading, the places are found from what the images see alone.
+// Finds the approximate orientations from which the adjustment of a block starts. Most images record where they were
+// taken and how the camera was turned, and an adjustment gets from there to the truth. When it leads some images
+// astray, or headings weren't recorded, the orientations are found from shared points alone.
 #pragma once
 
 #include "adjustment_engine/bundle.h"
 
 namespace vexa {
 
-// Headings known no better than this aren't known at all. Radians.
+// A heading with a larger standard deviation, in radians, counts as unknown.
 inline constexpr double unknownHeading = 1.5;
 
-// Images that tell wrong angles, a wrong place, or heights that drift.
+// Images whose recorded angles, places or heights contradict what they see.
 struct Contradictions {
     std::vector<int32_t> turns, places, heights;
-    // Heights contradict angles, and a flight of one heading doesn't tell how its camera was mounted, either.
+    // Whether the block may be tilted as a whole: its heights contradict the angles, and with a single heading in the
+    // flight, an obliquely mounted camera would explain that, too.
     bool isTiltOpen = false;
 };
 
-// The block's images stand where they were told to be, and the options say how sure that is. Afterwards they are near their true places;
-// those that can't be tied to others aren't `placed`. What was told and contradicts what the images see counts no more in the options.
+// At first the block's images have their recorded orientations, and the options say how exact these are. Afterwards the
+// images are near their true places; those that can't be tied to others aren't `placed`. Recorded values that
+// contradict what the images see no longer count in the options.
 Contradictions findPlaces(Block& block, BundleOptions& options);
 
 }  // namespace vexa

@@ -12,13 +12,13 @@ namespace {
 TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
     const struct {
         const char* what;
-        double turned;  // degrees, of every `each`th image's heading
-        size_t each;    // none where 0
-        bool headings;  // are told at all
+        double turned;  // degrees by which the heading of every `each`th image is wrong
+        size_t each;    // 0: all headings are right
+        bool headings;  // whether any are recorded
         bool apart;     // two flights that share no points
         size_t contradicting;
-        double astray;  // metres, of two images' places
-        double drift;   // metres, of heights during the flight
+        double astray;  // metres by which the places of two images are wrong
+        double drift;   // metres by which heights drift during the flight
     } cases[]{
         {"all is well", 0, 0, true, false, 0},
         {"some receivers are astray", 0, 0, true, false, 0, 60},
@@ -69,7 +69,7 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
     }
 }
 
-// A strip could turn about itself, and its places don't tell by how much.
+// A strip could turn about its own length, and its places don't tell by how much.
 TEST(FirstPlaces, StripsLookWhereTheyToldAlsoWhenAPlaceIsWrong) {
     for (const double aside : {0.5, -0.3}) {
         SCOPED_TRACE(aside);
@@ -92,7 +92,8 @@ TEST(FirstPlaces, StripsLookWhereTheyToldAlsoWhenAPlaceIsWrong) {
     }
 }
 
-// A camera that nobody knows to be mounted aslant, over a hillside: the same would be seen on level ground, but for the heights.
+// A camera that is mounted obliquely without anybody knowing it, over a hillside. On level ground it would see the
+// same: only the heights tell the difference.
 TEST(FirstPlaces, BelieveHeightsThatAgreeWithOneAnother) {
     TestViews views(0.3);
     Block& block = views.block;

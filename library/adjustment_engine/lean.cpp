@@ -15,7 +15,7 @@ Eigen::Matrix3d turnBy(const Eigen::Vector3d& lean) {
     return Eigen::AngleAxisd(lean.norm(), lean.normalized()).toRotationMatrix();
 }
 
-// How far heights usually are from the one in the middle.
+// The median absolute deviation.
 double spreadOf(std::vector<double> heights) {
     const double middle = middleOf(heights);
     for (double& height : heights) height = std::fabs(height - middle);
@@ -32,7 +32,7 @@ Eigen::Matrix3d withHeadingOf(const Rotation& now, const Rotation& told) {
 }
 
 std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<KnownTurn>& told, double times) {
-    constexpr double least = 0.12;  // some seven degrees: so far the wind makes all of them look aside, perhaps
+    constexpr double least = 0.12;  // some seven degrees; wind alone may turn all cameras aside by less
     Eigen::Vector3d lean = Eigen::Vector3d::Zero();
     int count = 0;
     for (const KnownTurn& known : told) {
@@ -48,7 +48,8 @@ std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<Know
 
     std::vector<double> now, upright;
     const Eigen::RowVector3d up = turnBy(lean).row(2);
-    const Vector3& from = block.images[0].centre;  // numbers of maps are large
+    // An origin near the points, as map coordinates are too large for exact sums.
+    const Vector3& from = block.images[0].centre;
     for (const Vector3& p : block.points) {
         if (!std::isfinite(p[0] + p[1] + p[2])) continue;
         const Eigen::Vector3d at(p[0] - from[0], p[1] - from[1], p[2] - from[2]);

@@ -1,6 +1,6 @@
-// Whether a block lies aslant. How it is tilted follows from the heights that its images tell, and those of a receiver may drift by more
-// than a flight is wide. All images then look aside, to one side of the map whatever their headings, and the ground leans along with
-// them: it is level once they look as they said that they do.
+// Finds out whether a block is tilted as a whole. Its tilt follows from the recorded heights of its images, and those
+// of a receiver may drift by more than a flight is wide. All cameras then look to the same side of the map, whatever
+// their headings, and the ground slopes. It becomes level once the cameras look where their recorded angles say.
 #pragma once
 
 #include "adjustment_engine/bundle.h"
@@ -9,13 +9,13 @@
 
 namespace vexa {
 
-// The turn about the map's axes, in radians, that sets the block upright; none where it stands so. The ground has to be so many times as
-// level then.
+// The rotation about the map's axes, in radians, that sets the block upright. None when the block isn't tilted: the
+// rotation must make the ground `times` as level as it is.
 std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<KnownTurn>& told, double times = 2);
 
 void setUpright(Block& block, const Eigen::Vector3d& lean);
 
-// What an image tells, but for its heading: that is the one that it has by now.
+// The recorded orientation of an image, turned to its current heading.
 Eigen::Matrix3d withHeadingOf(const Rotation& now, const Rotation& told);
 
 }  // namespace vexa

@@ -1,4 +1,5 @@
-// How what an image shows of a point moves when the point, the camera or its lens does: the slopes that all fits go by.
+// The derivatives of what an image shows of a point, with respect to the point, the camera and its lens. All fits use
+// them.
 #pragma once
 
 #include "adjustment_engine/block.h"
@@ -9,7 +10,7 @@ namespace vexa {
 
 struct LensSlopes {
     Coord at;           // where the lens shows the direction
-    double xx, xy, yy;  // how that moves with x and y; the matrix is symmetric
+    double xx, xy, yy;  // derivatives of `at` by x and y; the matrix is symmetric
 
     LensSlopes(const std::array<double, 6>& k, Coord p) {
         const double x2 = p.x * p.x, y2 = p.y * p.y, r2 = x2 + y2;
@@ -24,12 +25,13 @@ struct LensSlopes {
 };
 
 struct SightSlopes {
-    bool seen = false;  // the point lies before the camera
+    bool seen = false;  // whether the point lies before the camera
     Eigen::Vector2d missed;
-    Eigen::Matrix<double, 2, 3> byPlace;  // of the point; the camera's own is the opposite
-    Eigen::Matrix<double, 2, 6> byImage;  // by the camera's centre, and its turn about its own axes; or by corrections
-    Coord direction;                      // x / z, y / z
-    Coord bent;                           // by the lens
+    Eigen::Matrix<double, 2, 3> byPlace;  // derivatives by the point; those by the camera's centre are the opposite
+    // Derivatives by the camera's centre and its rotation about its own axes, or by the corrections of another sensor.
+    Eigen::Matrix<double, 2, 6> byImage;
+    Coord direction;  // x / z, y / z
+    Coord bent;       // the direction that the lens shows
 
     SightSlopes(const Block& block, const Sight& sight, const Vector3& place) {
         const BlockImage& image = block.images[static_cast<size_t>(sight.image)];
@@ -49,7 +51,7 @@ struct SightSlopes {
         missed << camera.principalPoint.x + camera.focalLength * bent.x - sight.pixel.x,
             camera.principalPoint.y + camera.focalLength * bent.y - sight.pixel.y;
         const double scale = camera.focalLength / p.z();
-        Eigen::Matrix<double, 2, 3> byPoint;  // along the camera's axes
+        Eigen::Matrix<double, 2, 3> byPoint;  // derivatives along the camera's axes
         byPoint << scale * lens.xx, scale * lens.xy, -scale * (lens.xx * direction.x + lens.xy * direction.y),
             scale * lens.xy, scale * lens.yy, -scale * (lens.xy * direction.x + lens.yy * direction.y);
         byPlace.noalias() = byPoint * rotation;
@@ -69,7 +71,7 @@ private:
         missed << at.x + c[0] + c[1] * right + c[2] * down - sight.pixel.x,
             at.y + c[3] + c[4] * right + c[5] * down - sight.pixel.y;
         byImage << 1, right, down, 0, 0, 0, 0, 0, 0, 1, right, down;
-        for (size_t k = 0; k < 3; ++k) {  // over 10 m, where such sensors are as good as even
+        for (size_t k = 0; k < 3; ++k) {  // differences over 10 m, within which such sensors are as good as linear
             Vector3 other = place;
             other[k] += 10;
             const Coord moved = sensor.pixelOf(other);

@@ -11,10 +11,11 @@
 namespace vexa {
 namespace {
 
-// Where an image shows a point when its level is the point's own height, and how that moves for each unit that the level is higher.
+// The place where an image shows a point when its level is the point's own height, and how far the place moves for each
+// unit that the level is higher.
 struct Shown {
     Coord at{}, slope{};
-    double height = 0, exact = 0;  // distances below the latter are none
+    double height = 0, exact = 0;  // height of the point; distances below `exact` count as 0
 };
 
 std::optional<Shown> shownBy(const Block& block, const Sight& sight) {
@@ -52,7 +53,7 @@ std::vector<double> levelsOf(const Block& block) {
         if (heights.empty()) continue;
         levels[i] = middleOf(heights);
     }
-    // From there each image moves towards where the others show its points.
+    // Improves the levels in rounds: each level moves so that its image shows points nearer to where others show them.
     const auto placeOf = [&](int32_t s) {
         const Shown& one = *shown[static_cast<size_t>(s)];
         const double up = levels[static_cast<size_t>(block.sights[static_cast<size_t>(s)].image)] - one.height;
@@ -70,7 +71,7 @@ std::vector<double> levelsOf(const Block& block) {
                     if (other == s || !shown[static_cast<size_t>(other)]) continue;
                     const Coord to = placeOf(other);
                     const double x = to.x - own.x, y = to.y - own.y;
-                    // Distances count as such and not as squares, or those of cliffs would outweigh all others.
+                    // Distances count as such and not as squares (IRLS), or those at cliffs would outweigh all others.
                     const double weight = 1 / std::max(std::hypot(x, y), one->exact);
                     sum += weight * (x * one->slope.x + y * one->slope.y);
                     weights += weight * (one->slope.x * one->slope.x + one->slope.y * one->slope.y);

@@ -1,12 +1,13 @@
-// Images are shown on level ground, each at a height of its own, unless somebody knows the surface. These heights are chosen so that
-// what several of them show lies in one place, as far as it can: cliffs and trees can't.
+// Finds the heights of the level planes on which images are shown while no elevation model is known, one for each
+// image. They are chosen so that several images show a point in one place, as far as that is possible: for cliffs and
+// trees it isn't.
 #pragma once
 
 #include "adjustment_engine/block.h"
 
 namespace vexa {
 
-// One for each image; not-a-number for those without a sight in use.
+// Returns a height for each image; NaN for those without a sight in use.
 std::vector<double> levelsOf(const Block& block);
 
 }  // namespace vexa

@@ -15,7 +15,7 @@
 namespace vexa {
 namespace {
 
-constexpr size_t leastShared = 12;  // points that tie an image to others
+constexpr size_t leastShared = 12;  // points that an image must share to be tied to others
 
 void place(BlockImage& image, const Eigen::Matrix3d& rotation, const Eigen::Vector3d& shift) {
     const Eigen::Vector3d centre = -rotation.transpose() * shift;
@@ -41,7 +41,7 @@ public:
             block_ = start;
             const size_t placed = growFrom(first, second);
             if (placed > most) most = placed, best = block_;
-            // Another start rarely finds more than this one did.
+            // Stops once most images have a place, and after five starts: a further start rarely places more.
             if (2 * most > block_.images.size() || ++tries == 5) break;
         }
         if (most < std::clamp<size_t>(block_.images.size(), 2, 3)) return 0;
@@ -59,7 +59,7 @@ private:
     }
     Coord directionOf(const Sight& sight) const { return block_.cameraOf(sight).directionOf(sight.pixel); }
 
-    // Pairs that share many points and see them from different sides, the best ones first.
+    // Pairs of images that share many points and see them from different sides, the best first.
     std::vector<std::pair<size_t, size_t>> startingPairs() const {
         std::map<std::pair<int32_t, int32_t>, int32_t> shared;
         for (size_t p = 0; p < block_.points.size(); ++p) {
@@ -74,14 +74,16 @@ private:
         for (const auto& [images, count] : shared)
             if (count >= static_cast<int32_t>(leastShared)) pairs.push_back({count, images});
         std::ranges::stable_sort(pairs, std::greater(), [](const auto& pair) { return pair.first; });
-        // Those that share most may have hardly moved: look at some from all over the list, too.
+        // Pairs that share most points may have been taken from nearly the same place, so that others from all over the
+        // list are tried, too.
         std::vector<std::pair<double, std::pair<size_t, size_t>>> judged;
         const size_t looks = std::min<size_t>(pairs.size(), 30);
         for (size_t i = 0; i < looks; ++i) {
             options_.checkpoint(0);
             const auto [a, b] = pairs[i * pairs.size() / looks / (i % 2 ? 1 : 4)].second;
             const auto first = static_cast<size_t>(a), second = static_cast<size_t>(b);
-            if (const double worth = worthOf(first, second); worth > 0) judged.push_back({worth, {first, second}});
+            if (const double worth = reliabilityOf(first, second); worth > 0)
+                judged.push_back({worth, {first, second}});
         }
         std::ranges::stable_sort(judged, std::greater(), [](const auto& pair) { return pair.first; });
         std::vector<std::pair<size_t, size_t>> best;
@@ -105,7 +107,7 @@ private:
         if (seen.size() < leastShared) return std::nullopt;
         return robustFit<RelativePose>(seen, 0.5 * options_.tolerance / std::min(focal(first), focal(second)), 500);
     }
-    double worthOf(size_t first, size_t second) const {
+    double reliabilityOf(size_t first, size_t second) const {
         const std::vector<SeenTwice> seen = seenByBoth(first, second);
         const auto fit = poseOf(first, second);
         if (!fit) return 0;
@@ -118,7 +120,7 @@ private:
         }
         if (angles.size() < leastShared) return 0;
         const double usual = middleOf(angles);
-        constexpr double enough = 0.2;  // a tenth of a right angle and more
+        constexpr double enough = 0.2;  // radians; wider angles between the rays are no better
         return usual > 0.02 ? static_cast<double>(angles.size()) * std::min(usual, enough) : 0;
     }
 
@@ -146,11 +148,11 @@ private:
             }
             if (added) continue;
             if (adjusted == placed) return placed;
-            settle(8), adjusted = placed;  // better places may let others in
+            settle(8), adjusted = placed;  // better orientations may let further images in
         }
     }
 
-    // The images that see most of the points that have a place.
+    // The images that see most of the points with a place.
     std::vector<size_t> nextImages() const {
         std::vector<std::pair<size_t, size_t>> counts;
         for (size_t i = 0; i < block_.images.size(); ++i) {
@@ -190,7 +192,7 @@ private:
         return true;
     }
 
-    // Points without a place that this image and others see.
+    // Places the points that this image sees together with others.
     void placeSeenBy(size_t image) {
         std::vector<const Sight*> sights;
         for (const int32_t s : ofImage_.of(image)) placePoint(static_cast<size_t>(sight(s).point), sights);
@@ -208,7 +210,8 @@ private:
 
     BundleOptions bundleOptions() const {
         BundleOptions options;
-        // Something must hold the whole where it is; beside the sights it weighs nothing.
+        // The camera centres are observations, too, so that the network doesn't drift. Their weight is negligible
+        // beside that of the sights.
         double size = 0;
         const Vector3* first = nullptr;
         for (const BlockImage& image : block_.images)
@@ -228,10 +231,10 @@ private:
         options.rounds = rounds;
         size_t placed = 0;
         for (const BlockImage& image : block_.images) placed += image.placed;
-        if (placed < 5) options.cameras.clear();  // two or three fit many lenses
+        if (placed < 5) options.cameras.clear();  // two or three images fit many lenses
         options.checkpoint = [&] { options_.checkpoint(placed); };
         adjust(block_, options);
-        // Points that don't fit now get another chance with the next image that sees them.
+        // Points that don't fit lose their place. Later images that see them may give them a new one.
         std::vector<const Sight*> sights;
         for (size_t p = 0; p < block_.points.size(); ++p) {
             if (std::isfinite(block_.points[p][0])) {
@@ -252,9 +255,10 @@ private:
     Grouping ofPoint_, ofImage_;
 };
 
-// Receivers that had lost their satellites would stretch and turn the whole.
-void leaveOutFarOnes(std::vector<size_t>& images, std::vector<Vector3>& from, std::vector<Vector3>& to) {
-    constexpr double many = 4;  // times as far off as usual
+// Drops images with recorded places that are far off, as when a receiver had lost its satellites. They would stretch
+// and turn the whole network.
+void dropMisplacedImages(std::vector<size_t>& images, std::vector<Vector3>& from, std::vector<Vector3>& to) {
+    constexpr double many = 4;  // times the median error
     for (const size_t least = std::max<size_t>(3, from.size() * 2 / 3); from.size() > least;) {
         const auto way = Similarity::between(from, to);
         if (!way) return;
@@ -270,8 +274,9 @@ void leaveOutFarOnes(std::vector<size_t>& images, std::vector<Vector3>& from, st
     }
 }
 
-// Where an image looks in the map that this way leads to: as it told, but for its heading, or straight down when that can't be.
-Vector3 lookOf(const BlockImage& image, const Similarity& way, const BlockImage& known) {
+// The direction in which an image looks in the map, once `way` has brought it there: the recorded one with the
+// network's heading, or straight down when the recorded one isn't plausible.
+Vector3 viewDirectionOf(const BlockImage& image, const Similarity& way, const BlockImage& known) {
     using Rows = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
     Rotation now;
     Eigen::Map<Rows>(now.data()) =
@@ -285,19 +290,22 @@ Vector3 lookOf(const BlockImage& image, const Similarity& way, const BlockImage&
 
 size_t buildNetwork(Block& block, const NetworkOptions& options) { return Network(block, options).build(); }
 
-bool bringToPlaces(Block& block, const std::vector<BlockImage>& known) {
+bool fitToPlaces(Block& block, const std::vector<BlockImage>& known) {
     std::vector<Vector3> from, to;
     std::vector<size_t> images;
     for (size_t i = 0; i < known.size(); ++i)
         if (block.images[i].placed && known[i].placed)
             images.push_back(i), from.push_back(block.images[i].centre), to.push_back(known[i].centre);
     if (from.size() < std::clamp<size_t>(known.size(), 2, 3)) return false;
-    leaveOutFarOnes(images, from, to);
+    dropMisplacedImages(images, from, to);
     auto way = Similarity::between(from, to);
-    constexpr double narrow = 0.1;  // below this a turn about the length is what receivers make of it by chance
+    // In narrower strips, the rotation about the length comes from errors of the receivers alone.
+    constexpr double narrow = 0.1;
     if (std::min(widthBesideLength(to), widthBesideLength(from)) < narrow) {
-        // A strip may turn about itself: on the whole its cameras looked where they say. Points as far ahead of them as the strip is long
-        // tell so. Headings may be wrong, and are known once it looks down.
+        // The positions of cameras in a straight strip don't determine its rotation about its own length; only their
+        // view directions do. So a point ahead of each camera, about as far away as the strip is long, must lie in the
+        // recorded direction, too. Recorded headings may be wrong: the network's own replace them once the cameras look
+        // down.
         const auto spread = [](const std::vector<Vector3>& places) {
             Vector3 middle{};
             double sum = 0;
@@ -314,7 +322,7 @@ bool bringToPlaces(Block& block, const std::vector<BlockImage>& known) {
             for (size_t i = 0; i < images.size(); ++i) {
                 const BlockImage& image = block.images[images[i]];
                 const Rotation& m = image.rotation;
-                const Vector3 look = round == 0 ? Vector3{0, 0, -1} : lookOf(image, *way, known[images[i]]);
+                const Vector3 look = round == 0 ? Vector3{0, 0, -1} : viewDirectionOf(image, *way, known[images[i]]);
                 from.push_back({from[i][0] + ahead * m[6], from[i][1] + ahead * m[7], from[i][2] + ahead * m[8]});
                 to.push_back({to[i][0] + below * look[0], to[i][1] + below * look[1], to[i][2] + below * look[2]});
             }

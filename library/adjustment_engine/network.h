@@ -1,5 +1,6 @@
-// Builds a block from nothing but what its images see: no camera has a place before, and all that can be tied to others have one
-// after. Where the whole lies, how it is turned and how large it is, is by chance; `bringToPlaces` brings it into a map.
+// Structure from motion: builds a network from nothing but the points that images share. The cameras need no recorded
+// places, and all that can be tied to others get one. Position, rotation and scale of the whole network are arbitrary
+// until `fitToPlaces` transforms it into a map.
 #pragma once
 
 #include "adjustment_engine/bundle.h"
@@ -7,17 +8,19 @@
 namespace vexa {
 
 struct NetworkOptions {
-    std::vector<BundleOptions::Freedom> cameras;  // as in BundleOptions: lenses to find out, too
+    std::vector<BundleOptions::Freedom> cameras;  // how far interiors may move, as in BundleOptions
     double tolerance = 4;                         // pixels by which good sights may miss while the network grows
-    std::function<void(size_t placed)> checkpoint = [](size_t) {};  // raises what shall end the work
-    std::function<void()> lastRound = [] {};  // the same, while all are adjusted that have a place
+    // Called regularly during the work, which an exception from it ends.
+    std::function<void(size_t placed)> checkpoint = [](size_t) {};
+    std::function<void()> lastRound = [] {};  // the same, during the last adjustment of all
 };
 
-// Gives how many images have a place (`placed`); 0 where there is no network, which takes three
-// of them or all that there are. Sights that contradict the rest are out of use.
+// Returns how many images are `placed`, or 0 without a network. A network has at least three images, or all images of a
+// smaller block. Sights that contradict the rest are out of use afterwards.
 size_t buildNetwork(Block& block, const NetworkOptions& options = {});
 
-// Moves a network to the places that `known` has for its images, as far as these are `placed`. False when these don't settle it.
-bool bringToPlaces(Block& block, const std::vector<BlockImage>& known);
+// Fits a network to the `known` places of its images, as far as these are `placed`. False when they don't determine the
+// transformation.
+bool fitToPlaces(Block& block, const std::vector<BlockImage>& known);
 
 }  // namespace vexa

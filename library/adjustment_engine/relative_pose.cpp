@@ -10,8 +10,8 @@
 namespace vexa {
 namespace {
 
-// Polynomials in x, y and z up to the third degree, by the powers of their terms: those of degree 3 first, as the solution
-// eliminates them.
+// The five-point method (Nistér 2004, Stewénius et al. 2006). Polynomials in x, y and z up to the third degree are
+// stored by the powers of their terms: those of degree 3 first, as the solution eliminates them.
 constexpr int powers[20][3]{{3, 0, 0}, {2, 1, 0}, {2, 0, 1}, {1, 2, 0}, {1, 1, 1}, {1, 0, 2}, {0, 3, 0},
                             {0, 2, 1}, {0, 1, 2}, {0, 0, 3}, {2, 0, 0}, {1, 1, 0}, {1, 0, 1}, {0, 2, 0},
                             {0, 1, 1}, {0, 0, 2}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, 0}};
@@ -32,7 +32,8 @@ constexpr struct Products {
     }
 } products;
 
-// `first` is the first term that the factors have: 16 for linear ones, 10 for those of degree 2.
+// Multiplies a polynomial by a linear one. `firstOfA` is the first term that `a` has: 16 when it is linear, 10 when it
+// has degree 2.
 Polynomial product(const Polynomial& a, int firstOfA, const Polynomial& b) {
     Polynomial result = Polynomial::Zero();
     for (int i = firstOfA; i < 20; ++i)
@@ -60,7 +61,7 @@ void addPoses(const Eigen::Matrix3d& essential, std::span<const SeenTwice> seen,
 double RelativePose::distance(const SeenTwice& seen) const {
     const Eigen::Vector3d p(seen.from.x, seen.from.y, 1), q(seen.to.x, seen.to.y, 1);
     const Eigen::Vector3d ray = rotation * p, across = ray.cross(q);
-    // The depths at which the rays come closest; their signs tell.
+    // The signs of the depths at which the rays come closest to each other.
     if (!(q.cross(shift).dot(across) > 0) || !(ray.cross(shift).dot(across) > 0))
         return std::numeric_limits<double>::infinity();
     const Eigen::Vector3d line = essential * p, other = essential.transpose() * q;
@@ -73,7 +74,8 @@ std::vector<RelativePose> RelativePose::through(std::span<const SeenTwice> five)
         const auto& [p, q] = five[static_cast<size_t>(i)];
         rows.col(i) << q.x * p.x, q.x * p.y, q.x, q.y * p.x, q.y * p.y, q.y, p.x, p.y, 1;
     }
-    // All that fits is x, y, z and 1 times four matrices; what makes it one of two cameras are ten equations.
+    // Five points determine the essential matrix up to a sum of four known matrices with the unknown factors x, y, z
+    // and 1. Ten cubic equations tell when the sum is an essential matrix.
     const Eigen::JacobiSVD<Eigen::Matrix<double, 9, 5>> parts(rows, Eigen::ComputeFullU);
     std::array<std::array<Polynomial, 3>, 3> e;
     for (size_t r = 0; r < 3; ++r)
@@ -82,7 +84,7 @@ std::vector<RelativePose> RelativePose::through(std::span<const SeenTwice> five)
             e[r][c].tail<4>() = parts.matrixU().row(static_cast<Eigen::Index>(3 * r + c)).tail<4>();
         }
     Eigen::Matrix<double, 10, 20> equations;
-    const auto minor = [&](size_t a, size_t b) -> Polynomial {  // of the last two rows
+    const auto minor = [&](size_t a, size_t b) -> Polynomial {  // 2 x 2 minors of the last two rows
         return product(e[1][a], 16, e[2][b]) - product(e[1][b], 16, e[2][a]);
     };
     equations.row(0) =
@@ -102,11 +104,11 @@ std::vector<RelativePose> RelativePose::through(std::span<const SeenTwice> five)
 
     const Eigen::Matrix<double, 10, 10> rest = equations.leftCols<10>().partialPivLu().solve(equations.rightCols<10>());
     if (!rest.allFinite()) return {};
-    // What x makes of the terms below degree 3.
-    Eigen::Matrix<double, 10, 10> byX = Eigen::Matrix<double, 10, 10>::Zero();
-    byX.topRows<6>() = -rest.topRows<6>();
-    byX(6, 0) = byX(7, 1) = byX(8, 2) = byX(9, 6) = 1;
-    const Eigen::EigenSolver<Eigen::Matrix<double, 10, 10>> solved(byX);
+    // The action matrix: multiplication by x, of the terms below degree 3. Its eigenvectors are the solutions.
+    Eigen::Matrix<double, 10, 10> actionMatrix = Eigen::Matrix<double, 10, 10>::Zero();
+    actionMatrix.topRows<6>() = -rest.topRows<6>();
+    actionMatrix(6, 0) = actionMatrix(7, 1) = actionMatrix(8, 2) = actionMatrix(9, 6) = 1;
+    const Eigen::EigenSolver<Eigen::Matrix<double, 10, 10>> solved(actionMatrix);
     std::vector<RelativePose> poses;
     for (int i = 0; i < 10; ++i) {
         if (std::fabs(solved.eigenvalues()[i].imag()) > 1e-9) continue;

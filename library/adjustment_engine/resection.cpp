@@ -26,8 +26,8 @@ double CameraPose::distance(const SeenPlace& seen) const {
 std::vector<CameraPose> CameraPose::through(std::span<const SeenPlace> three) {
     const Eigen::Vector3d p[]{placeOf(three[0]), placeOf(three[1]), placeOf(three[2])},
         ray[]{rayOf(three[0]), rayOf(three[1]), rayOf(three[2])};
-    // The triangle's sides and the angles between the rays leave a polynomial of degree 4 for how far the third point is beside the
-    // first (Grunert's solution).
+    // The triangle's sides and the angles between the rays leave a polynomial of degree 4 for how far the third point
+    // is beside the first (P3P, Grunert 1841).
     const double a2 = (p[1] - p[2]).squaredNorm(), b2 = (p[0] - p[2]).squaredNorm(), c2 = (p[0] - p[1]).squaredNorm();
     const double cosA = ray[1].dot(ray[2]), cosB = ray[0].dot(ray[2]), cosC = ray[0].dot(ray[1]);
     if (!(std::min({a2, b2, c2}) > 0)) return {};

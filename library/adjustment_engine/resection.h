@@ -1,4 +1,4 @@
-// Where a camera stood that sees points whose places are known.
+// Resection: finds where a camera stood from points whose places are known.
 #pragma once
 
 #include "adjustment_engine/block.h"
@@ -16,12 +16,12 @@ struct CameraPose {  // a model for `robustFit` (matching/robust_fit.h)
     using Observation = SeenPlace;
     static constexpr size_t needed = 3;
 
-    Eigen::Matrix3d rotation;  // to the camera's axes
-    Eigen::Vector3d shift;     // of the places' origin, along them
+    Eigen::Matrix3d rotation;  // from the map's axes to the camera's
+    Eigen::Vector3d shift;     // the origin of the places, along the camera's axes
 
     double distance(const SeenPlace& seen) const;  // in units of the directions; infinite behind the camera
     static std::vector<CameraPose> through(std::span<const SeenPlace> three);
-    bool refine(std::span<const SeenPlace> seen);  // to the pose near this one that fits best
+    bool refine(std::span<const SeenPlace> seen);  // moves to the pose nearby that fits best
 };
 
 }  // namespace vexa

@@ -6,7 +6,7 @@
 namespace vexa {
 namespace {
 
-constexpr double onLine = 1e-7;  // below this the turn about the line is noise alone
+constexpr double onLine = 1e-7;  // below this, the rotation about the line is noise alone
 
 Eigen::Matrix3Xd columnsOf(std::span<const Vector3> points) {
     return Eigen::Map<const Eigen::Matrix3Xd>(points.empty() ? nullptr : points[0].data(), 3,

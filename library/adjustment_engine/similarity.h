@@ -1,5 +1,5 @@
-// The way between two sets of points that keeps angles: a network of images, which has a place and a size of its own, comes into the
-// map by it.
+// A similarity transformation between two sets of points (Umeyama 1991). It brings a network of images, which has a
+// position and size of its own, into the map.
 #pragma once
 
 #include "sensor/camera/frame_camera.h"
@@ -13,12 +13,12 @@ struct Similarity {
 
     Vector3 apply(const Vector3& point) const;
 
-    // Brings the first points closest to the second, pair by pair. None for fewer than three pairs, for points that aren't
-    // finite, and for those on one line, which may turn about it.
+    // Finds the transformation that brings the first points closest to the second, pair by pair. None for fewer than
+    // three pairs, for points that aren't finite, and for points on one line, about which they may turn.
     static std::optional<Similarity> between(std::span<const Vector3> from, std::span<const Vector3> to);
 };
 
-// How far from a line the points lie, beside how long they make it: 0 for those exactly on one, or all in one place.
+// The width of a set of points as a share of its length: 0 when all lie on one line or in one place.
 double widthBesideLength(std::span<const Vector3> points);
 inline bool lieOnOneLine(std::span<const Vector3> points) { return widthBesideLength(points) < 0.01; }
 

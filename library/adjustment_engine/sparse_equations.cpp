@@ -17,7 +17,7 @@ namespace {
 
 constexpr int32_t panel = 48;         // columns that are factorized together
 constexpr ptrdiff_t strip = 96;       // rows that a thread takes at a time
-constexpr double leastPivot = 1e-14;  // beside what stood there first: below it is rounding
+constexpr double leastPivot = 1e-14;  // as a share of the first value on the diagonal: less is rounding
 
 void inStrips(Crew& crew, ptrdiff_t from, ptrdiff_t to, auto&& work) {
     const ptrdiff_t count = (to - from + strip - 1) / strip;
@@ -42,14 +42,15 @@ private:
     std::vector<double> numbers_;
 };
 
-// Groups that are solved together, once all parts below them are. Its matrix has a column for each unknown of theirs; the rows are
-// these, then the later unknowns that they or the parts have to do with, and at last the values.
+// A front of the multifrontal method (Duff and Reid 1983): groups that are solved together, after all parts below them.
+// Its matrix has a column for each unknown of the groups. The rows are these unknowns, then the later ones that they or
+// the parts share equations with, and at last the right-hand side.
 struct SparseEquations::Front {
     std::vector<int32_t> groups, later, parts;
     int32_t joinedBy = -1;
     int32_t first = 0, own = 0, rows = 0;
-    std::vector<int32_t> laterPlaces;  // of later unknowns, in the order of solving
-    std::vector<int32_t> laterRows;    // of later rows, in the front that joins this one
+    std::vector<int32_t> laterPlaces;  // places of the later unknowns, in the order of solving
+    std::vector<int32_t> laterRows;    // rows of the later unknowns, in the front that joins this one
     struct Source {
         const double* numbers;
         int32_t row, column, height, width;
@@ -135,9 +136,9 @@ void SparseEquations::layOut(const std::vector<std::vector<int32_t>>& near) {
                     below.laterRows.push_back(row[static_cast<size_t>(group)] + k);
             below.laterRows.push_back(front.rows);
         }
-        ++front.rows;  // the values
+        ++front.rows;  // for the right-hand side
 
-        // Each block comes in with that of its groups which is solved first.
+        // Each block belongs to the front of whichever of its two groups is solved first.
         const auto take = [&](size_t group, size_t link, bool turned) {
             const auto other = static_cast<size_t>(links_[group][link]);
             front.sources.push_back({block(group, link), row[turned ? group : other], row[turned ? other : group],
@@ -159,7 +160,8 @@ void SparseEquations::layOut(const std::vector<std::vector<int32_t>>& near) {
     }
 }
 
-// Small parts go to one thread each, with all that is below them; in the others all threads work together.
+// Shares the fronts out to the threads. A small subtree is the work of a single thread; at the large fronts near the
+// root, all threads work together.
 void SparseEquations::shareOut() {
     std::vector<double> work(fronts_.size());
     for (size_t f = 0; f < fronts_.size(); ++f) {
@@ -175,7 +177,7 @@ void SparseEquations::shareOut() {
     std::ranges::stable_sort(trees_, std::greater(), [&](int32_t f) { return work[static_cast<size_t>(f)]; });
 }
 
-// Gives what the front leaves for the later unknowns, in the lower half.
+// Eliminates the front's own unknowns. Returns the Schur complement for the later ones, in the lower half.
 SparseEquations::Square SparseEquations::eliminate(Front& front, std::vector<Square> parts, Crew& crew) const {
     const ptrdiff_t rows = front.rows, own = front.own, later = rows - own;
     Square left(later);
@@ -241,7 +243,7 @@ void SparseEquations::solveAt(const Front& front) {
         known[static_cast<size_t>(front.own) + i] = solution_[static_cast<size_t>(front.laterPlaces[i])];
     for (ptrdiff_t c = front.own - 1; c >= 0; --c) {
         const double* const column = front.at(0, c);
-        constexpr ptrdiff_t sums = 8;  // side by side, always in the same way
+        constexpr ptrdiff_t sums = 8;  // side by side, always in the same order
         std::array<double, sums> sum{};
         ptrdiff_t r = c + 1;
         for (; r + sums < front.rows; r += sums)
@@ -263,8 +265,8 @@ void SparseEquations::solve() {
     crew_.each(trees_.size(), [&](size_t i) { solveAll(trees_[i]); });
 }
 
-// The inverse's numbers among all unknowns of a front follow from those of the later ones, which `joined` has, a panel after the other
-// from the last on.
+// Computes the inverse among all unknowns of a front (Takahashi et al. 1973). `joined` has the inverse among the later
+// ones, from which the panels follow, from the last to the first.
 SparseEquations::Square SparseEquations::invertAt(const Front& front, const Square& joined, Crew& crew,
                                                   Blocks& blocks) const {
     const ptrdiff_t rows = front.rows - 1, own = front.own;

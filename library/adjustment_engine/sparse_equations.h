@@ -1,8 +1,9 @@
-// Symmetric equations of thousands of groups of unknowns, of which each has to do with few others: images that share points.
+// Solves symmetric equations for thousands of groups of unknowns, each of which shares equations with few others, as
+// images that share points do.
 //
-// The groups are taken apart by where they lie: those between two halves are solved last, and so on in each half, until few are left.
-// What is solved together is a dense matrix, of which a core computes many numbers at a time. Results are the same for any number of
-// threads.
+// This is a multifrontal Cholesky factorization (Duff and Reid 1983) in the order of a nested dissection
+// (dissection.h). Unknowns that are solved together form a dense matrix, which is factorized by fast vector code.
+// Results are the same for any number of threads.
 //
 //     SparseEquations equations(groups, links, shared, crew);
 //     ... write what stands in each block(i, n) and in values(i) ...
@@ -22,24 +23,24 @@ namespace vexa {
 class SparseEquations {
 public:
     struct Group {
-        int32_t size = 0;  // unknowns
-        Coord at{};        // groups that have to do with each other lie near each other
+        int32_t size = 0;  // number of unknowns
+        Coord at{};        // groups that share equations lie near each other
     };
-    // `links` tells of each group with which later ones it has to do, in order; the group itself comes first. The last `shared` groups
-    // have to do with most others.
+    // `links` lists for each group the later ones that it shares equations with, in order, after the group itself. The
+    // last `shared` groups share equations with most others.
     SparseEquations(std::vector<Group> groups, std::vector<std::vector<int32_t>> links, size_t shared, Crew& crew);
     ~SparseEquations();
 
     const std::vector<int32_t>& links(size_t group) const { return links_[group]; }
-    // What stands between a group and one of its links, by columns, which are the group's own unknowns. Of its block with itself the
-    // lower half counts.
+    // The coefficients between a group and one of its links, by columns. Columns are the group's own unknowns. Of a
+    // group's block with itself only the lower half is read.
     double* block(size_t group, size_t link) { return numbers_.data() + blocks_[group][link]; }
     double* values(size_t group) { return values_.data() + starts_[group]; }
 
-    void factorize();  // as the equations stand there now
-    void solve();      // what they don't settle is 0
+    void factorize();  // with the coefficients as they are now
+    void solve();      // unknowns that the equations don't settle become 0
     const double* solution(size_t group) const { return solution_.data() + places_[group]; }
-    // The blocks of the inverse that belong to single groups, by columns.
+    // The diagonal blocks of the inverse, one for each group, by columns.
     std::vector<std::vector<double>> inverseBlocks();
 
 private:
@@ -59,13 +60,15 @@ private:
 
     std::vector<Group> groups_;
     std::vector<std::vector<int32_t>> links_;
-    std::vector<std::vector<size_t>> blocks_;  // where they begin
+    std::vector<std::vector<size_t>> blocks_;  // where each block begins in numbers_
     std::vector<double> numbers_, values_, solution_;
-    std::vector<int32_t> starts_, places_;  // of a group's unknowns, as they come and in the order of solving
-    std::vector<Front> fronts_;             // parts come before what joins them
-    std::vector<int32_t> trees_, trunk_;    // parts that one thread takes each, and the large ones above them
+    // The first unknown of each group, in the caller's order and in the order of solving.
+    std::vector<int32_t> starts_, places_;
+    std::vector<Front> fronts_;  // parts come before the front that joins them
+    // The roots of the subtrees that a single thread solves, and the large fronts above them.
+    std::vector<int32_t> trees_, trunk_;
     Crew& crew_;
-    mutable Crew alone_{1};  // for parts that one thread takes; it has no state, and many may use it at once
+    mutable Crew alone_{1};  // for fronts that take one thread; it has no state, and many threads may use it at once
 };
 
 }  // namespace vexa

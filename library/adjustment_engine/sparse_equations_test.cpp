@@ -15,7 +15,7 @@ struct Numbers {
     double next() { return random() / 4294967296.0 - 0.5; }
 };
 
-// Groups in rows and columns, that have to do with those around them and with one that lies nowhere.
+// Groups in a grid, each linked to those around it and to a last one that has no place.
 TEST(SparseEquations, AreSolvedAsIfTheyWereDense) {
     constexpr int side = 12, count = side * side;
     std::vector<SparseEquations::Group> groups;
@@ -29,7 +29,7 @@ TEST(SparseEquations, AreSolvedAsIfTheyWereDense) {
             if (j == count || (std::abs(i % side - j % side) < 2 && j / side - i / side < 2)) links.back().push_back(j);
         starts.push_back(size), size += groups.back().size;
     }
-    constexpr int unsettled = 17;  // its first unknown stands in no equation
+    constexpr int unsettled = 17;  // the group whose first unknown is in no equation
     std::vector<std::vector<double>> answers;
     for (const size_t threads : {1, 4}) {
         Crew crew(threads);

@@ -1,4 +1,4 @@
-// The flight of `TestBlock` as a block of numbers, with the errors that a test wants.
+// The simulated flight (`TestBlock`) as a block of numbers, with the errors that a test wants.
 #pragma once
 
 #include "adjustment_engine/bundle.h"
@@ -10,10 +10,10 @@
 namespace vexa {
 
 struct TestViews {
-    Block block;  // all in its true place, but for the pixels
+    Block block;  // all in its true place, but for noise in the pixels
     std::mt19937 random{1};
 
-    double normal() {  // the same everywhere, unlike those of distributions
+    double normal() {  // the same numbers everywhere, unlike standard distributions
         double sum = -6;
         for (int i = 0; i < 12; ++i) sum += random() / 4294967296.0;
         return sum;
@@ -39,7 +39,7 @@ struct TestViews {
             else block.sights.resize(before);
         }
     }
-    // What a receiver and a gyroscope would tell.
+    // Adds errors to the orientations, as receivers and gyroscopes have them.
     void disturb(double place, double degrees) {
         for (BlockImage& image : block.images) {
             for (double& v : image.centre) v += place * normal();

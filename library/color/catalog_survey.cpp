@@ -40,7 +40,7 @@ SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyOpt
         Row row;
         std::optional<ItemRecord> record;
     };
-    std::mutex reading;  // the table belongs to one thread at a time
+    std::mutex reading;  // serialises reads, as a table may be used by one thread only
     const auto read = [&](size_t i) {
         Image image;
         {
@@ -52,7 +52,7 @@ SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyOpt
         if (!bytes) return image;
         image.record = ItemRecord::unpack(*bytes);
         image.record->findFrom(home);
-        image.record->learnStatistics();
+        image.record->loadNewerStatistics();
         return image;
     };
     SurveyOfColors survey(options.reference.isKnown() ? options.reference : schema.reference);
@@ -70,7 +70,7 @@ SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyOpt
                                isAdding && !isCorrected(ids[i]));
                 if (const std::string name = group < 0 || !counts ? "" : textOf(valueAt(group)); !name.empty())
                     survey.putIntoGroup(name);
-                const std::lock_guard lock(reading);  // who is told may read the table, too
+                const std::lock_guard lock(reading);  // the progress callback may read the table, too
                 status.FireSteps();
             });
     return survey.finish();

@@ -1,5 +1,5 @@
-// The images of a catalog surveyed. Rows know enough, except where statistics were computed later: then files are opened, by
-// several threads.
+// Surveys the images of a catalog for a colour correction. The rows hold what is needed, unless statistics were
+// computed after the image was added: then the image files are opened, by several threads.
 #pragma once
 
 #include "color/survey.h"
@@ -10,14 +10,15 @@
 namespace vexa {
 
 struct SurveyOptions {
-    SpatialReference reference;             // unknown: the catalog's
-    std::string grouping;                   // a field: images with the same value count as one; empty: each for itself
-    std::unordered_set<int64_t> corrected;  // others join these, which are looked at even when nobody chose them
-    size_t most = 0;                        // more images are refused, before any is looked at; 0: any number
+    SpatialReference reference;  // empty: the catalog's reference
+    std::string grouping;  // name of a field: images with equal values are balanced as one; empty: each image by itself
+    // Ids of images that are corrected already; they are surveyed even if they aren't chosen.
+    std::unordered_set<int64_t> corrected;
+    size_t most = 0;  // limit on the number of images, checked before any is read; 0: no limit
     int32_t threads = 1;
     bool showsProgress = false;
 };
-// Those of the chosen rows that are images and aren't set aside. Raises NotCorrected.
+// Surveys the images among the chosen rows, except blank ones. Raises NotCorrected.
 SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyOptions& options);
 
 }  // namespace vexa

@@ -1,4 +1,5 @@
-// The command that measures one image for a colour correction, and what makes such a command for each row of a catalog.
+// The command that measures one image for a colour correction, and the generator that makes such a command for each row
+// of a catalog.
 #include <vexa/color_correction.h>
 #include <vexa/function_raster.h>
 #include <vexa/mosaic.h>
@@ -65,7 +66,8 @@ private:
         setProperty(job.get(), "DatasetIndex", Variant(index));
         if (ends) setProperty(job.get(), "RasMinMax", Variant(ends));
         if (moments) setProperty(job.get(), "RasMeanStdv", Variant(moments));
-        return newCommand("ColorCorrection", in32Bits(id), Variant(job));  // commands are found by their very names
+        // The executor finds commands by this exact name.
+        return newCommand("ColorCorrection", in32Bits(id), Variant(job));
     }
 
     std::string name_;
@@ -91,12 +93,12 @@ Ref<IRaster> rasterIn(const Args& args) {
     return raster;
 }
 
-// What went wrong with an image is a result, too: the correction tells it with the image's row.
+// An image that can't be measured is a result, not a failure: the correction reports it with the image's row.
 HRESULT correctColors(const Args& args, Variant& result) {
     if (!args.set()) return E_INVALIDARG;
     const auto id = args.number<int32_t>("DatasetOID", -1);
     Ref<IColorCorrectionParameters> found;
-    int32_t trouble = message::invalidColorParameters;  // that a failure of what comes next means
+    int32_t trouble = message::invalidColorParameters;  // the message for a failure in the steps that follow
     try {
         const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
         const auto parameters = args.required("CCParameters").object<IColorCorrectionParameters>("CCParameters");

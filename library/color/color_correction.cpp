@@ -1,4 +1,5 @@
-// The correction as hosts hold it: a thin shell over its settings, a survey of the images and the stored corrections.
+// The colour correction that hosts use. It holds the settings, a survey of the images and the stored corrections; the
+// work is done in balance/, match/ and points/.
 #include "color/balance/balance_images.h"
 #include "color/catalog_survey.h"
 #include "color/color_input.h"
@@ -48,7 +49,7 @@ public:
     static constexpr auto className = "RasterColorCorrection";
     static constexpr bool raisesErrors = true;
 
-    // What is corrected
+    // Input images
     HRESULT PrepareMosaicDataset(IUnknown* target, IQueryFilter* filter, IUnknown* mosaic) override {
         if (!mosaic) return E_POINTER;
         return run([&] { bind(ColorInput::ofMosaic(mosaic), target, filter); });
@@ -92,7 +93,7 @@ public:
             int64_t count = 0;
             check(table->RowCount(nullptr, &count));
             openStored(placeOf(table));
-            takeOver();
+            takeOverSettings();
             return count > 0 ? S_OK : S_FALSE;
         });
     }
@@ -139,7 +140,7 @@ public:
             const Ref<ITable> table = correctionsOf(Ref(mosaic));
             if (!table) return;
             check(table.query<IDataset>()->Delete());
-            showAnew(mosaic);
+            redraw(mosaic);
         });
     }
     HRESULT GetLocalStatsDataset(ITable* table, int32_t id, IRasterDataset** dataset) override {
@@ -165,7 +166,7 @@ public:
         });
     }
     HRESULT UpdateItemTimeStamps() override {
-        if (!hasCorrected_ || !input_.isAtHome()) return S_FALSE;
+        if (!hasCorrected_ || !input_.storesCorrections()) return S_FALSE;
         return guarded([&] { stampCorrected(input_.table()); });
     }
 
@@ -175,7 +176,7 @@ public:
         return guarded([&] { return give(raster, mostOverlapping(selection)); });
     }
 
-    // The target
+    // Target image, whose colours the others take
     HRESULT putref_TargetRasterDataset(IUnknown* dataset) override {
         if (!dataset) return S_FALSE;
         return input_.target = Ref(dataset), usesTarget_ = true, S_OK;
@@ -202,7 +203,7 @@ public:
         });
     }
 
-    // What the survey found
+    // Results of the survey
     HRESULT GetMosaicStatistics(IRasterStatistics** statistics) override {
         if (!statistics) return E_POINTER;
         *statistics = nullptr;
@@ -233,17 +234,17 @@ public:
         if (!survey_) return S_FALSE;
         const ImageColors* image = imageOf(id);
         *index = image ? static_cast<int32_t>(image - survey_->images.data()) : -1;
-        return image ? S_FALSE : S_OK;  // callers go by the index
+        return image ? S_FALSE : S_OK;  // S_FALSE for a found image is intended: callers look at the index only
     }
 
     HRESULT GetRasterMinMax(int32_t index, IDoubleArray** values) override {
-        return tellBands(index, values, &BandColors::minimum, &BandColors::maximum);
+        return giveBandValues(index, values, &BandColors::minimum, &BandColors::maximum);
     }
     HRESULT GetRasterMeanStdDev(int32_t index, IDoubleArray** values) override {
-        return tellBands(index, values, &BandColors::mean, &BandColors::deviation);
+        return giveBandValues(index, values, &BandColors::mean, &BandColors::deviation);
     }
 
-    // As a worker of another one
+    // Work as a worker for a correction that runs elsewhere
     HRESULT LoadParameters(IColorCorrectionParameters* parameters) override {
         return guarded([&] { worker_.emplace(parameters); });
     }
@@ -256,7 +257,7 @@ public:
         });
     }
 
-    // Whatever is missing or can't be read: there is no answer.
+    // A request that is incomplete or whose images can't be read gets S_FALSE and no reply.
     HRESULT MatchPointColor(IPropertySet* request, IUnknown** reply) override {
         if (!request || !reply) return E_POINTER;
         *reply = nullptr;
@@ -276,7 +277,8 @@ public:
             text, message_.empty() ? message_ : message_ + " " + std::string(messageText(message::colorsNotCorrected)));
     }
 
-    // IRasterCommandResults: of a run that waits for its workers; none does.
+    // IRasterCommandResults serves runs that wait for their workers' results. Runs here never wait, so there is no
+    // result to return.
     HRESULT Next(IUnknown** result) override {
         if (!result) return E_POINTER;
         return *result = nullptr, S_FALSE;
@@ -292,7 +294,7 @@ protected:
 private:
     CorrectionDrawing drawing() const { return {settings.sigmoid, settings.contrast, settings.addsContrast}; }
 
-    // Colours that can't be corrected are told, and no failure.
+    // Images that can't be corrected are no failure: the reason goes into the message, and the result is S_FALSE.
     template<class Work> HRESULT run(Work&& work) {
         message_.clear();
         HRESULT ended = guarded([&] {
@@ -314,23 +316,23 @@ private:
     void bind(ColorInput input, IUnknown* target, IQueryFilter* filter = nullptr) {
         input_ = std::move(input), input_.target = Ref(target), input_.filter = Ref(filter);
         survey_.reset(), hasCorrected_ = false;
-        if (!usesTarget_) target_ = -1;  // that an earlier run has chosen
+        if (!usesTarget_) target_ = -1;  // forget the target that an earlier run chose
         openStoredOf(input_.table());
     }
-    // The images, with a place for their corrections beside them.
+    // The catalog in which corrections are stored: the input itself, or a scratch copy of it if it can't store them.
     Table catalog() {
-        const bool wasAtHome = input_.isAtHome();
+        const bool wasAtHome = input_.storesCorrections();
         const Table home = input_.home();
-        if (wasAtHome != input_.isAtHome()) openStoredOf(home);
+        if (wasAtHome != input_.storesCorrections()) openStoredOf(home);
         return home;
     }
 
-    // Corrections that a catalog has, or will get.
+    // Opens the table with the catalog's corrections, which may not exist yet.
     void openStoredOf(const Table& catalog) {
         if (const auto table = StoredCorrections::tableOf(catalog.name()))
             openStored({catalog.database().path(), *table});
     }
-    using TablePlace = std::pair<std::string, std::string>;  // its workspace and name
+    using TablePlace = std::pair<std::string, std::string>;  // paths of workspace and table
     static TablePlace placeOf(ITable* table) {
         const auto dataset = queryAs<IDataset>(table);
         Ref<IWorkspace> home;
@@ -346,10 +348,10 @@ private:
         stored_->draw(drawing());
     }
     bool hasMethod() const { return settings.balance != NoBalance || settings.matching != NoMatching; }
-    // How images were corrected before, unless the host says how they shall be.
-    void takeOver() {
+    // Takes over the settings of the stored corrections, unless the host has chosen a method.
+    void takeOverSettings() {
         const auto before = hasMethod() || !stored_ ? std::nullopt : stored_->settings();
-        if (!before || before->isMatched) return;  // by which method nobody knows
+        if (!before || before->isMatched) return;  // the matching method isn't stored
         settings.balance = std::clamp<int32_t>(before->balanceMethod, BalanceLocally, NoBalance);
         settings.surface = std::clamp<int32_t>(before->surfaceType, 0, ThirdOrderSurface);
         settings.preStretch = before->preStretch, settings.gamma = before->gamma;
@@ -370,8 +372,9 @@ private:
         return S_OK;
     }
 
-    // One value of all bands, then another.
-    HRESULT tellBands(int32_t index, IDoubleArray** values, double BandColors::*first, double BandColors::*second) {
+    // Returns the `first` value of all bands, followed by the `second` of all bands.
+    HRESULT giveBandValues(int32_t index, IDoubleArray** values, double BandColors::*first,
+                           double BandColors::*second) {
         if (!values) return E_POINTER;
         if (!survey_ || index < 0 || static_cast<size_t>(index) >= survey_->images.size()) return S_FALSE;
         return guarded([&] {
@@ -387,8 +390,8 @@ private:
         return found == survey_->images.end() ? nullptr : &*found;
     }
 
-    // Whoever shows the mosaic dataset next shows it as it is now.
-    static void showAnew(IUnknown* mosaic) {
+    // Sets the same drawing option again, so that open views of the mosaic dataset are drawn anew.
+    static void redraw(IUnknown* mosaic) {
         Ref<IMosaicDefinition> definition;
         VARIANT_BOOL applies = VARIANT_FALSE;
         check(queryAs<IMosaicDataset>(mosaic)->get_Definition(definition.out()));
@@ -397,11 +400,11 @@ private:
     }
 
     HRESULT correctAll() {
-        if (settings.isIncremental) takeOver();
+        if (settings.isIncremental) takeOverSettings();
         if (!hasMethod()) settings.balance = BalanceLocally;
         if (!isThreadCountTold_) threads_ = static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()));
         surveyAll();
-        if (stored_) stored_->match({});  // what an earlier run has left
+        if (stored_) stored_->match({});  // drop the unstored matching of an earlier run
         const bool isMatched = settings.matching != NoMatching;
         if (settings.balance == BalanceAtPoints && settings.preStretch != NoPreStretch)
             throw NotCorrected("Images are matched at places on the ground as they are: no stretch comes before that.");
@@ -410,7 +413,7 @@ private:
             if (isMatched) matchOnTop();
         } else if (isMatched) matchAll();
         else balanceAll();
-        tellLeft("These images show one value alone, or nothing, and keep their colors: ", survey_->mosaic.blank);
+        reportSkipped("These images show one value alone, or nothing, and keep their colors: ", survey_->mosaic.blank);
         return S_OK;
     }
     void balanceAll() {
@@ -427,7 +430,7 @@ private:
         if (colors_) options.model = pixelsOf(colors_.get());
         const BalancedImages balanced = balanceImages(images, *survey_, settings, options);
         message_ = balanced.remark;
-        tellLeft("No pixel of these images counts for brightness, and they keep their colors: ", balanced.unseen);
+        reportSkipped("No pixel of these images counts for brightness, and they keep their colors: ", balanced.unseen);
         showCorrected();
     }
     int64_t firstToMatch() {
@@ -444,11 +447,12 @@ private:
         const ColorMatchOptions options = matchOptions(firstToMatch());
         if (options.settled.size() == survey_->images.size()) return;
         const MatchedLevels matched = matchImages(catalog(), *survey_, settings, options);
-        tellLeft(matched.unmatched);
+        reportSkipped(matched.unmatched);
         if (!usesTarget_) target_ = in32Bits(matched.model);
         showCorrected();
     }
-    // Stored corrections have no place for levels that come after a surface.
+    // Matches the colours of balanced images. The table can't store a level map on top of a surface, so the match lasts
+    // only as long as this object.
     void matchOnTop() {
         ColorMatchOptions options = matchOptions(firstToMatch());
         options.corrections = stored_.get(), options.settled.clear();
@@ -457,7 +461,7 @@ private:
         for (size_t i = 0; i < matched.maps.size(); ++i)
             maps.emplace(survey_->images[i].id, std::move(matched.maps[i]));
         stored_->match(std::move(maps));
-        tellLeft(matched.unmatched);
+        reportSkipped(matched.unmatched);
         message_ +=
             std::string(message_.empty() ? "" : ". ") +
             "Images are matched on top of their balance as long as this correction is held; the table keeps the "
@@ -466,18 +470,18 @@ private:
     void matchPoints() {
         const ColorMatchOptions options = matchOptions(std::max(ColorSettingsPart::reference_, 0));
         if (options.settled.size() == survey_->images.size()) return;
-        tellLeft(matchAtPoints(catalog(), *survey_,
-                               {.surface = settings.surface,
-                                .excludesDark = excludesDark_ != VARIANT_FALSE,
-                                .excludesBright = excludesBright_ != VARIANT_FALSE,
-                                .looksAgain = matchesTiePoints_ != VARIANT_FALSE,
-                                .ground = {.tiePoints = points_,
-                                           .heights = ground_,
-                                           .scale = {factor_, offset_, correctsGeoid_ != VARIANT_FALSE}}},
-                               options));
+        reportSkipped(matchAtPoints(catalog(), *survey_,
+                                    {.surface = settings.surface,
+                                     .excludesDark = excludesDark_ != VARIANT_FALSE,
+                                     .excludesBright = excludesBright_ != VARIANT_FALSE,
+                                     .looksAgain = matchesTiePoints_ != VARIANT_FALSE,
+                                     .ground = {.tiePoints = points_,
+                                                .heights = ground_,
+                                                .scale = {factor_, offset_, correctsGeoid_ != VARIANT_FALSE}}},
+                                    options));
         showCorrected();
     }
-    // A run that adds images leaves those that have a correction.
+    // In an incremental run, images that have a correction already are settled and stay unchanged.
     ColorMatchOptions matchOptions(int64_t first) {
         if (std::ranges::count(survey_->mosaic.blank, first) > 0)
             throw NotCorrected("Nothing can be like image " + std::to_string(first) +
@@ -494,18 +498,19 @@ private:
         std::ranges::sort(options.settled);
         return options;
     }
-    void tellLeft(const std::vector<int64_t>& images) {
-        tellLeft("These images share too little ground with others and keep their colors: ", images);
+    void reportSkipped(const std::vector<int64_t>& images) {
+        reportSkipped("These images share too little ground with others and keep their colors: ", images);
     }
-    void tellLeft(const char* reason, const std::vector<int64_t>& images) {
+    void reportSkipped(const char* reason, const std::vector<int64_t>& images) {
         if (!images.empty() && !message_.empty()) message_ += ". ";
         for (const int64_t image : images) message_ += (image == images[0] ? reason : ", ") + std::to_string(image);
     }
-    // Pixels change by themselves wherever the images are shown; what was computed from them doesn't.
+    // Removes the stored statistics, which were computed from the uncorrected pixels. The pixels themselves are
+    // corrected whenever they are read.
     void showCorrected() {
         hasCorrected_ = true;
         MosaicStore::open(catalog().database().path()).setStatistics({});
-        if (input_.mosaic) showAnew(input_.mosaic.get());
+        if (input_.mosaic) redraw(input_.mosaic.get());
     }
     void surveyAll() {
         survey_.reset();
@@ -522,9 +527,9 @@ private:
         settings.lowClip = survey_->mosaic.lowClip, settings.highClip = survey_->mosaic.highClip;
     }
     ColorInput input_;
-    SpatialReference reference_;  // in place of the catalog's
+    SpatialReference reference_;  // overrides the catalog's reference
     std::optional<SurveyedColors> survey_;
-    bool hasCorrected_ = false;  // images of this input
+    bool hasCorrected_ = false;  // whether images of this input have been corrected
     std::shared_ptr<StoredCorrections> stored_;
     TablePlace storedAt_;
     std::string message_;

@@ -1,4 +1,4 @@
-// A mosaic dataset whose stored corrections show, whoever reads it.
+// Reads a mosaic dataset with stored colour corrections in every way that hosts have, and expects corrected pixels.
 #include "color/catalog_survey.h"
 #include "color/color_settings.h"
 #include "color/correction_table.h"
@@ -31,7 +31,7 @@ class ColorCorrectionTest : public MosaicRaster {
 protected:
     static constexpr int side = 64, step = 48;
 
-    // Three images side by side, which overlap; in the first row of each all values that it has.
+    // Three images side by side, which overlap. The first row of each contains all of its values.
     void SetUp() override {
         MosaicRaster::SetUp();
         std::mt19937 random(3);
@@ -65,7 +65,8 @@ protected:
                 .record = CorrectionRecord::of(kind, {.balanceMethod = 0}, PT_U8, {1, 255},
                                                std::vector<ValueRange>{{1, 255}})};
     }
-    // The first image has a map of levels; the second, in a subset of its own, a surface; the third nothing.
+    // Stores a level map for the first image, and a surface in a subset of its own for the second. The third image
+    // stays uncorrected.
     void store() {
         {
             MosaicStore store = MosaicStore::open(path("City.qmd"));
@@ -124,7 +125,7 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
     check(definition()->put_ApplyColorCorrection(VARIANT_TRUE));
     const Ref<IRaster> shown = whole();
     EXPECT_EQ(read(shown, {0, 0, step, side}, step, side)[5], pixels[0][5]);
-    store();  // who has it open sees what changes
+    store();  // open datasets notice the new corrections
     const auto corrected = [&](int32_t column, int32_t row) {
         const int image = std::min(column / step, 2) == 0 || column < side ? 0 : column < step + side ? 1 : 2;
         const double value = pixels[image][static_cast<size_t>(row * side + column - image * step)];
@@ -141,14 +142,14 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
                 shown, {static_cast<double>(x), static_cast<double>(y), static_cast<double>(w), static_cast<double>(h)},
                 w / factor, h / factor);
             for (int32_t i = 0; i < w / factor; ++i) {
-                // A coarse cell shows the pixel that its centre lies on, corrected by what is around the centre.
+                // A pixel of an overview shows the full-resolution pixel at its centre, corrected for that centre.
                 const int32_t column = x + i * factor + factor / 2, row = y + factor / 2;
                 EXPECT_NEAR(found[static_cast<size_t>(i)], corrected(column, row), factor == 1 ? 0 : 1)
                     << factor << " " << column;
             }
         }
 
-    // Rows that somebody edits show at once, too.
+    // Edited rows of the correction table take effect at once.
     Table rows = MosaicStore::open(path("City.qmd")).colorCorrection().value();
     Row row;
     ASSERT_TRUE(rows.search({.where = "ASSOCOBJECTID = 1"}).next(row));
@@ -165,7 +166,7 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
     EXPECT_EQ(read(shown, {0, 0, step, side}, step, side)[5], pixels[0][5]) << "a damaged correction counts as none";
     rows.update(before, {levels});
 
-    // Many threads at once see what one does.
+    // Several threads that read at once get the same pixels as one.
     const std::vector<uint8_t> once = read(shown, {0, 0, static_cast<double>(width), side}, width, side);
     const Ref<IRaster> fresher = whole();
     const SourceBands source = pixelsOf(fresher.get());
@@ -183,7 +184,7 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
         }));
     for (auto& reader : readers) EXPECT_TRUE(reader.get());
 
-    // Copies and requests of others show the same; the object that hosts hold corrects blocks likewise.
+    // Saved copies show the same corrected pixels, and so do blocks that the host corrects itself.
     Ref<IRasterDataset> copy;
     check(
         shown.query<ISaveAs2>()->SaveAsRasterDataset(Bstr("copy.tif"), place.get(), Bstr("TIFF"), nullptr, copy.out()));
@@ -200,7 +201,7 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
     ASSERT_EQ(fresh->CorrectItemBlock(second.get(), 2, newPnt(30, 10).get(), block.get()), S_OK);
     const auto* mine = static_cast<const uint8_t*>(planesOf(block.get())[0].pixels);
     EXPECT_EQ(std::vector<uint8_t>(mine, mine + 600), read(shown, {step + 30.0, 10, 20, 30}, 20, 30));
-    // An image of the catalog is known by itself.
+    // The correction recognises an image of the catalog that was opened by itself.
     const auto named = create<IRasterDataset>(classes::MosaicItem);
     check(named->OpenFromFile(Bstr(path("City.qmd") + "/Raster.OBJECTID=2")));
     const Ref<IRaster> item = full(named);
@@ -209,7 +210,7 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
     EXPECT_EQ(std::vector<uint8_t>(mine, mine + 600), read(shown, {step + 30.0, 10, 20, 30}, 20, 30));
     EXPECT_EQ(fresh->CorrectItemBlock(second.get(), 3, newPnt(0, 0).get(), block.get()), S_FALSE);
 
-    // Without the table images look as they are, again for all.
+    // Once the table is deleted, all readers get uncorrected pixels again.
     VARIANT_BOOL exists = VARIANT_FALSE;
     EXPECT_EQ(fresh->AuxiliaryTableExists(city.get(), &exists), S_OK);
     EXPECT_EQ(fresh->DeleteAuxiliaryTable(city.get()), S_OK);
@@ -217,7 +218,7 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
     EXPECT_EQ(read(shown, all, width, side)[5], pixels[0][5]);
 }
 
-// A mosaic of single rasters shows them as a mosaic dataset of the same does, at any size.
+// A mosaic built from single rasters is corrected like a mosaic dataset of the same images, at any resolution.
 TEST_F(ColorCorrectionTest, CorrectsRastersThatAreInNoCatalog) {
     measure();
     std::vector<Ref<IDatasetName>> names;
@@ -271,7 +272,7 @@ TEST_F(ColorCorrectionTest, DrawsWithContrastAndSigmoid) {
     EXPECT_EQ(steep, drawn([](IRasterColorCorrection& of) { check(of.put_SigmoidStrength(6)); }));
 }
 
-// Pixels are corrected by any thread, while the host goes on with the table of the catalog.
+// Worker threads correct pixels while the host's thread keeps the catalog's table open.
 TEST_F(ColorCorrectionTest, FindsImagesBesideTheOwnerOfTheCatalog) {
     measure();
     check(create<IRasterColorCorrection>(classes::RasterColorCorrection)
@@ -298,7 +299,7 @@ TEST_F(ColorCorrectionTest, FindsImagesBesideTheOwnerOfTheCatalog) {
     EXPECT_EQ(found.get(), 100);
 }
 
-// Whoever is told of progress may read the catalog, too: on the thread that has it open.
+// A progress listener that reads the catalog in its callbacks, on the thread that opened the catalog.
 struct ReadsWhenTold final : Object<ReadsWhenTold, IRasterStatusEvent> {
     HRESULT Start(int32_t, int32_t) override { return S_OK; }
     HRESULT Step(int32_t) override {
@@ -328,7 +329,7 @@ TEST_F(ColorCorrectionTest, LetsItsListenersReadTheCatalog) {
     EXPECT_GT(listener->told, 0);
 }
 
-// What can't be corrected is told, and the table stays as it is.
+// Input that can't be corrected gives a message, and leaves the table unchanged.
 TEST_F(ColorCorrectionTest, TellsWhyNothingIsCorrected) {
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
     const auto message = [&] {
@@ -399,7 +400,7 @@ TEST_F(ColorCorrectionTest, FollowsACatalogThatGrows) {
     EXPECT_NE(shown(3), pixels[2]);
 }
 
-// Viewers hand over the table with each image, and whoever adds images goes on as before.
+// Viewers pass the correction table with each image. A run that adds images continues with the table's settings.
 TEST_F(ColorCorrectionTest, KnowsWhatTheTableTells) {
     measure();
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);

@@ -1,4 +1,5 @@
-// Corrects the blocks of one raster. Mosaics take the correction out of it and apply it to each of their images instead.
+// A pixel filter that corrects the colours of one raster. Mosaics extract the correction from the filter and apply it
+// to each of their images instead.
 #include <vexa/color_correction.h>
 
 #include "filter/basic_filter.h"
@@ -29,7 +30,7 @@ public:
         return guarded([&] { corner_ = coordsOf(topLeft); });
     }
 
-    // Without a raster blocks stay as they are; with one they come one after the other.
+    // With a raster the blocks have to be read one after the other, so there is no parallel source to return.
     OpenPixels Over(const OpenPixels& source, rstResamplingTypes) override { return isOn() ? nullptr : source; }
 
 protected:
@@ -41,7 +42,7 @@ protected:
 private:
     bool isOn() const { return raster_ && correction_; }
     Ref<IRasterColorCorrection> correction_;
-    IRaster* raster_ = nullptr;  // who set it takes it out before it goes
+    IRaster* raster_ = nullptr;  // not counted: the caller removes the raster before releasing it
     std::pair<double, double> corner_;
 };
 REGISTER_CLASS(ColorCorrectionFilter);

@@ -123,12 +123,13 @@ int64_t ColorInput::rowOf(const std::string& path) const {
     auto& rows = known_->rows;
     if (const auto known = rows.find(path); known != rows.end()) return known->second;
     if (const auto item = mosaicItemPath(path)) {
-        std::error_code missing;  // rows of other catalogs have numbers of their own
+        // Row numbers are only valid for this catalog, not for another or a missing one.
+        std::error_code missing;
         if (table_ && !std::filesystem::equivalent(item->catalog, table().database().path(), missing)) return 0;
         return ItemPlace::find(item->catalog, item->condition).id;
     }
     if (rows.empty() && table_) {
-        Table images = table();  // whose connection belongs to the host's thread
+        Table images = table();  // this connection belongs to the host's thread
         if (const std::string home = images.database().path(); fileExists(home))
             images = Database::open(home, Database::read).table(images.name());
         const auto raster = static_cast<size_t>(images.schema().findRaster());

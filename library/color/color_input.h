@@ -1,5 +1,6 @@
-// What a correction works on, as hosts give it: a mosaic dataset, a catalog, a selection of its rows, or rasters by their
-// names. All are rows of a table. Only a mosaic dataset has a place for corrections; the others get one of their own.
+// The images that a host wants corrected: a mosaic dataset, a catalog, a selection of its rows, or named rasters. All
+// of them are presented as rows of a table. Only a mosaic dataset can store corrections; the other kinds get a scratch
+// catalog for them.
 #pragma once
 
 #include <vexa/table.h>
@@ -14,28 +15,30 @@ namespace vexa {
 
 std::string pathOf(IRaster* raster);
 Ref<ITable> catalogOf(const Ref<IUnknown>& mosaic);
-Ref<ITable> correctionsOf(const Ref<IUnknown>& mosaic);  // null: it has none
+Ref<ITable> correctionsOf(const Ref<IUnknown>& mosaic);  // null if the mosaic dataset has no corrections
 
 class ColorInput {
 public:
     static ColorInput ofMosaic(IUnknown* mosaic);
     static ColorInput ofCatalog(IUnknown* catalog);
     static ColorInput ofSelection(ISelectionSet* selection);
-    static ColorInput ofNames(IUnknown* names, SpatialReference reference);  // unknown: that of the first raster
+    // Takes named rasters. With an empty `reference`, the catalog gets that of the first raster.
+    static ColorInput ofNames(IUnknown* names, SpatialReference reference);
 
     Ref<IUnknown> mosaic, target;
     Ref<IQueryFilter> filter;
 
     bool isGiven() const { return table_ != nullptr; }
     Table table() const;   // raises NotCorrected when there is none
-    Query chosen() const;  // of its rows
-    Table home();          // the same images, with a place for their corrections beside them
-    bool isAtHome() const { return !own_; }
+    Query chosen() const;  // the chosen rows of the table
+    Table home();          // the same images in a catalog that can store corrections
+    bool storesCorrections() const { return !own_; }
 
-    // An image of a catalog has its row in its path; of others the rows know the paths. 0: it is in none. From any thread.
+    // The row of the image with this path: part of the path for images of a catalog, else looked up by file. 0 if the
+    // image isn't part of the input. Thread-safe.
     int64_t rowOf(const std::string& path) const;
     Ref<IUnknown> imageIn(int64_t row) const;
-    void refresh();  // the catalog may have got more images
+    void refresh();  // call after images were added to the catalog
 
 private:
     struct KnownPaths {

@@ -13,7 +13,7 @@
 namespace vexa {
 namespace {
 
-// What places and values of pixels add up to, row by row.
+// The polynomial part of a model: a trend over the image's cells, and a factor for the pixel value.
 class Trend {
 public:
     explicit Trend(const double* c) {
@@ -24,7 +24,8 @@ public:
         std::copy_n(c + ColorModel::firstTerm, places, places_.begin());
         if (terms > places) ofValue = c[ColorModel::firstTerm + places];
     }
-    // The factors of 1, x, xx and xxx there. The terms are those of 1, x, y, xx, yy, xy, xxx, yyy, xxy and xyy.
+    // The coefficients of 1, x, xx and xxx in row `y`. The stored terms are those of 1, x, y, xx, yy, xy, xxx, yyy, xxy
+    // and xyy.
     std::array<double, 4> at(double y) const {
         const auto& p = places_;
         return {p[0] + y * (p[2] + y * (p[4] + y * p[7])), p[1] + y * (p[5] + y * p[9]), p[3] + y * p[8], p[6]};
@@ -39,7 +40,8 @@ private:
     std::array<double, 10> places_{};
 };
 
-// Nodes lie in the middle of squares of cells; beyond the outermost their values go on.
+// Bilinear interpolation in the grid of residuals. Each node lies at the centre of a square of cells; beyond the
+// outermost nodes their values continue.
 class Residuals {
 public:
     Residuals(const ColorModel& model, int32_t band, const double* c, const std::vector<double>& x)
@@ -74,17 +76,19 @@ public:
 private:
     struct Place {
         size_t node;
-        double share;  // of the next one
+        double share;  // weight of the next node
     };
-    static size_t countIn(double stored) {  // which may be damaged, and no number at all
+    static size_t countIn(double stored) {  // a damaged record may hold anything, even not-a-number
         return static_cast<size_t>(std::min(std::max(0.0, std::round(stored)), 1e6));
     }
     Place placeOf(double at, size_t count) const {
-        const double inside = std::min(std::max(0.0, (at - std::floor(spacing_ / 2)) / spacing_),  // never not-a-number
-                                       static_cast<double>(count) - 1);
+        // The order of max and min also turns not-a-number into 0.
+        const double inside =
+            std::min(std::max(0.0, (at - std::floor(spacing_ / 2)) / spacing_), static_cast<double>(count) - 1);
         return {static_cast<size_t>(inside), inside - std::floor(inside)};
     }
-    // Of two neighbouring rows of nodes, which many rows of cells share.
+    // The residuals of one row of nodes, interpolated at each column. The last two rows are kept, as many rows of cells
+    // use them.
     const std::vector<double>& across(size_t row) {
         Known& known = known_[row % 2];
         if (std::exchange(known.row, row) == row) return known.values;
@@ -106,7 +110,8 @@ private:
     std::array<Known, 2> known_;
 };
 
-// Middles of coarse pixels often lie between two cells: last digits, which depend on the block, have no say.
+// The cell that contains `place`. Centres of coarse pixels often lie exactly between two cells; the small offset keeps
+// rounding errors, which differ between blocks, from choosing the cell.
 double cellAt(double place) { return std::floor(place + 1e-6); }
 
 }  // namespace
@@ -115,14 +120,14 @@ void ColorModel::apply(int32_t band, const GridGeometry& window, const SpatialRe
                        const ValueRange& range, std::optional<double> noData) const {
     if (band >= bands() || !isReal(plane.type)) return;
     const double* c = coefficients.data() + static_cast<size_t>(band) * numbers;
-    if (!(c[cellWidth] > 0) || !(c[cellHeight] > 0)) return;  // nobody knows where it belongs
+    if (!(c[cellWidth] > 0) || !(c[cellHeight] > 0)) return;  // without a cell size the image's position is unknown
     const double middleX = std::trunc(std::round(c[columns]) / 2), middleY = std::trunc(std::round(c[rows]) / 2);
     const bool gains = std::round(c[hasGain]) > 0;
     PaddedRow row(plane.width);
     MapCells cells(window);
     cells.window.columns = static_cast<int64_t>(row.size());
     const GridGeometry own{c[left], c[top], c[cellWidth], c[cellHeight], 1, 1};
-    std::optional<PlaceRows> places;  // where both have other coordinates
+    std::optional<PlaceRows> places;  // only needed when the references differ
     if (moves(reference, map)) places.emplace(own, reference, cells, map);
     std::vector<double> x, made(row.size()), rest(row.size());
     for (int64_t column = 0; column < cells.window.columns; ++column)

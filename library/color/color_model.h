@@ -1,5 +1,5 @@
-// Colours that were adjusted at points on the ground: for each band of an image a gain, a polynomial trend, and what is
-// left of the differences on a grid.
+// The correction of an image whose colours were adjusted at ground points: for each band a gain, a polynomial trend,
+// and a grid with the residuals.
 #pragma once
 
 #include "color/corrected_value.h"
@@ -12,7 +12,7 @@
 namespace vexa {
 
 struct ColorModel {
-    static constexpr size_t numbers = 27;  // of each band, as they are stored
+    static constexpr size_t numbers = 27;  // doubles stored for each band
     enum Place {
         trend,
         hasGain,
@@ -30,9 +30,9 @@ struct ColorModel {
         firstTerm = 16
     };
 
-    std::vector<double> coefficients;  // band after band
-    std::vector<float> residuals;      // band after band, row after row; none: the trend is all
-    SpatialReference reference;        // in which it lies
+    std::vector<double> coefficients;  // band by band
+    std::vector<float> residuals;      // band by band, row by row; empty: only the trend applies
+    SpatialReference reference;        // reference of the image's cells
 
     int32_t bands() const { return static_cast<int32_t>(coefficients.size() / numbers); }
     // `band` counts from 0.

@@ -24,7 +24,7 @@ bool lackCorrections(const Ref<IUnknown>& mosaic, ISelectionSet* selection, IQue
     const Table rows = tableBehind(corrections.get());
     if (rows.schema().find("SubsetIndex") >= 0 && rows.count({.where = "ASSOCOBJECTID = 0"}) > 1 &&
         rows.count({.where = "ASSOCOBJECTID = 0 AND SubsetIndex IS NULL"}) == 0)
-        return false;  // each is corrected by itself, and nobody knows to which another image would belong
+        return false;  // subsets were corrected separately, and a new image can't be assigned to one of them
     std::vector<int64_t> images = idsOf(catalog.get(), filter);
     if (selected > 0) {
         Ref<IFIDSet> ids;

@@ -1,4 +1,4 @@
-// What hosts ask before they have images corrected. None of it changes anything.
+// Queries that hosts make before they start a colour correction. They change nothing.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -7,11 +7,11 @@
 
 namespace vexa {
 
-// Whether images of a mosaic dataset have no corrections yet while others have; of a selection, if there is one with rows.
-// Where images were corrected in several parts nobody can tell.
+// Whether some images of a mosaic dataset lack corrections while others have them. A selection with rows limits the
+// check to these. Always false where images were corrected in several subsets.
 bool lackCorrections(const Ref<IUnknown>& mosaic, ISelectionSet* selection, IQueryFilter* filter);
 
-// The image that overlaps most others, and of several the one with more in common with them. Null: nothing is selected.
+// The image that overlaps the most others; ties go to the larger common area. Null for an empty selection.
 Ref<IRasterDataset> mostOverlapping(ISelectionSet* selection);
 
 }  // namespace vexa

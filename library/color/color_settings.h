@@ -1,4 +1,4 @@
-// The settings of a colour correction, as hosts say them.
+// The properties of a colour correction that hosts set and read.
 #pragma once
 
 #include <vexa/color_correction.h>
@@ -92,20 +92,20 @@ struct ColorSettingsPart : IRasterColorCorrection {
         return maskIds_ = Ref(ids), mask_ = Ref(mask), S_OK;
     }
 
-    // For workers
+    // Workers
     HRESULT put_ThreadCount(int32_t value) override { return threads_ = value, isThreadCountTold_ = true, S_OK; }
     HRESULT get_ThreadCount(int32_t* value) override { return give(value, threads_); }
     PROPERTY_OBJECT(IUnknown, ExecutorOptions, options_);
 
 protected:
-    virtual HRESULT drawingChanged() = 0;  // and nothing that is stored
+    virtual HRESULT drawingChanged() = 0;  // called when a display setting has changed, which is never stored
 
     ColorSettings settings;
     Ref<IRaster> mask_, colors_, ground_;
     Ref<IUnknown> maskIds_, options_, reservedObject_;
     Ref<ITable> points_;
     int32_t target_ = -1, reference_ = -1, threads_ = 1, reserved_ = 51;
-    bool isThreadCountTold_ = false;  // else all processors work
+    bool isThreadCountTold_ = false;  // otherwise all processors are used
     bool usesTarget_ = false, isFull_ = false, isFinished_ = false, showsProgress_ = false;
     bool correctsGeoid_ = false, matchesTiePoints_ = false, excludesDark_ = false, excludesBright_ = false;
     double factor_ = 1, offset_ = 0;

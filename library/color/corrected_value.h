@@ -1,5 +1,5 @@
-// What a correction finds for a pixel becomes a pixel again: inside of the range, in the pixel's type, and never the value
-// that marks holes. That is the usual case, as 0 and 255 often mark them; a pixel steps aside by one then.
+// Converts a corrected value back into a pixel: clamped to the range, in the pixel type, and never equal to the NoData
+// value. As NoData is mostly 0 or 255, corrected pixels often meet it; they move by one level then.
 #pragma once
 
 #include "platform/raster_core/nodata.h"
@@ -13,7 +13,7 @@
 
 namespace vexa {
 
-inline double inside(const ValueRange& range, double value) {  // not-a-number becomes the least
+inline double inside(const ValueRange& range, double value) {  // not-a-number becomes the least value
     return value > range.least ? (value < range.greatest ? value : range.greatest) : range.least;
 }
 template<class T> constexpr ValueRange allOf() {
@@ -32,7 +32,7 @@ public:
         beside_ = beside(hole_, range_.least);
     }
     T operator()(double value) const { return made(value, range_.least, range_.greatest, lastDigits); }
-    T operator()(float value) const {  // twice as many at once
+    T operator()(float value) const {  // single precision processes twice as many pixels per vector instruction
         if constexpr (sizeof(T) > 2) return (*this)(static_cast<double>(value));
         else
             return made(value, static_cast<float>(range_.least), static_cast<float>(range_.greatest),
@@ -44,11 +44,11 @@ private:
         const Real kept = value > least ? (value < greatest ? value : greatest) : least;
         T made;
         if constexpr (std::is_floating_point_v<T>) made = static_cast<T>(kept);
-        // Fractions are cut, but not what is a whole number except for the last digits, which depend on the block.
+        // Fractions are truncated. The small offset keeps whole numbers whose last digits differ between blocks.
         else made = static_cast<T>(static_cast<Whole>(kept < 0 ? kept - lastDigits : kept + lastDigits));
         return hasHole_ && made == hole_ ? beside_ : made;
     }
-    // Processors turn several numbers at once into these.
+    // Vector instructions exist for conversions into these types only.
     using Whole = std::conditional_t<(sizeof(T) < 4), int32_t, int64_t>;
     static constexpr double lastDigits = 1.0 / 256;
     ValueRange range_{};

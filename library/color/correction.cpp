@@ -8,19 +8,21 @@
 namespace vexa {
 namespace {
 
-// The values that belong to the pixels of one row.
+// Local and target means and deviations, interpolated at the pixels of one row.
 struct Around {
     std::vector<float> local, target, localDeviation, targetDeviation;
     explicit Around(size_t width) : local(width), target(width), localDeviation(width), targetDeviation(width) {}
 };
 
-// Carries the local mean onto the wished one by a power, so that black stays black and the brightest value bright. Means
-// near these would ask for powers without end: clouds and snow. Dark pixels don't become black.
+// Applies a gamma that carries the local mean onto the target mean, and keeps black and the brightest value. The gamma
+// is limited, because local means near either end, as in clouds or snow, would need extreme ones. Dark pixels don't
+// become fully black.
 template<class T>
 void byPower(const T* pixels, size_t count, const float* local, const float* target, const ValueRange& range,
              float* made) {
-    const auto black = static_cast<float>(std::min(range.least, 0.0)),  // temperatures, and echoes in decibels
-        width = static_cast<float>(range.greatest) - black;
+    // Values may be negative: temperatures, or radar backscatter in decibels.
+    const auto black = static_cast<float>(std::min(range.least, 0.0)),
+               width = static_cast<float>(range.greatest) - black;
     vectorized([=] {
         const float least = width * 0.004F, most = width * 0.996F, whole = log2Of(width), by = 1 / width;
         for (size_t i = 0; i < count; ++i) {
@@ -43,7 +45,7 @@ template<class T> void byDeviation(const T* pixels, size_t count, const Around& 
     });
 }
 
-// Some of what a pixel has changed by comes on top, more where its surroundings vary more than the target.
+// Strengthens the change of a pixel in proportion to how much the local deviation exceeds the target's.
 template<class T>
 void addContrast(const T* pixels, size_t count, const float* own, const float* wished, float contrast, float* made) {
     vectorized([=] {

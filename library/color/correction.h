@@ -1,6 +1,6 @@
-// What is done to the colours of one image: up to four steps, of which most images have one. It works on planes that lie
-// anywhere in the map, at any size, and is read-only once it is made: mosaics, passes over images and tests use this one
-// value, and nothing else ever corrects a pixel.
+// The colour correction of one image: up to four steps, of which most images use one. It corrects planes of pixels at
+// any position and resolution in the map. It is immutable once built, and the only code that corrects pixels: mosaics,
+// measuring passes and tests all use it.
 #pragma once
 
 #include "color/color_model.h"
@@ -13,25 +13,26 @@
 
 namespace vexa {
 
-// What all images of a mosaic share.
+// The target colours that all images of a mosaic share.
 struct TargetColors {
     TargetSurface surface;
     ValueRange range{};   // of corrected values
-    double contrast = 0;  // how much of the local differences comes back; 0: half, once it is on
+    double contrast = 0;  // strength of the local contrast; 0: the default of 0.5 once addsContrast is set
     bool addsContrast = false;
-    std::vector<int32_t> sigmoid;  // for each whole number of the range, from the lowest on; none: as they are
-    bool isLinear = false;         // by mean and deviation, not by a power
+    std::vector<int32_t> sigmoid;  // a level for each whole number of the range, from the lowest on; empty: levels stay
+    bool isLinear = false;         // linear, by mean and deviation, instead of by a gamma
 };
 
 class Correction final : public PlaneCorrection {
 public:
-    std::vector<std::optional<double>> noData;  // of the image's bands
-    int32_t opacity = 0;  // the band that tells how opaque pixels are, which is no colour; 0: none does
+    std::vector<std::optional<double>> noData;  // NoData value of each band
+    int32_t opacity = 0;                        // number of the alpha band, which isn't corrected; 0: none
     std::optional<LevelMap> preStretch, balance;
     std::optional<LocalSurface> local;
-    std::optional<ValueRange> ownRange;  // of an image that joined others and is brighter or darker than these
+    // Range of an image that was added later and is brighter or darker than the mosaic.
+    std::optional<ValueRange> ownRange;
     std::optional<ColorModel> model;
-    std::shared_ptr<const TargetColors> target;  // for the two above
+    std::shared_ptr<const TargetColors> target;  // used by `local` and `model`
     std::optional<LevelMap> match;
 
     void apply(int32_t first, const GridGeometry& cells, const SpatialReference& reference,

@@ -13,7 +13,7 @@ namespace {
 constexpr size_t headerWords = 10, leastBytes = 64;
 constexpr std::string_view textBegin = "{PreStretch=", textEnd = "};";
 
-// With six decimals, whatever the locale says.
+// Six decimals, independent of the locale.
 std::string decimal(double value) {
     char text[400];
     const auto [end, error] = std::to_chars(text, text + sizeof text, value, std::chars_format::fixed, 6);
@@ -32,7 +32,7 @@ std::string textOf(const CorrectionRecord& record) {
     if (record.version >= 5)
         text += ", floatScale=" + decimal(s.scale) + ", flooatMin=" + decimal(s.lowShift) +
                 ", floatMax=" + decimal(s.highShift);
-    if (s.isMatched) text += ", Matched=1";  // last, where other readers have all that they look for
+    if (s.isMatched) text += ", Matched=1";  // at the end, as other readers expect the settings before it in this order
     return text + "};";
 }
 
@@ -57,7 +57,7 @@ void readText(std::string_view text, CorrectionRecord& record) {
     if (record.levelScale == 0) record.levelScale = 1;
 }
 
-// Of the data that a kind has for each entry of each band.
+// Size of one entry of a band, which depends on the kind.
 size_t entryBytes(const CorrectionRecord& record) {
     switch (record.kind) {
         case CorrectionRecord::targetValues: return 4;
@@ -73,7 +73,7 @@ size_t entryBytes(const CorrectionRecord& record) {
 
 int32_t whole(double value) { return static_cast<int32_t>(std::clamp(value, -2147483648.0, 2147483647.0)); }
 
-// Fractions of a narrow range are spread over enough whole numbers.
+// Scales floating-point values with a narrow range, so that the whole numbers in the record still resolve it.
 void spread(CorrectionSettings& settings, rstPixelType pixels, const ValueRange& all,
             std::span<const ValueRange> bands) {
     settings.scale = 1, settings.lowShift = settings.highShift = 0;
@@ -157,7 +157,7 @@ CorrectionRecord CorrectionRecord::unpack(std::span<const uint8_t> bytes) {
     }
     const size_t each = entryBytes(record), perBand = static_cast<size_t>(record.entries) * each;
     size_t size = perBand * static_cast<size_t>(bands);
-    // Older ones have one set of deviations for all bands.
+    // Up to version 4 one set of deviations serves all bands.
     if (record.kind == polynomials && record.version < 5) size += perBand;
     if (size > rest.size()) damaged();
     record.data.assign(rest.begin(), rest.begin() + static_cast<ptrdiff_t>(size));

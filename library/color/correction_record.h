@@ -1,5 +1,5 @@
-// The bytes in which a table keeps corrections and the settings that they were made with: ten whole numbers, two limits a
-// band, a text and then what the kind asks for. Other programs write such records, too, and older versions of them.
+// The stored form of a correction and its settings: ten integers, two limits for each band, a text and data that depend
+// on the kind. Other programs write such records as well, also in older versions.
 #pragma once
 
 #include "color/level_map.h"
@@ -11,10 +11,10 @@
 namespace vexa {
 
 struct CorrectionSettings {
-    int32_t preStretch = 3, balanceMethod = 4, surfaceType = 1;  // as their enumerations in color_correction.h
+    int32_t preStretch = 3, balanceMethod = 4, surfaceType = 1;  // values of the enumerations in color_correction.h
     double gamma = 1;
-    bool isMatched = false;  // what looks balanced to older readers
-    // How values of all bands became the whole numbers of a record.
+    bool isMatched = false;  // older readers take a matched image for a balanced one
+    // Linear function that turned pixel values of all bands into the integers of a record.
     float scale = 1, lowShift = 0, highShift = 0;
 };
 
@@ -24,31 +24,31 @@ struct CorrectionRecord {
 
     int32_t version = currentVersion;
     Kind kind = parameters;
-    rstPixelType type = PT_U1;         // of what follows: 3 or 5 for levels, 10 for coefficients, 8 or 0 for nothing
-    int32_t order = 0;                 // of polynomials, as a ColorSurfaceType; 2 for models
-    int32_t entries = 0;               // of each band
-    int32_t groups = 0;                // that the entries of target values are made of
-    int32_t lowest = 0, highest = 0;   // of all bands
-    std::vector<int32_t> lows, highs;  // of each band
+    rstPixelType type = PT_U1;         // of the data: 3 or 5 for levels, 10 for coefficients, 8 or 0 for none
+    int32_t order = 0;                 // of polynomials, a ColorSurfaceType; 2 for models
+    int32_t entries = 0;               // for each band
+    int32_t groups = 0;                // number of groups among the entries of target values
+    int32_t lowest = 0, highest = 0;   // over all bands
+    std::vector<int32_t> lows, highs;  // for each band
     CorrectionSettings settings;
-    double levelScale = 1, levelShift = 0;  // of a map of levels
+    double levelScale = 1, levelShift = 0;  // of a level map
     std::vector<uint8_t> data;
 
     int32_t bands() const { return static_cast<int32_t>(lows.size()); }
-    std::vector<double> numbers() const;  // the data as such
+    std::vector<double> numbers() const;  // the data as doubles
 
     std::vector<uint8_t> pack() const;
-    // Raises E_INVALIDARG for bytes that are cut or tell of more than they have.
+    // Raises E_INVALIDARG for bytes that are truncated or announce more data than follows.
     static CorrectionRecord unpack(std::span<const uint8_t> bytes);
 
-    // With the values' range in all bands, of which each may have another.
+    // Stores a level map together with the value range of each band.
     static CorrectionRecord of(const LevelMap& map, int32_t preStretch, std::span<const ValueRange> bands);
     LevelMap levels() const;
 
-    // Of a record without data of its own; it tells the settings and the range.
+    // A record without data of its own, which holds settings and value ranges.
     static CorrectionRecord of(Kind kind, CorrectionSettings settings, rstPixelType pixels, const ValueRange& all,
                                std::span<const ValueRange> bands);
-    ValueRange range() const;  // of all bands, in their own values
+    ValueRange range() const;  // over all bands, in pixel values
 };
 
 }  // namespace vexa

@@ -10,7 +10,7 @@
 
 namespace vexa {
 
-// Byte by byte as other programs read it, also where numbers have commas.
+// The bytes are exactly those that other programs read, also under a locale with decimal commas.
 TEST(CorrectionRecord, IsStoredInOneWay) {
     const std::string folder = testing::TempDir() + "vexa_locales";
     std::filesystem::create_directories(folder);

@@ -49,7 +49,7 @@ LocalSurface unpacked(const Blob& bytes) {
     return planes;
 }
 
-// So many planes from one on.
+// `count` of the planes, beginning with plane `first`.
 std::vector<double> part(const LocalSurface& planes, int32_t first, int32_t count) {
     const auto cells = static_cast<ptrdiff_t>(planes.grid.cellCount());
     const auto begin = planes.means.begin() + first * cells;
@@ -65,7 +65,7 @@ void takeGrid(TargetSurface& surface, const LocalSurface& planes, int32_t bands)
     if (planes.bands != 2 * bands + 1 && planes.bands != bands + 2)
         fail(E_INVALIDARG, "A stored target has the wrong number of bands.");
     surface.values = {planes.grid, planes.reference, bands, part(planes, 0, bands), {}};
-    for (int32_t band = 0; band < bands; ++band) {  // older ones have one deviation for all bands
+    for (int32_t band = 0; band < bands; ++band) {  // up to version 4 one plane of deviations serves all bands
         const std::vector<double> own = part(planes, planes.bands == 2 * bands + 1 ? bands + band : bands, 1);
         surface.values.deviations.insert(surface.values.deviations.end(), own.begin(), own.end());
     }
@@ -298,8 +298,8 @@ void StoredCorrections::notice() {
         return answer.next() ? static_cast<int64_t>(numberOf(answer.value(0))) : 0;
     };
     if (const int64_t now = ask("PRAGMA data_version"); std::exchange(version_, now) == now) return;
-    // Whatever else changes in the catalog, loading all of them again would take long. New rows have new numbers, as long
-    // as it is the same table.
+    // The database has changed somewhere. Reloading all corrections takes long, so it is done only if the correction
+    // table has another layout, row count or last row id.
     const bool exists = ask("SELECT 1 FROM sqlite_master WHERE name = ?", {table_}) > 0;
     const std::string rows = " FROM " + quotedName(table_);
     const std::array<int64_t, 3> seen{ask("PRAGMA schema_version"), exists ? ask("SELECT count(*)" + rows) : 0,
@@ -320,7 +320,7 @@ std::optional<CorrectionSettings> StoredCorrections::settings() {
         openRows();
         const auto all = rows_ ? rows_->ofAll(0) : std::nullopt;
         return all && all->record ? std::optional(all->record->settings) : std::nullopt;
-    } catch (const Failure&) {  // a damaged one tells nothing
+    } catch (const Failure&) {  // a damaged record has no settings
         return {};
     }
 }
@@ -328,11 +328,11 @@ std::optional<CorrectionSettings> StoredCorrections::settings() {
 std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {
     const std::lock_guard lock(mutex_);
     try {
-        return now(image, false);
-    } catch (const Failure&) {  // the table may just have gone; what is damaged fails again
+        return correctionNow(image, false);
+    } catch (const Failure&) {  // the table may just have been deleted; a damaged record fails again below
         forget();
     }
-    return now(image, true);
+    return correctionNow(image, true);
 }
 
 std::string StoredCorrections::nameOf(int64_t image) const {
@@ -343,7 +343,7 @@ std::string StoredCorrections::nameOf(int64_t image) const {
     return number + " (" + textOf(row.values.at(static_cast<size_t>(field))) + ")";
 }
 
-std::shared_ptr<const Correction> StoredCorrections::now(int64_t image, bool passesOver) {
+std::shared_ptr<const Correction> StoredCorrections::correctionNow(int64_t image, bool passesOver) {
     notice();
     auto found = kept_.find(image);
     if (found == kept_.end() || found->second.version != version_) {
@@ -359,7 +359,7 @@ std::shared_ptr<const Correction> StoredCorrections::now(int64_t image, bool pas
                 correction = load(image);
             } catch (const Failure& failure) {
                 if (!passesOver) throw;
-                if (traces(1))  // among thousands of images, which one is to be corrected anew?
+                if (traces(1))  // names the image, so that it can be found among thousands
                     writeTrace("ColorCorrection", "The colour correction of " + nameOf(image) +
                                                       " can't be used: it shows its own colours. " + failure.text());
             }
@@ -373,7 +373,7 @@ std::shared_ptr<const Correction> StoredCorrections::now(int64_t image, bool pas
     return found->second.correction;
 }
 
-// None: nobody has corrected them yet, or somebody wants them back as they are.
+// Opens the correction table. There is none if no image was ever corrected or the corrections were deleted.
 void StoredCorrections::openRows() {
     if (!base_) base_ = Database::open(path_, Database::read);
     if (rows_ || !base_->has(table_)) return;

@@ -1,10 +1,10 @@
-// The rows in which a catalog keeps the corrections of its images: one for all of them, or for each subset that was
-// corrected by itself, which tells the settings and the target; and one for each image.
+// The table in which a catalog stores colour corrections. It has one row for each image, and one row with the settings
+// and target for all images, or for each subset that was corrected separately.
 //
 //     const CorrectionTable table(store.colorCorrection().value());
 //     if (const auto image = table.ofImage(7)) ... correctionOf(*image, targetOf(*table.ofAll(image->subset), {}));
 //
-// Whoever corrects a catalog collects the new rows elsewhere and exchanges them at the end, all at once.
+// A correction run collects the new rows in a scratch table and exchanges all rows at once at the end.
 #pragma once
 
 #include "color/correction.h"
@@ -22,14 +22,14 @@
 namespace vexa {
 
 struct CorrectionRow {
-    int64_t image = 0;   // its row in the catalog; 0: the row is for all images
-    int32_t subset = 0;  // 0: of no subset
+    int64_t image = 0;   // id of the image in the catalog; 0: the row applies to all images
+    int32_t subset = 0;  // 0: none
     std::string name;
     std::optional<CorrectionRecord> record;
-    std::optional<LocalSurface> planes;  // of a raster, each as if it were means
+    std::optional<LocalSurface> planes;  // a raster in the row; each plane is stored as if it held means
 
-    // Makes what the table keeps of the planes, which takes longer than all else: a thread that has nothing else to do may
-    // do it before the row is taken.
+    // Compresses the planes into `packed`, which is the slowest step of storing a row. Worker threads can do it before
+    // the row is handed to the table.
     void pack();
     std::vector<uint8_t> packed;
 };
@@ -40,17 +40,19 @@ public:
 
     std::optional<CorrectionRow> ofImage(int64_t image) const;
     std::optional<CorrectionRow> ofAll(int32_t subset) const;
-    std::vector<CorrectionRow> ofAllSubsets() const;  // what is none comes first
+    std::vector<CorrectionRow> ofAllSubsets() const;  // the row without a subset comes first
     bool hasSubsets() const;
-    // Another number once an image's rows have changed, or those for all, whose image is 0. Reading them takes far longer.
+    // A checksum that changes when the rows of an image change, or the common rows for image 0. It is far quicker than
+    // reading the rows.
     size_t markOf(int64_t image) const;
 
     using TakeRow = std::function<void(const CorrectionRow& row)>;
-    // The rows that `fill` gives take the place of all others, or come beside them; when it fails the table is as before.
+    // `exchange` replaces all rows by those that `fill` passes to `take`; `add` keeps the existing rows. If `fill`
+    // fails, the table stays unchanged.
     void exchange(const std::function<void(const TakeRow& take)>& fill);
     void add(const std::function<void(const TakeRow& take)>& fill);
-    // The rows of another table as they are. Of a run that adds images they come beside those that are there; only the ones
-    // for all images, or all of a subset, take the place of their like.
+    // Copies the rows of another table. If `adds` is set, existing rows stay, except that the common rows of all images
+    // or of a subset are replaced.
     void takeOver(const CorrectionTable& made, bool adds);
 
 private:
@@ -60,15 +62,15 @@ private:
     std::optional<CorrectionRow> read(const std::optional<Row>& row) const;
     int32_t subsetOf(const Row& row) const;
     Table rows_;
-    int raster_, image_, name_, blob_, subset_;  // places of the fields; -1: there is none
+    int raster_, image_, name_, blob_, subset_;  // field indices; -1: the table lacks the field
 };
 
-// The images that a table has corrections of.
+// Ids of the images that have corrections in the table.
 std::unordered_set<int64_t> correctedIn(const Table& corrections);
-// The rows of all images of a catalog that have corrections tell that they got them now.
+// Sets the time of correction in the catalog rows of all corrected images.
 void stampCorrected(Table catalog);
 
-// How corrections are drawn. None of it is stored.
+// Display settings for corrections, which aren't stored.
 struct CorrectionDrawing {
     int32_t sigmoidStrength = 0;
     double contrast = 0;
@@ -76,28 +78,29 @@ struct CorrectionDrawing {
     bool operator==(const CorrectionDrawing&) const = default;
 };
 
-// Raises E_INVALIDARG for rows that don't belong together.
+// Raises E_INVALIDARG for rows that don't fit together.
 std::shared_ptr<const TargetColors> targetOf(const CorrectionRow& all, const CorrectionDrawing& drawing);
-// Null when the row asks for nothing.
+// Null when the row contains no correction.
 std::shared_ptr<Correction> correctionOf(const CorrectionRow& image, std::shared_ptr<const TargetColors> target);
 
-// Corrections by their images, for any thread. Those that were used last stay in memory until somebody corrects
-// the images anew, whoever that is.
+// A thread-safe cache of stored corrections by image. It keeps the most recently used ones, and reloads when any
+// process changes the table.
 class StoredCorrections {
 public:
     StoredCorrections(std::string path, std::string table) : path_(std::move(path)), table_(std::move(table)) {}
-    std::shared_ptr<const Correction> of(int64_t image);  // null: it has none, or a damaged one, which the log tells
+    std::shared_ptr<const Correction> of(int64_t image);  // null: no correction, or a damaged one, which is logged
     void draw(const CorrectionDrawing& drawing);
-    // Come last, and are stored nowhere.
+    // Sets level maps that are applied last and aren't stored.
     void match(std::map<int64_t, LevelMap> levels);
-    std::optional<CorrectionSettings> settings();    // that they were made with, where they tell it
-    uint64_t revision() const { return revision_; }  // another one after each change that was noticed
+    std::optional<CorrectionSettings> settings();    // the settings of the stored corrections, if they have any
+    uint64_t revision() const { return revision_; }  // changes with each modification that was noticed
 
-    // Where the corrections of a catalog are kept, or will be; nothing for other tables.
+    // Name of the table with the corrections of this catalog, even if it doesn't exist yet; nothing if the table is no
+    // catalog.
     static std::optional<std::string> tableOf(const std::string& catalog);
 
 private:
-    std::shared_ptr<const Correction> now(int64_t image, bool passesOver);
+    std::shared_ptr<const Correction> correctionNow(int64_t image, bool passesOver);
     std::string nameOf(int64_t image) const;
     void openRows();
     std::shared_ptr<const Correction> load(int64_t image);
@@ -108,21 +111,22 @@ private:
     const std::string path_, table_;
     std::mutex mutex_;
     CorrectionDrawing drawing_;
-    std::optional<Database> base_;  // its own, so that it belongs to whoever has the mutex
+    std::optional<Database> base_;  // a connection of its own, guarded by the mutex
     std::optional<CorrectionTable> rows_;
-    std::optional<Table> catalog_;  // to which they belong
+    std::optional<Table> catalog_;  // the catalog of the corrected images
     std::shared_ptr<Connection> watch_;
-    int64_t version_ = 0;            // of the database, as it is seen from there
-    std::array<int64_t, 3> seen_{};  // the layout's number, how many rows, and the last one's number
+    int64_t version_ = 0;            // SQLite's data version, as `watch_` sees it
+    std::array<int64_t, 3> seen_{};  // schema version, row count and last row id of the table
     std::atomic<uint64_t> revision_ = newRevision();
-    std::map<int32_t, std::shared_ptr<const TargetColors>> targets_;  // of the subsets
-    int64_t targetsVersion_ = 0;  // of the database when they were looked at: they are long, and all images share them
+    std::map<int32_t, std::shared_ptr<const TargetColors>> targets_;  // by subset
+    // The database's version at the last check of the targets, which are large and shared by all images.
+    int64_t targetsVersion_ = 0;
     size_t targetsMark_ = 0;
     std::map<int64_t, LevelMap> matches_;
     struct Kept {
         std::shared_ptr<const Correction> correction;
-        size_t mark;      // of its rows
-        int64_t version;  // of the database when they had it
+        size_t mark;      // checksum of the image's rows
+        int64_t version;  // data version when the rows were checked last
         uint64_t usedAt;
     };
     std::map<int64_t, Kept> kept_;

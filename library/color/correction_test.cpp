@@ -1,4 +1,4 @@
-// Planes of one image, corrected wherever they are cut out.
+// Corrects single planes of an image, with windows at various positions and resolutions.
 #include "color/correction.h"
 #include "color/map_cells.h"
 
@@ -15,7 +15,7 @@ namespace {
 constexpr GridGeometry image{1000, 2000, 2, 2, 200, 120};
 const SpatialReference utm33 = SpatialReference::fromCode(32633);
 
-// Means rise from 40 to 200 over the image's width, to a target of 120 everywhere.
+// Local means rise from 40 to 200 across the image. The target is 120 everywhere.
 Correction alongSurface(bool isLinear) {
     Correction correction;
     LocalSurface local{{1000, 2000, 40, 40, 10, 6}, utm33, 2, {}, {}};
@@ -38,7 +38,7 @@ double at(const Plane& plane, int32_t x, int32_t y) {
     return visitPlane(plane, [&](auto view) { return static_cast<double>(view.at(x, y)); });
 }
 
-// The cells of a part of the image, of which each takes in `factor` a side, all of one value.
+// Corrects a part of the image at a resolution reduced by `factor`, with one value in all pixels.
 OwnedPlane corrected(const Correction& correction, int32_t band, const CellWindow& part, int factor, double value,
                      rstPixelType type = PT_U8) {
     OwnedPlane owned(static_cast<int32_t>(part.columns) / factor, static_cast<int32_t>(part.rows) / factor, type);
@@ -52,7 +52,7 @@ OwnedPlane corrected(const Correction& correction, int32_t band, const CellWindo
     return owned;
 }
 
-double localMean(double x, int32_t band) {  // at so many cells of the image from its left edge
+double localMean(double x, int32_t band) {  // expected mean, `x` cells from the image's left edge
     return 40 + std::clamp(x / 20 - 0.5, 0.0, 9.0) * 160 / 9 + band - 1;
 }
 
@@ -75,7 +75,7 @@ TEST(Correction, CarriesLocalMeansOntoTheTarget) {
         }
 }
 
-// Temperatures below 0 and echoes in decibels aren't black.
+// Temperatures below 0 and radar backscatter in decibels are negative, and must not count as black.
 TEST(Correction, CarriesNegativeMeansOntoTheTarget) {
     Correction correction = alongSurface(false);
     correction.local->means.assign(120, -2000);
@@ -90,7 +90,7 @@ TEST(Correction, CarriesNegativeMeansOntoTheTarget) {
     EXPECT_LT(made(-1500), made(-1000));
 }
 
-// Where an image varies less than it should, the correction goes farther.
+// Where the image has less contrast than the target, the contrast option changes pixels further.
 TEST(Correction, AddsContrast) {
     Correction correction = alongSurface(false);
     const OwnedPlane plain = corrected(correction, 1, {0, 0, 200, 120}, 1, 60, PT_F32);
@@ -104,7 +104,7 @@ TEST(Correction, AddsContrast) {
     }
 }
 
-// A local surface or a model with a trend, whose target is a plane that rises to the right and downwards.
+// A local surface, or a model with a trend, with a target that rises to the right and downwards.
 Correction sloping(bool isModel) {
     Correction correction = alongSurface(false);
     auto target = std::make_shared<TargetColors>(*correction.target);
@@ -129,7 +129,7 @@ double shown(const Correction& correction, const GridGeometry& cells, const Spat
     return at(own.plane(), x, y);
 }
 
-// Windows of any place and size show the same pixels, to the last bit, far from the map's origin.
+// A pixel gets the same value, to the last bit, in every window that contains it, even far from the map's origin.
 TEST(Correction, IsTheSameInAllWindows) {
     constexpr double size = 0.37, left = 500000.1, top = 5499999.7;
     const auto window = [&](int32_t x, int32_t columns) {
@@ -144,7 +144,7 @@ TEST(Correction, IsTheSameInAllWindows) {
     }
 }
 
-// So do mosaics in another reference, wherever it leads.
+// The same holds for mosaics in another spatial reference.
 TEST(Correction, IsTheSameInAllReferences) {
     const SpatialReference utm32 = SpatialReference::fromCode(32632);
     const Projection way(utm32, utm33);
@@ -161,7 +161,7 @@ TEST(Correction, IsTheSameInAllReferences) {
         }
 }
 
-// Bright clouds and holes of either end stay what they are; nothing becomes a hole.
+// Bright clouds and NoData at either end of the range stay, and no valid pixel becomes NoData.
 TEST(Correction, KeepsToItsRange) {
     for (const rstPixelType type : {PT_U8, PT_S8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_F64})
         for (const std::optional<double> noData : {std::optional<double>(), {0}, {255}, {97}, {127}})
@@ -185,15 +185,16 @@ TEST(Correction, FollowsAModel) {
     Correction correction;
     correction.target = std::make_shared<TargetColors>(TargetColors{.surface = {}, .range = {0, 255}});
     std::vector<double> c(27);
-    c[0] = 3, c[1] = 1, c[2] = 2, c[3] = 10;  // twice the value and 10, less
-    c[16] = 5, c[17] = 0.5;                   // 5 and half a level for each cell from the middle
+    c[0] = 3, c[1] = 1, c[2] = 2, c[3] = 10;  // twice the value plus 10
+    // From that the trend is subtracted: 5, and half a level for each cell to the right of the middle.
+    c[16] = 5, c[17] = 0.5;
     c[4] = c[5] = 2, c[6] = 200, c[7] = 120, c[12] = 1000, c[13] = 2000;
     c[8] = 20, c[10] = 10, c[11] = 6;
     correction.model.emplace(ColorModel{c, std::vector<float>(60, 3), utm33});
     const OwnedPlane made = corrected(correction, 1, {80, 0, 60, 10}, 1, 50);
     for (int32_t x = 0; x < 60; ++x) EXPECT_EQ(at(made.plane(), x, 2), std::floor(110 - 5 - 0.5 * (x - 20) - 3)) << x;
 
-    // Middles of coarse pixels lie between two cells, wherever the block begins.
+    // Centres of coarse pixels lie between two cells. The block's position must not decide which one is used.
     ColorModel fine = *correction.model;
     fine.coefficients[4] = fine.coefficients[5] = 0.37, fine.coefficients[17] = 3;
     const auto shownFrom = [&](int32_t first) {
@@ -208,7 +209,7 @@ TEST(Correction, FollowsAModel) {
         for (int32_t x = 0; x < 100 - first; ++x)
             ASSERT_EQ(at(shownFrom(first).plane(), x, 0), at(all.plane(), first + x, 0)) << first << " " << x;
 
-    // Stored numbers may be damaged: such a grid counts as none.
+    // A damaged record whose grid size is not-a-number is treated as one without residuals.
     c[10] = NAN, c[11] = 1;
     correction.model->coefficients.insert(correction.model->coefficients.end(), c.begin(), c.end());
     EXPECT_EQ(at(corrected(correction, 2, {80, 0, 60, 10}, 1, 50).plane(), 20, 2), at(made.plane(), 20, 2) + 3);

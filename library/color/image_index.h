@@ -1,4 +1,4 @@
-// Which images lie where: a grid of cells that knows for each the images that touch it.
+// A spatial index of the images of a mosaic: a regular grid whose cells list the images that touch them.
 #pragma once
 
 #include "platform/raster_core/grid_geometry.h"
@@ -11,7 +11,7 @@ namespace vexa {
 class ImageIndex {
 public:
     explicit ImageIndex(std::span<const Box2> extents);
-    // Those whose areas have more than an edge in common with this one, in rising order.
+    // Indices, ascending, of the images whose extents share an area with this one. A common edge doesn't count.
     std::vector<int32_t> touching(const Box2& area) const;
 
 private:

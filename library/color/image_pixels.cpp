@@ -8,9 +8,10 @@
 namespace vexa {
 namespace {
 
-constexpr double mostAtOnce = 1 << 24;  // pixels of the image: some tenths of a second
+// Pixels of the image to read between two calls of `goesOn`: some tenths of a second.
+constexpr double mostAtOnce = 1 << 24;
 
-// A multiple of 8 rows from the top, so that their marks of validity begin with a byte.
+// The rows from `first` on. `first` is a multiple of 8, so that the validity bits of the rows begin at a byte.
 Plane rowsOf(const Plane& plane, int32_t first, int32_t count) {
     const auto width = static_cast<size_t>(plane.width), before = static_cast<size_t>(first) * width;
     return {static_cast<uint8_t*>(plane.pixels) + before * static_cast<size_t>(bytesPerPixel(plane.type)),

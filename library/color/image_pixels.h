@@ -1,4 +1,5 @@
-// All bands of an image on cells of the mosaic, in its reference and as its pixels: what measuring and matching look at.
+// Reads all bands of an image into cells of the mosaic, in the mosaic's reference. Measuring and matching work on these
+// pixels.
 #pragma once
 
 #include "color/image_colors.h"
@@ -11,10 +12,10 @@
 
 namespace vexa {
 
-// Large images come in parts: `goesOn` is called before each, and raises what shall end it.
+// Large images are read in parts: `goesOn` is called before each, and may throw to cancel.
 std::vector<OwnedPlane> readOnto(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
                                  const std::function<void()>& goesOn = {});
-// As a correction shows them, if there is one.
+// The same pixels with `correction` applied, unless it is null.
 std::vector<OwnedPlane> readShown(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
                                   const PlaneCorrection* correction, const std::function<void()>& goesOn);
 

@@ -9,7 +9,7 @@
 namespace vexa {
 
 BandStatistics levelsOf(rstPixelType pixels) {
-    const LevelMap levels(pixels, 1);  // which knows all values
+    const LevelMap levels(pixels, 1);  // only for the range of values that the type has
     BandStatistics all;
     all.defineHistogram(levels.entries, 1, levels.valueOf(levels.first), levels.valueOf(levels.last));
     return all;
@@ -24,7 +24,7 @@ void addLevels(BandStatistics& levels, const BandHistogram& histogram, const Val
     for (size_t bin = 0; bin < histogram.counts.size(); ++bin) {
         if (histogram.counts[bin] == 0) continue;
         const double low = histogram.minimum + static_cast<double>(bin) * width;
-        // Bins begin at whole numbers, or half a one before.
+        // Histogram bins begin at a whole number, or half a level below.
         const double first = std::max(std::ceil(low - 0.001), std::floor(reach.least)),
                      last = std::min(std::ceil(low + width - 0.001) - 1, std::ceil(reach.greatest));
         const size_t from = binOf(first > last ? std::floor(low + width / 2) : first),

@@ -1,5 +1,5 @@
-// How many pixels have each level, whatever bins they were counted in: what is compared or summed of several images has to
-// be counted alike.
+// Histograms with one bin for each grey level. Images may have histograms with different bins, which can only be
+// compared or added in a common form.
 #pragma once
 
 #include "platform/raster_core/pixel_source_object.h"
@@ -15,12 +15,13 @@ namespace vexa {
 
 using LevelCounts = std::vector<double>;  // by the entries of a LevelMap for such pixels
 
-// With a bin for each value that such pixels can have.
+// An empty histogram with a bin for each value of the pixel type.
 BandStatistics levelsOf(rstPixelType pixels);
-// Bins that are wider than a level are spread evenly over theirs, as far as the image's values reach.
+// Adds a histogram to `levels`. The count of a bin wider than one level is spread evenly over its levels, within the
+// image's range `reach`.
 void addLevels(BandStatistics& levels, const BandHistogram& histogram, const ValueRange& reach);
-// Of the pixels themselves, band by band; of large images some of them tell enough. `goesOn` is called every so often, and
-// raises what shall end it.
+// Counts the levels of the pixels, band by band. Large images are sampled. `goesOn` is called regularly, and may throw
+// to cancel.
 void countLevels(std::span<BandStatistics> levels, const SourceBands& pixels, const std::function<void()>& goesOn);
 
 }  // namespace vexa

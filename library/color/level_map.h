@@ -1,6 +1,6 @@
-// A correction that looks at the value of a pixel alone: for each band a table of what its levels become. Which entry
-// belongs to a pixel, and what it stands for, is known here and nowhere else: entry round(pixel * scale + shift), and back
-// by the same way. Maps that are made here have an entry for each value of their pixels; others come from files.
+// A lookup table for grey levels: a correction that depends on nothing but the value of a pixel. Only this class knows
+// which entry belongs to a value: entry round(value * scale + shift), and the inverse. Maps made here have an entry for
+// each pixel value; maps read from files may have other scales.
 //
 //     LevelMap map(PT_U8, 3);
 //     map.stretch(0, {.lowest = 10, .mean = 80, .highest = 200}, {.lowest = 0, .mean = 120, .highest = 255});
@@ -24,13 +24,13 @@ struct LevelRange {
 class LevelMap {
 public:
     LevelMap() = default;
-    // Every level stays. Raises E_INVALIDARG for pixels of more than 16 bits, or fractions.
+    // The identity map. Raises E_INVALIDARG for pixel types with more than 16 bits or with fractions.
     LevelMap(rstPixelType pixels, int32_t bands);
 
-    int32_t bands = 0, entries = 0;  // of each band
-    int32_t first = 0, last = 0;     // entries that count; pixels beyond take these
+    int32_t bands = 0, entries = 0;  // entries of each band
+    int32_t first = 0, last = 0;     // the entries in use; pixels beyond them take the nearest
     double scale = 1, shift = 0;
-    std::vector<uint16_t> table;  // band after band
+    std::vector<uint16_t> table;  // band by band
 
     int32_t entryOf(double value) const;
     double valueOf(double entry) const { return (entry - shift) / scale; }
@@ -38,24 +38,26 @@ public:
         return valueOf(
             table[static_cast<size_t>(band) * static_cast<size_t>(entries) + static_cast<size_t>(entryOf(value))]);
     }
-    void set(int32_t band, double value, double becomes);  // inside of what the table holds
+    void set(int32_t band, double value, double becomes);  // values outside of the table are ignored
 
-    // Between the range's ends by a power, more gently at its bright end for a gamma above 1. Where there is no range all
-    // levels stay.
+    // Applies a gamma between the ends of `from`. Above 1 it changes bright levels less. All levels stay where the
+    // range is empty.
     void applyGamma(double gamma, const ValueRange& from, const ValueRange& to);
-    // Means lie on each other, and so do the ends; levels between them follow evenly.
+    // A piecewise linear stretch that carries the lowest level, the mean and the highest level of `from` onto those of
+    // `to`.
     void stretch(int32_t band, const LevelRange& from, const LevelRange& to);
-    // Some levels are known: entry i of `known` tells what `from + i` becomes. Those between are filled in evenly; those
-    // beyond keep their distance from the nearest. Nothing known: all stay.
+    // Completes a map of which some levels are known: entry i of `known` is the result for level `from + i`. Levels
+    // between known ones are interpolated; those beyond keep their difference from the nearest. If no level is known,
+    // the map stays unchanged.
     void complete(int32_t band, int32_t from, std::span<const std::optional<int32_t>> known);
-    LevelMap then(const LevelMap& next) const;  // for pixels that go through this one first
+    LevelMap then(const LevelMap& next) const;  // the map that applies this one first, and then `next`
 
-    // `band` counts from 0; those that the map doesn't have stay as they are, and so do invalid pixels.
+    // `band` counts from 0. Bands that the map doesn't have and invalid pixels stay unchanged.
     void apply(int32_t band, const Plane& plane, std::optional<double> noData) const;
 };
 
-// For each whole number between two values what it becomes where dark pixels get darker and bright ones brighter: not at
-// all for strength 0, most for 6.
+// A sigmoid for each whole number from `lowest` to `highest`: dark levels become darker and bright ones brighter.
+// Strength 0 changes nothing, and 6 is the maximum.
 std::vector<int32_t> sigmoidLevels(int32_t strength, int32_t lowest, int32_t highest);
 
 }  // namespace vexa

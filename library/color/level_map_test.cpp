@@ -9,7 +9,7 @@ namespace {
 
 constexpr rstPixelType types[] = {PT_U8, PT_S8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_F64};
 
-// What one row of pixels becomes; the last one is a hole.
+// Applies the map to one row of pixels, of which the last is invalid.
 std::vector<double> through(const LevelMap& map, rstPixelType type, const std::vector<double>& values,
                             std::optional<double> noData = {}) {
     const OwnedPlane owned(static_cast<int32_t>(values.size()), 1, type);
@@ -39,7 +39,7 @@ TEST(LevelMap, StepsAsideOfTheValueOfHoles) {
                  {255, {0, 100, 254, 40, 20}},
                  {100.5, {0, 100, 255, 40, 20}}};
     for (const rstPixelType type : types) {
-        if (type == PT_S8) continue;  // below
+        if (type == PT_S8) continue;  // checked below
         for (const auto& [noData, expected] : cases) {
             const Values made = through(map, type, {10, 20, 30, 40, 20}, noData);
             for (size_t i = 0; i < made.size(); ++i) {
@@ -67,7 +67,7 @@ TEST(LevelMap, KeepsAllLevelsOfItsPixels) {
     EXPECT_ANY_THROW(LevelMap(PT_S32, 1));
 }
 
-// Of 8-bit pixels seen in a table for 16 bits, and of others whose ends are out of its reach.
+// A map with 16-bit entries applied to 8-bit pixels, and maps that don't cover the whole range of the pixels.
 TEST(LevelMap, FindsEntriesByScaleAndShift) {
     LevelMap map(PT_U8, 1);
     map.scale = 255.0F / 65535, map.table[255] = 200, map.table[128] = 1;

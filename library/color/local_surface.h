@@ -1,4 +1,4 @@
-// How bright an image is, and how much that varies, around each place in it.
+// Local means and standard deviations of an image, on a coarse grid over it.
 #pragma once
 
 #include "platform/geometry/spatial_reference.h"
@@ -13,7 +13,7 @@ struct LocalSurface {
     GridGeometry grid;
     SpatialReference reference;
     int32_t bands = 0;
-    std::vector<double> means, deviations;  // band after band; no deviations: nobody knows
+    std::vector<double> means, deviations;  // band by band; deviations may be empty, if they are unknown
 
     std::span<const double> of(const std::vector<double>& all, int32_t band) const {
         const auto count = static_cast<size_t>(grid.cellCount());

@@ -1,5 +1,5 @@
-// The cells of a window, as part of a grid that begins at the map's origin. Where one lies is the same to the last bit in all
-// windows that have it, and so is what is computed from that.
+// Cells of a window, expressed in a grid that begins at the map's origin. A cell has exactly the same position in every
+// window that contains it, to the last bit, and so have values computed from the position.
 #pragma once
 
 #include "platform/raster_core/grid_geometry.h"
@@ -24,7 +24,7 @@ struct MapCells {
 private:
     struct Start {
         int64_t cells;
-        double rest;  // of a cell, without the last digits, which depend on the window
+        double rest;  // fraction of a cell, rounded, as the last digits depend on the window
         explicit Start(double at)
             : cells(static_cast<int64_t>(std::floor(at + 0.25))),
               rest(std::round((at - static_cast<double>(cells)) * 65536) / 65536) {}

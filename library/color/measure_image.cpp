@@ -12,13 +12,14 @@ namespace {
 
 constexpr double windowShare = 0.025;  // of an image's side
 constexpr int32_t leastWindow = 9, leastPixels = 25;
-constexpr int32_t windowsAround = 5;  // that a place's surroundings are wide
-constexpr double cellsAround = 1.64;  // over which a mean is as soft as what is read evenly between cells of the target
+constexpr int32_t windowsAround = 5;  // width of the averaging area, in windows
+// Width of the averaging area, in cells of the target, that smooths as much as interpolation between these cells.
+constexpr double cellsAround = 1.64;
 
 int32_t wholeWindow(double window) { return std::max(static_cast<int32_t>(std::lround(window)), leastWindow); }
 int32_t windowOf(double side) { return wholeWindow(side * windowShare); }
 
-// Sums of whole numbers, which are exact: images have at most 16 bits a pixel.
+// Sums of integers, which stay exact, as images have at most 16 bits per pixel.
 struct Sums {
     int64_t count = 0, values = 0, squares = 0;
     void add(int64_t value) { ++count, values += value, squares += value * value; }
@@ -26,12 +27,12 @@ struct Sums {
         count += sign * other.count, values += sign * other.values, squares += sign * other.squares;
     }
     double mean() const { return static_cast<double>(values) / static_cast<double>(count); }
-    double spread() const {  // of all, squared
+    double spread() const {  // variance
         return std::max(static_cast<double>(squares) / static_cast<double>(count) - mean() * mean(), 0.0);
     }
 };
 
-// The sums over each column of a window that moves down; each row comes in once and leaves once.
+// Sums of a window's columns, updated row by row while the window moves down: each row is added once and removed once.
 template<class View> class ColumnSums {
 public:
     ColumnSums(const View& view, const ValueRange& range)
@@ -66,12 +67,12 @@ private:
         });
     }
     const View& view_;
-    const int64_t least_, greatest_;  // that count
+    const int64_t least_, greatest_;  // range of the values that count
     std::vector<Sums> columns_, before_;
     int32_t begin_ = 0, end_ = 0;
 };
 
-// False: no pixel counts anywhere.
+// Local means and deviations over a grid. Returns false if no cell has enough pixels.
 template<class View>
 bool measureAround(const View& view, int32_t band, int32_t width, int32_t height, double otherwise,
                    const ValueRange& range, LocalSurface& local) {
@@ -124,7 +125,7 @@ void addToMosaic(const View& view, const GridGeometry& cells, const GridGeometry
         }
 }
 
-// What lies beyond the mask stays.
+// Invalidates the pixels that the mask excludes. Pixels beyond the mask's extent stay valid.
 void leaveOut(const SourceBands& mask, const GridGeometry& cells, const SpatialReference& reference,
               std::span<const OwnedPlane> planes) {
     const SourceShape shape = mask.shape();
@@ -149,8 +150,8 @@ void leaveOut(const SourceBands& mask, const GridGeometry& cells, const SpatialR
     }
 }
 
-// Black tells no brightness: corners of photos that lie askew, water in infrared, shadows without light. An image that joins
-// others may be brighter than all of them.
+// Black pixels are excluded: corners of rotated photos, water in infrared, deep shadows. An image that is added later
+// may be brighter than the mosaic's range.
 ValueRange rangeThatCounts(const ImageColors& image, const MosaicColors& mosaic, bool isStretched) {
     ValueRange range = isStretched ? mosaic.range : ownRange(image, mosaic);
     if (mosaic.type == PT_U8 || mosaic.type == PT_U16) range.least = std::max(range.least, 1.0);
@@ -169,7 +170,8 @@ void stretchEvenly(LevelMap& map, int32_t band, double lowest, double highest, c
     map.stretch(band, {lowest, (lowest + highest) / 2, highest}, {to.least, (to.least + to.greatest) / 2, to.greatest});
 }
 
-// Its mean comes to that of all images, inside of what all of them have in common; the ends stay where they are.
+// Stretches the levels inside of the mosaic's clipped range so that the image's mean meets the mean of all images. The
+// ends of the image's range go to the ends of the mosaic's range.
 void clipInto(LevelMap& map, int32_t band, const BandColors& own, const MosaicColors& mosaic) {
     const auto place = static_cast<size_t>(band);
     const double low = mosaic.clipped[place].minimum, high = mosaic.clipped[place].maximum, span = high - low + 1;
@@ -177,7 +179,8 @@ void clipInto(LevelMap& map, int32_t band, const BandColors& own, const MosaicCo
     const double power = std::clamp(share(mosaic.averages[place].mean) / (1.5 * share(own.mean)), 0.2, 5.0);
     const ValueRange& to = mosaic.range;
     for (int32_t entry = map.first; entry <= map.last; ++entry) {
-        // Some pixels lie beyond: images of a group share their ends, and statistics may not have seen all.
+        // Pixels may exceed the image's range: images of a group share an average range, and statistics may have been
+        // sampled.
         const double level = std::clamp(map.valueOf(entry), own.minimum, std::max(own.minimum, own.maximum));
         double made = level;
         if (level < low) made = to.least + (level - own.minimum) * (low - to.least) / (low - own.minimum);
@@ -232,7 +235,7 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
     ImageMeasures measures{
         .preStretch = preStretchOf(image, mosaic, settings), .stretched = {}, .local = {}, .touched = {}, .parts = {}};
     if (measures.preStretch) measures.stretched.resize(planes.size());
-    // As wide as what the target tells, so that neither of them sees more of the scene than the other.
+    // The averaging area is as wide as the target's smoothing, so that both contain the same detail of the scene.
     const bool isByTarget = settings.surface == GridSurface && grid.columns > 0;
     const auto across = [&](double target, double own) {
         return wholeWindow(cellsAround * target / own / windowsAround);

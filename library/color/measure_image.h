@@ -1,6 +1,5 @@
-// What balancing has to know of the pixels of one image: how bright it is around each place, and what it adds to the
-// brightness of the whole mosaic. It depends on nothing but its arguments, so any number of images may be measured at
-// once.
+// Measures one image for balancing: its brightness around each place, and its contribution to the brightness of the
+// whole mosaic. The result depends on the arguments only, so any number of images may be measured in parallel.
 #pragma once
 
 #include "color/color_settings.h"
@@ -17,27 +16,28 @@ namespace vexa {
 
 struct ImageMeasures {
     std::optional<LevelMap> preStretch;
-    std::vector<BandColors> stretched;  // what the image has then, band after band; none: as it had
-    LocalSurface local;                 // without holes; no means: nothing that counts was seen
-    CellWindow touched;                 // of the mosaic's grid
-    std::vector<Moments> parts;  // of these cells, row after row, band after band; pixels that have been stretched
+    std::vector<BandColors> stretched;  // statistics of each band after the stretch; empty without a stretch
+    LocalSurface local;                 // gaps are filled; without means if no pixel counted
+    CellWindow touched;                 // cells of the mosaic's grid that the image touches
+    // Contributions to these cells, band by band and row by row, measured after the stretch.
+    std::vector<Moments> parts;
 };
 
-// Of an image's own values and the mosaic's: what joined later may be brighter than all before.
+// The mosaic's range, extended by the image's own values: an image that is added later may be brighter.
 ValueRange ownRange(const ImageColors& image, const MosaicColors& mosaic);
-// Nothing when the settings ask for none.
+// The stretch before all measuring; empty if the settings ask for none.
 std::optional<LevelMap> preStretchOf(const ImageColors& image, const MosaicColors& mosaic,
                                      const ColorSettings& settings);
-// `grid` lies over the whole mosaic. Where a mask covers the image and has no valid pixel, the image counts for nothing.
-// `goesOn` is called every so often, and raises what shall end it.
+// `grid` covers the whole mosaic. Pixels that `mask` excludes don't count. `goesOn` is called regularly, and may throw
+// to cancel.
 ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,
                            const GridGeometry& grid, const ColorSettings& settings, const SourceBands& mask = {},
                            const std::function<void()>& goesOn = {});
 
-// How wide the surroundings are, in the map, by which the brightness of an image is told at a place.
+// Width, in map units, of the area over which the brightness around a place is averaged.
 double surroundingsOf(const Box2& extent, double cellSize);
 
-// What the pixels of an image have as a correction shows them.
+// Statistics of an image's pixels after `correction`, by band.
 std::vector<BandColors> shownColors(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,
                                     const PlaneCorrection& correction);
 

@@ -36,7 +36,7 @@ void OwnCatalog::follow(const Table& other) {
         if (const auto* bytes = std::get_if<Blob>(&row.values[from])) {
             ItemRecord image = ItemRecord::unpack(*bytes);
             image.findFrom(other.database().path());
-            image.leadFrom(store_.database().path());
+            image.storeRelativePath(store_.database().path());
             copy.values[to] = image.pack();
         }
         own.insert(copy);

@@ -1,5 +1,5 @@
-// Images that are in no mosaic dataset have no place for their corrections. They get one, which goes with this: who holds it
-// sees them corrected, and what they came from stays as it is.
+// A scratch catalog that stores colour corrections for images outside of a mosaic dataset. It is deleted with this
+// object; the images themselves and their own catalog stay unchanged.
 #pragma once
 
 #include "platform/core/scratch.h"
@@ -9,15 +9,15 @@ namespace vexa {
 
 class OwnCatalog {
 public:
-    // Their ids count from 1; those that can't be opened are left out.
+    // Images are numbered from 1. Those that can't be opened are left out.
     OwnCatalog(const std::vector<std::string>& images, const SpatialReference& reference);
-    explicit OwnCatalog(const Table& other);  // its rows keep their ids
-    void follow(const Table& other);          // as it is now; corrections stay
+    explicit OwnCatalog(const Table& other);  // keeps the ids of the rows
+    void follow(const Table& other);          // takes over changes in `other`, and keeps the corrections
 
     Table table() const { return store_.catalog(); }
 
 private:
-    ScratchFileHelper folder_;  // goes last
+    ScratchFileHelper folder_;  // declared first, so that the folder outlives the files in it
     MosaicStore store_;
 };
 

@@ -1,5 +1,5 @@
-// A row of pixels beside its plane, filled up to where vectors are full: what is left over would take as long as all the
-// rest. Whoever computes one takes it, works on all `size` pixels, and gives the valid ones back:
+// A copy of a row of pixels, padded to a whole number of vector registers, as loops over the remaining pixels would
+// take as long as all others. Callers process all `size` pixels and write the valid ones back:
 //
 //     PaddedRow row(view.width);
 //     T* pixels = row.take(view, y);
@@ -35,7 +35,7 @@ public:
     }
 
 private:
-    std::vector<double> pixels_;  // of any type
+    std::vector<double> pixels_;  // used as storage for any pixel type
 };
 
 template<class Real, class T>

@@ -1,5 +1,5 @@
-// What travels between a colour correction and its workers: the settings of the whole mosaic on the way there, what one
-// image has shown on the way back.
+// The parameters that a colour correction exchanges with its workers: it sends the settings of the whole mosaic, and
+// gets back the measurements of one image.
 #include <vexa/color_correction.h>
 #include <vexa/geometry.h>
 #include <vexa/table.h>
@@ -12,11 +12,12 @@
 namespace vexa {
 namespace {
 
-// A table of levels, entries by bands. Its size stands in other fields, and streams keep the entries alone.
+// A level table with entries for each band. Its dimensions are stored in other fields; the stream contains the entries
+// only.
 struct StoredLevels {
     Variant& table;
     int32_t entries, bands;
-    ~StoredLevels() {}  // so that nobody stores it as it lies in memory
+    ~StoredLevels() {}  // a declared destructor keeps the struct from being streamed as raw memory
 
     size_t count() const {
         if (entries < 0 || bands < 0) fail(E_FAIL, "A table of levels has no size.");

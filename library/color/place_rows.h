@@ -1,4 +1,4 @@
-// Where row after row of cells lies in a grid that has another reference.
+// Positions of rows of cells in a grid with another spatial reference.
 #pragma once
 
 #include "color/map_cells.h"
@@ -13,10 +13,10 @@ public:
     PlaceRows(const GridGeometry& grid, const SpatialReference& own, const MapCells& cells, const SpatialReference& map)
         : way_(grid, own, nullptr, map), cells_(cells) {}
 
-    // Columns and rows of the grid, good until another row is asked for.
+    // Column and row in the grid for each cell of row `y`. Valid until the next call.
     std::span<const Coord> row(int32_t y) {
         const CellWindow& all = cells_.window;
-        if (y < begin_ || y >= end_) {  // many rows at once take little more than one
+        if (y < begin_ || y >= end_) {  // projecting many rows at once takes little longer than one
             const int64_t first = all.row + y, end = std::min((first & ~(together - 1)) + together, all.row + all.rows);
             places_ = cellPlaces(way_, cells_.grid, {all.column, first, all.columns, end - first});
             begin_ = y, end_ = static_cast<int32_t>(end - all.row);

@@ -42,7 +42,7 @@ void SurfaceRows::start(int32_t row) {
     }
 }
 
-// Neighbouring rows of fine cells lie between the same two of the surface.
+// Values of one surface row at all fine columns. Kept, as neighbouring fine rows use the same two surface rows.
 const std::vector<float>& SurfaceRows::across(std::span<const double> surface, int32_t row) {
     auto known = std::ranges::find(known_, surface.data(), &Known::surface);
     if (known == known_.end()) known = known_.insert(known, {surface.data(), {-1, -1}, {}});

@@ -1,5 +1,5 @@
-// Values on a coarse grid, at the centres of its cells, for row after row of much finer cells somewhere else: evenly between
-// neighbours, and beyond the outermost as they are. What lies in another reference is found through the map.
+// Bilinear interpolation in a coarse grid for rows of much finer cells, also in another spatial reference. Beyond the
+// outermost cell centres their values continue.
 #pragma once
 
 #include "color/place_rows.h"
@@ -20,10 +20,10 @@ public:
 
 private:
     struct Place {
-        int32_t cell;  // the neighbour before
-        float share;   // of the one behind it
+        int32_t cell;  // the nearest cell before the position
+        float share;   // weight of the next cell
     };
-    struct Known {  // two rows of a surface, at each fine column
+    struct Known {  // two rows of a surface, interpolated at each fine column
         const double* surface;
         std::array<int32_t, 2> rows;
         std::array<std::vector<float>, 2> values;
@@ -33,8 +33,9 @@ private:
 
     const GridGeometry surface_;
     const MapCells cells_;
-    std::optional<PlaceRows> places_;    // none: both have the same coordinates
-    std::vector<Place> columns_, rows_;  // of each fine cell; of the one row when they are alike in all columns
+    std::optional<PlaceRows> places_;  // only needed when the references differ
+    // For each fine cell; the rows hold a single value if they are equal in all columns.
+    std::vector<Place> columns_, rows_;
     std::vector<int32_t> before_;
     std::vector<float> shares_, line_;
     std::vector<Known> known_;

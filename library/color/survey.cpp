@@ -24,7 +24,7 @@ std::string reasonOf(int32_t message, std::optional<int64_t> image, bool hasHint
     return hasHint ? text + " " + messageText(message::calculateStatisticsHint) : text;
 }
 
-// No statistics will ever come then. Files that can't be read aren't known to be empty.
+// Whether the image has no valid pixel, and so will never have statistics. False if the file can't be read.
 bool isEmpty(const ItemRecord& record) {
     constexpr int32_t most = 1000;  // cells a side
     try {
@@ -94,7 +94,7 @@ BandColors clippedColors(const BandStatistics& histogram, double low, double hig
 bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool joins) {
     MosaicColors& mosaic = found_.mosaic;
     const std::vector<BandInfo>& bands = record.raster.bands;
-    record.learnStatistics();
+    record.loadNewerStatistics();
     if (isBlank(record)) {
         mosaic.blank.push_back(id);
         return false;
@@ -150,7 +150,7 @@ void SurveyOfColors::putIntoGroup(const std::string& name) {
     groups[static_cast<size_t>(image.group)].push_back(image.id);
 }
 
-// Each image of a group gets what its images have on average.
+// Gives each image of a group the mean statistics of the group.
 void SurveyOfColors::shareColors() {
     constexpr std::array values{&BandColors::minimum, &BandColors::maximum, &BandColors::mean, &BandColors::deviation};
     const auto& groups = found_.mosaic.groups;
@@ -171,7 +171,7 @@ SurveyedColors SurveyOfColors::finish() {
     MosaicColors& mosaic = found_.mosaic;
     if (counted_ == 0) throw NotCorrected(message::noRowSelected);
     const auto count = static_cast<double>(counted_);
-    BandColors all, clipped;  // over the bands: all values, and those without the ends
+    BandColors all, clipped;  // over the bands: the full range, and the range after clipping
     double colors = 0;
     for (size_t band = 0; band < mosaic.averages.size(); ++band) {
         BandColors& own = mosaic.averages[band];
@@ -186,7 +186,8 @@ SurveyedColors SurveyOfColors::finish() {
         clipped.minimum += inner.minimum, clipped.maximum += inner.maximum;
         ++colors;
     }
-    // Long thin ends hold few pixels: less of them is cut away, and more where the ends are steep.
+    // Long thin tails of the histogram hold few pixels, so less is clipped there, and more where the histogram ends
+    // steeply.
     if (colors > 0) {
         const double span = (all.maximum - all.minimum) * 0.05;
         const auto part = [&](double end) { return 0.05 * (end > 0 ? std::min(2.0, span / end) : 2.0); };
@@ -200,7 +201,7 @@ SurveyedColors SurveyOfColors::finish() {
     }
     const double side = std::round(std::sqrt(mostCells_));
     mosaic.cellSize = finestOfLargest_ * (side > 8000 ? 16 : side > 3000 ? 8 : side > 1500 ? 4 : side > 750 ? 2 : 1);
-    // A fine image may lie among wide coarse ones.
+    // Limits the number of cells of wide images when the finest image is much finer than these.
     mosaic.cellSize = std::max(mosaic.cellSize, std::sqrt(largest_ / cellsOfLargest));
     shareColors();
     return std::move(found_);

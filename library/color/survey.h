@@ -1,5 +1,5 @@
-// A pass over the images of a catalog, or of a list, that finds out what corrections need to know of them. Rows of
-// catalogs know enough, unless statistics were computed later: then the image's file is asked.
+// Collects the statistics of images that a colour correction needs. Most of them come with the catalog's rows;
+// statistics that were computed later are read from the image files.
 //
 //     SurveyOfColors survey(reference);
 //     for (...) survey.add(id, record, finestCell);
@@ -16,38 +16,39 @@
 
 namespace vexa {
 
-// Colours that can't be corrected, and the reason as a person reads it. It is no failure: all stays as it is.
+// The images can't be corrected, for a reason that is shown to users. Not an internal error: all data stay unchanged.
 class NotCorrected : public Failure {
 public:
-    // A message by its number, with the image that it tells of.
+    // A numbered message, about `image` if it is given.
     explicit NotCorrected(int32_t message, std::optional<int64_t> image = {}, bool hasHint = false);
     explicit NotCorrected(const std::string& reason) : Failure(E_FAIL, reason) {}
 };
 
 struct SurveyedColors {
-    std::vector<ImageColors> images;  // in the order in which they came
+    std::vector<ImageColors> images;  // in the order in which they were added
     MosaicColors mosaic;
 };
 
 class SurveyOfColors {
 public:
     explicit SurveyOfColors(const SpatialReference& reference) { found_.mosaic.reference = reference; }
-    // `finestCell` in the map; 0: nobody told. Raises NotCorrected for an image that differs from the first one, has no
-    // statistics, or whose values are codes of colours.
-    // An image that `joins` others, which are corrected already, is brought to what these have: it doesn't count there.
-    // False for a blank one, such as black and white frames of a flight.
+    // Adds an image. `finestCell` is in map units; 0: computed from the image's extent. An image that `joins` corrected
+    // ones doesn't change the statistics of the mosaic. Returns false for blank images, such as the black and white
+    // frames of a flight. Raises NotCorrected if the image's type or bands differ from the first image's, if it has no
+    // statistics, or if it has a colour map.
     bool add(int64_t id, ItemRecord record, double finestCell = 0, bool joins = false);
-    // The image that came last belongs to all others of this name, as those of one flight belong together.
+    // Puts the last image into the group with this name. Groups are balanced as one, for example the images of one
+    // flight.
     void putIntoGroup(const std::string& name);
     SurveyedColors finish();
 
 private:
     void shareColors();
-    std::map<std::string, int32_t> groups_, cameras_;  // places by their names
+    std::map<std::string, int32_t> groups_, cameras_;  // indices by name
     SurveyedColors found_;
     size_t counted_ = 0;
     double mostCells_ = 0, finestOfLargest_ = 0, largest_ = 0;
-    double least_ = INFINITY, greatest_ = -INFINITY;  // of all bands
+    double least_ = INFINITY, greatest_ = -INFINITY;  // over all bands
 };
 
 }  // namespace vexa

@@ -15,7 +15,7 @@ namespace {
 
 const SpatialReference utm33 = SpatialReference::fromCode(32633);
 
-// 100 x 100 cells whose values are spread evenly from `low` on.
+// An image of 100 x 100 cells with evenly distributed values from `low` to `low + width`.
 ItemRecord image(rstPixelType type, double left, double low, double width, size_t bins, int bands = 1) {
     ItemRecord record;
     record.raster.columns = record.raster.rows = 100;
@@ -44,7 +44,7 @@ std::string refusalOf(const std::vector<ItemRecord>& images) {
 
 }  // namespace
 
-// Images of different ranges, in bins of different widths: their values are added where they belong.
+// Images with different ranges and histogram bins: their values have to be added at the right levels.
 TEST(SurveyOfColors, AddsValuesOfAllImages) {
     SurveyOfColors survey(utm33);
     survey.add(7, image(PT_U16, 500000, 1000, 1000, 250), 1);
@@ -74,7 +74,8 @@ TEST(SurveyOfColors, WideImagesBesideAFineOneAreLookedAtInFewCells) {
     EXPECT_LE(200 / survey.finish().mosaic.cellSize, 5000);
 }
 
-// Else light and dark of a large image differ more than before, where small ones lie beside it.
+// If the averaging areas differed, the contrast between light and dark parts of a large image would grow wherever small
+// images lie beside it.
 TEST(MeasureImage, SeesAsMuchOfTheSceneAsTheTarget) {
     const GridGeometry grid{500000, 5000000, 1, 1, 1000, 1000};
     const auto fields = std::make_shared<MemorySource>(SourceShape{grid, utm33, {{PT_U8}}});
@@ -90,7 +91,7 @@ TEST(MeasureImage, SeesAsMuchOfTheSceneAsTheTarget) {
     EXPECT_NEAR(most, 150, 5);
 }
 
-// Else fields and woods of a long flight come to one brightness.
+// If the target were too coarse, fields and forests along a long flight would get the same brightness.
 TEST(MosaicTarget, TellsAsMuchOfALongFlightAsOfABlock) {
     MosaicColors mosaic;
     std::vector<ImageColors> images;
@@ -104,7 +105,7 @@ TEST(MosaicTarget, TellsAsMuchOfALongFlightAsOfABlock) {
     EXPECT_LT(MosaicTarget(mosaic, images, groups[0], {}).grid().cellWidth, 1000 / 15);
 }
 
-// What others were brought to is no different when one more comes.
+// An additional image must not change the target that others were corrected to.
 TEST(SurveyOfColors, LeavesTheAimOfCorrectedImages) {
     const auto survey = [](bool isMore) {
         SurveyOfColors survey(utm33);
@@ -121,7 +122,7 @@ TEST(SurveyOfColors, LeavesTheAimOfCorrectedImages) {
     EXPECT_EQ(mosaic.cellSize, alone.cellSize);
 }
 
-// Images of a group share their ends in the middle, so that some have pixels beyond.
+// Images of a group share the mean of their ranges, so some images have pixels beyond it.
 TEST(SurveyOfColors, BrightPixelsOfAGroupStayBright) {
     SurveyOfColors survey(utm33);
     survey.add(7, image(PT_U8, 500000, 0, 150, 150)), survey.putIntoGroup("June");

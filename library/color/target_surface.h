@@ -1,5 +1,4 @@
-// How bright the whole mosaic shall be around each place: one value a band, a polynomial of the map's coordinates, or a
-// grid.
+// The target brightness over a whole mosaic: a constant for each band, a polynomial of the map coordinates, or a grid.
 #pragma once
 
 #include "color/local_surface.h"
@@ -11,8 +10,9 @@ namespace vexa {
 
 struct TargetSurface {
     int32_t type = 1;     // a ColorSurfaceType
-    LocalSurface values;  // of a grid, whose holes are filled
-    // Of other types: the terms 1, x, y, xx, xy, yy, xxx, xxy, xyy, yyy of each band, as many as the order asks for.
+    LocalSurface values;  // for a grid; gaps are filled
+    // For the other types: coefficients of 1, x, y, xx, xy, yy, xxx, xxy, xyy, yyy for each band, as many as the degree
+    // needs.
     int32_t terms = 0;
     std::vector<double> means, deviations;
 
@@ -21,10 +21,10 @@ struct TargetSurface {
     int32_t bands() const { return isGrid() ? values.bands : static_cast<int32_t>(means.size()) / terms; }
 };
 
-// Its values for row after row of other cells.
+// Evaluates a target surface for rows of cells.
 class TargetRows {
 public:
-    // Polynomials have the reference of the images' own surfaces, `own`.
+    // `own` is the reference of the images' local surfaces, in which polynomials are defined.
     TargetRows(const TargetSurface& surface, const SpatialReference& own, const MapCells& cells,
                const SpatialReference& map);
     void start(int32_t row);
@@ -38,9 +38,9 @@ private:
     const TargetSurface& surface_;
     const MapCells cells_;
     std::optional<SurfaceRows> grid_;
-    const double unit_;                // of the places, below which no polynomial shows a difference
-    std::optional<PlaceRows> places_;  // none: both have the same coordinates
-    std::vector<double> x_, y_;        // of a row's cells, where polynomials count from
+    const double unit_;                // step of the coordinates, too small to change a polynomial visibly
+    std::optional<PlaceRows> places_;  // only needed when the references differ
+    std::vector<double> x_, y_;        // coordinates of a row's cells in the polynomial's reference
 };
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// A mosaic dataset of photos that show one scene, each as its own camera sees light. It knows how far they are from each
-// other where they see the same ground, before and after their colours were corrected.
+// A test mosaic dataset of photos that show one scene, each taken by a camera with its own response. It measures how
+// much the photos differ where they see the same ground, before and after correction.
 #pragma once
 
 #include <vexa/color_correction.h>
@@ -25,11 +25,13 @@ protected:
         int x, y;
     };
     using Photos = std::vector<std::vector<uint16_t>>;
-    using Camera = std::function<double(int x, int y)>;  // what it sees at a place of the scene, from 0 to 255
+    // Returns the value that the camera records at a place of the scene, 0 to 255.
+    using Camera = std::function<double(int x, int y)>;
 
     explicit PhotographedCity(int side) : side(side) {}
 
-    // The corners of photos of `side` cells; wide ones have 12 bits. `newCamera` is asked for one after the other.
+    // Takes photos of `side` cells; `at` holds their corners. Wide ones have 12 bits. `newCamera` is called once for
+    // each photo.
     void photograph(const std::vector<Place>& at, bool isWide, const std::function<Camera(const Place&)>& newCamera) {
         if (city) TearDown(), SetUp();
         places = at, pixels.clear();
@@ -68,7 +70,7 @@ protected:
         MosaicRaster::TearDown();
     }
 
-    // All photos as the stored corrections show them.
+    // All photos after the stored corrections were applied.
     Photos corrected() const {
         const MosaicStore store = MosaicStore::open(path("City.qmd"));
         StoredCorrections corrections(path("City.qmd"), store.colorCorrection().value().name());
@@ -91,7 +93,7 @@ protected:
         }
         return all;
     }
-    // The sum over the ground that both see, and its cells.
+    // Sum of the differences over the common ground of two photos, and the number of its cells.
     std::pair<double, double> apart(const Photos& all, size_t one, size_t other) const {
         const int x = places[other].x - places[one].x, y = places[other].y - places[one].y;
         double sum = 0, count = 0;
@@ -105,7 +107,7 @@ protected:
         const auto [sum, count] = apart(all, one, other);
         return sum / count;
     }
-    double difference(const Photos& all) const {  // of all that see the same ground
+    double difference(const Photos& all) const {  // mean over all pairs of photos with common ground
         double sum = 0, count = 0;
         for (size_t one = 0; one < places.size(); ++one)
             for (size_t other = one + 1; other < places.size(); ++other) {

@@ -15,7 +15,7 @@
 namespace vexa {
 namespace {
 
-// So many values for each band, or none.
+// Values of an array with `each` values for every band; empty if the array is.
 std::vector<double> perBand(const Ref<IDoubleArray>& array, int32_t bands, size_t each) {
     std::vector<double> values = valuesOf(array.get());
     if (!values.empty() && values.size() != static_cast<size_t>(bands) * each)

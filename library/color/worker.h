@@ -1,5 +1,5 @@
-// One image measured for a correction that runs elsewhere: the settings come in one set of parameters, and what the image
-// shows goes back in another.
+// Measures one image for a colour correction that runs in another process. It receives the correction's settings and
+// returns the measurements, both as parameter sets.
 #pragma once
 
 #include "color/measure_image.h"
@@ -9,19 +9,19 @@ namespace vexa {
 
 class ColorWorker {
 public:
-    // Raises E_INVALIDARG for parameters that don't belong together.
+    // Raises E_INVALIDARG for inconsistent parameters.
     explicit ColorWorker(IColorCorrectionParameters* parameters);
-    // `job` has the image's own statistics, "RasMinMax" and "RasMeanStdv", and its row, "DatasetOID".
+    // `job` contains the statistics of the image, "RasMinMax" and "RasMeanStdv", and its row id, "DatasetOID".
     Ref<IColorCorrectionParameters> measure(const SourceBands& pixels, const Args& job) const;
 
 private:
     bool isWanted(int64_t image) const;
     ColorSettings settings_;
     MosaicColors mosaic_;
-    GridGeometry target_;  // without cells when nobody asks for a target
+    GridGeometry target_;  // without cells if no target was requested
     SourceBands mask_;
     std::vector<int32_t> masked_;
-    std::optional<std::vector<int64_t>> wanted_;  // of a run that adds images
+    std::optional<std::vector<int64_t>> wanted_;  // ids of the images to measure in an incremental run
 };
 
 }  // namespace vexa

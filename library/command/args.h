@@ -1,11 +1,11 @@
-// What a command was given, read by name and type:
+// The arguments of a command, read by name and type:
 //
 //     const int32_t levels = args.number("Levels", -1);
 //     const auto area = args.object<IEnvelope>("Extent");     // null when absent
 //
-// A value that is there but of another kind raises E_INVALIDARG with the name; whether something must be there is for the
-// command to say (`args.required("Raster")`). Objects may come packed; they then belong to the command, all others to the
-// caller: copy what you change.
+// A value of the wrong type raises E_INVALIDARG with its name. Required values are read by `args.required("Raster")`.
+// Objects may come packed, and then belong to the command. All other objects belong to the caller: copy them before you
+// change them.
 #pragma once
 
 #include <vexa/commands.h>
@@ -20,7 +20,7 @@ public:
     explicit Args(const VARIANT& argument) : whole_(argument), set_(whole_.object<IPropertySet>()) {}
 
     const Variant& whole() const { return whole_; }
-    IPropertySet* set() const { return set_.get(); }  // null when the argument is something else
+    IPropertySet* set() const { return set_.get(); }  // null when the argument isn't a property set
 
     Variant value(std::string_view name) const { return property(set_.get(), name); }
     bool has(std::string_view name) const { return !value(name).empty(); }

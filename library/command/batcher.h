@@ -1,5 +1,5 @@
-// For generators of commands: makes one of each item, or one batch of several when the template's "MTCOptions" ask for a
-// "BatchSize".
+// Divides the work of command generators: makes one command for each item, or batches of several when "MTCOptions" in
+// the template have a "BatchSize".
 #pragma once
 
 #include "command/new_command.h"
@@ -15,7 +15,7 @@ public:
         int32_t id;
         Ref<IPropertySet> argument;
     };
-    using Source = std::function<bool(Item&)>;  // false at the end
+    using Source = std::function<bool(Item&)>;  // returns false at the end
 
     Batcher(const std::string& name, IPropertySet* pattern)
         : name_(name),

@@ -1,5 +1,5 @@
-// Commands that run elsewhere are stopped by a file: whoever made the command tells its path as "CancelFlag", and makes it when
-// nobody wants the result any more.
+// Cancels commands in other processes by a file. The argument "CancelFlag" is its path; the process that made the
+// command creates the file when the result is no longer needed.
 #pragma once
 
 #include <vexa/job_listeners.h>
@@ -9,7 +9,7 @@
 
 namespace vexa {
 
-// As long as it lives the calling thread hears of it, as of any other wish to stop. Null when there is no such path.
+// Reports the cancel to the calling thread's status object, as long as the listener lives. Null without a "CancelFlag".
 inline Ref<ICancelListener> cancelFlagOf(const Args& args) {
     const std::string path = args.text("CancelFlag");
     if (path.empty()) return nullptr;

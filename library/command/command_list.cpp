@@ -10,7 +10,7 @@
 namespace vexa {
 namespace {
 
-// What travels with any command.
+// Arguments that any command may have.
 constexpr std::string_view common[] = {"DataStoreInfos", "OrgAndUserId", "requestProperties",
                                        "GpuInstance",    "nGpus",        "JobID"};
 
@@ -35,8 +35,9 @@ std::vector<Argument> listOf(const CommandHandler& command) {
     return all;
 }
 
-// "JPEG|LZW" or "0=nearest|1=bilinear": a text has to be one of these words and gets its spelling, a number one of these.
-// -1 stands for all below 0.
+// Whether a value is one of those that an argument allows. For a text, `kind` is a list as "JPEG|LZW": the value has to
+// be one of the words, and gets its spelling. For a number it is a list as "0=nearest|1=bilinear". An entry -1 allows
+// all negative numbers.
 bool isAmong(Variant& value, const std::string& kind) {
     const bool isText = value.type() == VT_BSTR, hasNumbers = kind.find('=') != std::string::npos;
     if (!isText && !hasNumbers) return true;

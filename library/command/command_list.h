@@ -1,5 +1,5 @@
-// What the commands take, for those who run them with arguments that a person wrote: a misspelt name would change the
-// result, and nobody would notice.
+// Names and types of the commands' arguments. They serve to check arguments typed by a person: a misspelt name would
+// otherwise be ignored and change the result unnoticed.
 #pragma once
 
 #include "command/args.h"
@@ -8,8 +8,7 @@ namespace vexa {
 
 std::vector<std::string> commandNames();
 std::string argumentsOf(const std::string& command);  // "Raster [Levels:number SkipExisting:flag]"
-// Raises with a text that tells the known ones: for an argument that the command doesn't know, lacks, or that is of another
-// kind.
+// Raises E_INVALIDARG for an unknown, missing or wrongly typed argument. The text lists the known ones.
 void checkArguments(const std::string& command, IPropertySet* arguments);
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// What command objects carry and what travels with them: a name, a number and an argument. A class on it writes how it
-// executes.
+// The common part of command objects: name, number and argument, and their stored form. A derived class adds how the
+// command executes.
 #pragma once
 
 #include <vexa/commands.h>
@@ -33,7 +33,7 @@ private:
     CommandState& own() { return static_cast<Self&>(*this).state; }
 };
 
-// One that knows its machine and can be cancelled.
+// A command that knows on which machine it runs, and can be cancelled.
 template<class Self, class... More> class MachineCommand : public CommandObject<Self, IRasterCommand3, More...> {
 public:
     struct State : CommandState {

@@ -24,8 +24,8 @@ using namespace std::chrono_literals;
 
 Ref<IMemoizer> openDatasets() { return create<IMemoizer>(classes::RasterDatasetMemoizer); }
 
-// The datasets that a thread keeps open for its next commands go with its last commander, not with each: a command may
-// run others.
+// The thread's open datasets are closed with its last commander, and not with each one, because a command may run other
+// commands.
 thread_local int commanders = 0;
 
 struct MosaicCommand {
@@ -87,7 +87,7 @@ public:
             if (!command) fail(E_INVALID_COMMAND, messageText(message::invalidCommand));
             Variant value;
             const HRESULT status = command->work(args, value);
-            if (!value.empty()) {  // else the caller's stays as it is
+            if (!value.empty()) {  // a command without an answer leaves the caller's value as it is
                 VariantClear(result);
                 *result = value.detach();
             }
@@ -105,32 +105,33 @@ public:
     HRESULT CheckArguments(BSTR command, IPropertySet* arguments) override {
         return guarded([&] {
             const std::string name = bstrToUtf8(command);
-            if (isOfMosaics(name)) return;  // the host's own class knows
+            if (isOfMosaics(name)) return;  // the host's own class checks these arguments
             checkArguments(name, arguments);
         });
     }
 
 private:
-    // What travels with a command from the process that made it.
+    // Takes over the user and the stores of the process that made the command.
     static void takeOverSurroundings(const Args& args) {
         Ref<IPropertySet> site;
         if (args.set() && RunningInServerEnvironment(&site)) {
             const Variant before = property(site.get(), "OrgAndUserId");
             for (const char* key : {"OrgAndUserId", "requestProperties"})
                 if (const Variant value = args.value(key); value.type() == VT_BSTR) setProperty(site.get(), key, value);
-            if (!(property(site.get(), "OrgAndUserId") == before)) refreshDataStores();  // others see other stores
+            // The known stores depend on the user, so another user's are read anew.
+            if (!(property(site.get(), "OrgAndUserId") == before)) refreshDataStores();
         }
         takeOverDataStores(args.value(dataStoreInfos));
     }
 
-    Ref<IMosaicDatasetCommands> mosaics_;  // the host's, once a command was for it
+    Ref<IMosaicDatasetCommands> mosaics_;  // created for the first command on mosaic datasets
 };
 REGISTER_CLASS(RasterCommander);
 
 HRESULT doNothing(const Args&, Variant&) { return S_OK; }
 CommandHandler noOp{"NoOp", &doNothing, ""};
 
-// Answers a text after a while: for those who try out their workers.
+// Returns a text after a given time, to try out workers.
 HRESULT test(const Args& args, Variant& result) {
     std::string message = args.text("Message");
     if (message.empty()) message = "Hello, World!";

@@ -1,7 +1,7 @@
-// Commands by name. Each is a function that reads its arguments, does the work and puts what it answers into `result`. It
-// stands in a file of its own and enters itself into the list, with the names of its arguments: first those that it needs,
-// then in brackets those that may be missing, plain values with their kind (number, numbers, flag, text, or what is possible:
-// "JPEG|LZW", "0=nearest|1=bilinear"):
+// The list of commands by name. A command is a function that reads its arguments, does the work and writes its answer
+// into `result`. Its file registers it with the names of its arguments: the required ones, then the optional ones in
+// brackets. Plain values have their type behind them (number, numbers, flag, text) or the possible values ("JPEG|LZW",
+// "0=nearest|1=bilinear"):
 //
 //     HRESULT buildPyramids(const Args& args, Variant& result) { ... return S_OK; }
 //     CommandHandler entry{"BuildPyramids", &buildPyramids, "Raster [Levels:number Compression SkipExisting:flag]"};
@@ -17,7 +17,7 @@ class CommandHandler {
 public:
     using Work = HRESULT (*)(const Args& args, Variant& result);
 
-    // The list may have several parts: some are shared by several commands.
+    // The arguments may be given in several texts, since commands share some of them.
     template<class... Parts>
     CommandHandler(const char* name, Work work, Parts... arguments)
         : name(name), work(work), arguments{arguments...}, next_(first_) {
@@ -26,7 +26,7 @@ public:
     }
     CommandHandler(const CommandHandler&) = delete;
 
-    static const CommandHandler* find(std::string_view name) {  // letter case matters
+    static const CommandHandler* find(std::string_view name) {  // case-sensitive
         const CommandHandler* at = first_;
         while (at && name != at->name) at = at->next_;
         return at;

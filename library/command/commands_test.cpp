@@ -1,4 +1,4 @@
-// Commands on rasters: what they write beside what GDAL writes, alone and with many workers.
+// Commands on rasters: what they write, compared with GDAL, with one worker and with many.
 #include <vexa/command_generators.h>
 #include <vexa/function_raster.h>
 #include <vexa/job_listeners.h>
@@ -38,7 +38,7 @@ namespace {
 
 class RasterCommands : public TestFolder {
 protected:
-    // A ramp of `type`, x + y * 7 modulo 250, with a hole.
+    // A raster of x + y * 7 modulo 250, with one NoData pixel.
     std::string ramp(const std::string& name, int32_t width, int32_t height, double left = 500000, double top = 5500000,
                      double cell = 10, rstPixelType type = PT_U8) {
         const std::string file = path(name);
@@ -152,7 +152,7 @@ TEST_F(RasterCommands, ABatchIsAwaitedInStepsAndStoppedByAFile) {
     EXPECT_TRUE(result.text().starts_with(path("jobs") + "/res_Test_1_")) << result.text();
     EXPECT_EQ(listing(), (std::set<std::string>{"jobs"}));
 
-    const auto listener = create<ISocketListener>(classes::SocketListener);  // which nobody hears
+    const auto listener = create<ISocketListener>(classes::SocketListener);  // nobody is connected to it
     const auto long_ = batchOf(100, 4, 60000);
     ASSERT_EQ(long_->Execute(), S_OK);
     std::jthread other([&] {
@@ -206,12 +206,14 @@ TEST_F(RasterCommands, StatisticsOfASampleAreKeptAsSuch) {
     EXPECT_TRUE(found.hasHistogram);
     compute({});
     EXPECT_EQ(source->info()->bands[0].statistics->minimum, 1);
-    const std::string other = ramp("other.tif", 250, 1);  // of which a program told statistics without a histogram
+    // The statistics of this raster are written by another program, without a histogram.
+    const std::string other = ramp("other.tif", 250, 1);
     ASSERT_EQ(shell("gdalinfo -stats " + other), 0);
     ASSERT_EQ(run("CalculateStatistics", {{"Raster", other}, {"SkipExisting", true}}), S_OK);
     EXPECT_TRUE(RasterSource::open(other)->info()->bands[0].hasHistogram);
 
-    // Workers that want different samples of one file don't disturb each other: one of them comes last.
+    // Workers that want different samples of one file don't disturb each other. The statistics are those of the last
+    // one.
     const auto arguments = newArray();
     for (int i = 0; i < 40; ++i) {
         const auto own = newPropertySet();
@@ -236,7 +238,7 @@ TEST_F(RasterCommands, TilesOfManyWorkersHaveNoSeams) {
             "-a_ullr 500100 5499900 506900 5495200 " +
             target),
         0);
-    const auto open = openDataset(source).query<IDataset>();  // workers take its name
+    const auto open = openDataset(source).query<IDataset>();  // workers get its name
     const auto subcommands = create<IVariantArray>(classes::VariantArray);
     int32_t id = 0;
     forEachTile(680, 470, 97, 53, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
@@ -271,9 +273,11 @@ TEST_F(RasterCommands, TilesOfManyWorkersHaveNoSeams) {
     EXPECT_EQ(pixels, pixelsIn(wanted));
 }
 
-// A worker lives on while its rasters are made anew, and gets names that mean others now, or in another client.
+// A worker keeps datasets open while the files are replaced. The same names may mean other files then, or come from
+// other clients.
 TEST_F(RasterCommands, KeepOpenOnlyWhatIsStillTheSame) {
-    const auto commander = create<IRasterCommander>(classes::RasterCommander);  // as long as it lives datasets are kept
+    // Datasets are kept open as long as this lives.
+    const auto commander = create<IRasterCommander>(classes::RasterCommander);
     const auto first = [&](const Variant& raster) {
         const auto dataset = openInput<IRasterDataset2>(Args(Variant(arguments({{"Raster", raster}}))), "Raster", true);
         Ref<IRaster> shown;
@@ -336,7 +340,7 @@ TEST_F(RasterCommands, TilesAreOfTheSlicesThatAreAskedFor) {
     EXPECT_EQ(tile("MdDef", {}).size(), 6u);
     EXPECT_EQ(tile("MdDef", {{"temp", "depth", {10}, {100}}}, 1).size(), 3u) << "of a pyramid level";
 
-    // One slice of an output that has others.
+    // Writes one slice into an output that has several.
     std::filesystem::copy_file(path("sea.nc"), path("copy.nc"));
     const auto slice = [](double time, double depth) {
         return Variant(newDefinition({{"temp", "time", {time}, {time}}, {"temp", "depth", {depth}, {depth}}}));
@@ -359,7 +363,7 @@ TEST_F(RasterCommands, TilesAreOfTheSlicesThatAreAskedFor) {
     }
 }
 
-// Level 1 halves the cells; without its transform an image lies in its own pixels.
+// Pyramid level 1 has cells of twice the size. Without its transform, an image is read in its own pixels.
 TEST_F(RasterCommands, TilesAreOfALevelOrOfTheImageItself) {
     const std::string file = ramp("turned.tif", 8, 6);
     {
@@ -385,7 +389,7 @@ TEST_F(RasterCommands, TilesAreOfALevelOrOfTheImageItself) {
     for (size_t i = 0; i < level.size(); ++i) EXPECT_EQ(level[i], level[i / 16 * 16 + i % 8 / 2 * 2]) << i;
 }
 
-// Adds to the commands of a generator what they need beside the raster.
+// Adds the arguments that a generator's commands need besides the raster.
 class WholeTile final : public Object<WholeTile, IArgumentBuilder> {
 public:
     HRESULT Build(IPropertySet* argument) override {
@@ -432,7 +436,7 @@ TEST_F(RasterCommands, CatalogsKeepTheirStatisticsAndTheirImagesPyramids) {
     const auto city = create<IMosaicDatasetEdit>(classes::MosaicDataset);
     check(city->Create(Bstr(catalog), newReference(SpatialReference::fromCode(32633)).get()));
     check(city->AddItems(newStringArray(std::vector{image}).get(), nullptr, nullptr, nullptr));
-    const auto known = [&](const std::string& name) {  // to whoever opens it anew
+    const auto known = [&](const std::string& name) {  // the statistics that a newly opened dataset has
         Ref<IRasterBand> band;
         VARIANT_BOOL has = VARIANT_FALSE;
         check(openDataset(name).query<IRasterBandCollection>()->Item(0, band.out()));
@@ -452,7 +456,7 @@ TEST_F(RasterCommands, CatalogsKeepTheirStatisticsAndTheirImagesPyramids) {
     EXPECT_FALSE(fileExists(image + ".ovr"));
 }
 
-// Colours are matched by what the catalog knows of its images.
+// Colour correction needs the statistics that the catalog keeps for its images.
 TEST_F(RasterCommands, CatalogsKnowTheStatisticsOfAllKindsOfImages) {
     const std::string file = ramp("a.tif", 40, 20);
     for (const char* option : {"NUMI=2", "APPEND_SUBDATASET=YES"})
@@ -471,7 +475,7 @@ TEST_F(RasterCommands, CatalogsKnowTheStatisticsOfAllKindsOfImages) {
         const std::string item = path("City.qmd/Raster.OBJECTID=" + std::to_string(added.ids[0]));
         EXPECT_EQ(run("CalculateStatistics", {{"Raster", item}, {"SkipExisting", true}}), S_OK);
         ItemRecord known = catalog.item(added.ids[0]);
-        known.learnStatistics();
+        known.loadNewerStatistics();
         EXPECT_TRUE(known.hasStatistics());
     }
     EXPECT_TRUE(RasterSource::open(file)->info()->bands[0].statistics) << "files keep their own";
@@ -557,7 +561,7 @@ TEST_F(RasterCommands, MosaicMergesWithWhatIsThere) {
             ASSERT_NEAR(after[static_cast<size_t>(i)], expected, rule == 5 ? 1 : 0) << rule << " at " << i;
         }
     }
-    // As a block it has the cells that were asked for, and the target stays as it is.
+    // As a block, the result has the requested cells, and the target isn't changed.
     const std::vector<uint8_t> merged = pixelsIn(target);
     Variant block;
     ASSERT_EQ(run("Mosaic",
@@ -571,7 +575,8 @@ TEST_F(RasterCommands, MosaicMergesWithWhatIsThere) {
               S_OK);
     const Plane tile = planeOf(block.object<IPixelBlock>().get(), 0);
     ASSERT_EQ(tile.size(), 100u);
-    EXPECT_EQ(tile.as<uint8_t>().at(1, 2), merged[5 * 40 + 8]);  // the target's: the new one begins with column 10
+    // A pixel of the target: the new tile begins with column 10.
+    EXPECT_EQ(tile.as<uint8_t>().at(1, 2), merged[5 * 40 + 8]);
     EXPECT_EQ(tile.as<uint8_t>().at(6, 2), fresh[5 * 20 + 8]);
     EXPECT_EQ(pixelsIn(target), merged);
     EXPECT_EQ(run("Mosaic", {{"Raster", source},
@@ -606,11 +611,12 @@ TEST_F(RasterCommands, MosaicBlendsAlongTheSeamOfWhatIsThere) {
     const std::vector<uint8_t> after = pixelsIn(target);
     for (int32_t x = 0; x < 40; ++x) {
         const int32_t expected = x < 15 ? 100 : x < 25 ? 200 - (24 - x) * 10 : x < 30 ? 200 : 0;
-        EXPECT_NEAR(after[static_cast<size_t>(x)], expected, 1) << x;  // fractions are cut
+        EXPECT_NEAR(after[static_cast<size_t>(x)], expected, 1) << x;  // fractions are cut off
     }
 }
 
-// Each keeps what the others have written meanwhile, also where they may write nothing but the raster.
+// Workers keep what others have written in the meantime, also where they may write only to the raster and not to its
+// folder.
 TEST_F(RasterCommands, ManyFillTheirPartsOfOneRasterAtOnce) {
     constexpr int32_t count = 8, width = 100, height = 500;
     const std::string target = ramp("target.tif", count * width, height);
@@ -620,7 +626,7 @@ TEST_F(RasterCommands, ManyFillTheirPartsOfOneRasterAtOnce) {
     std::filesystem::permissions(target, std::filesystem::perms{0666});
     std::filesystem::permissions(path(""), std::filesystem::perms{0555});
     const uid_t user = ::geteuid();
-    ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // nothing is closed to root
+    ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // root has access to everything
     {
         std::latch start(count);
         std::vector<std::jthread> threads;
@@ -693,20 +699,21 @@ TEST_F(RasterCommands, SplitsByAPolygonAndKeepsLargeNumbers) {
     }
     EXPECT_EQ(most, 4000000001);
 
-    // Without a value for its holes the tile has a mask; a value widens small numbers no more than it must.
+    // Without a NoData value the tile gets a mask. A NoData value out of range widens the pixel type no more than
+    // necessary.
     const std::string bytes = ramp("bytes.tif", 100, 80, 0, 800);
     for (const bool told : {false, true}) {
-        ASSERT_EQ(run("SplitRaster",
-                      {{"Raster", bytes},
-                       {"OutputWorkspace", path("")},
-                       {"BaseName", told ? "told" : "masked"},
-                       {"Format", "TIFF"},
-                       {"Extension", told ? "tif" : ""},  // the format has its own
-                       {"Extent", envelope({0, 0, 1000, 800})},
-                       {"Width", 100},
-                       {"Height", 80},
-                       {"NoData", told ? "-1" : ""},
-                       {"ClippingGeometry", Variant(newGeometry(triangle, nullptr))}}),  // it lies as the raster does
+        ASSERT_EQ(run("SplitRaster", {{"Raster", bytes},
+                                      {"OutputWorkspace", path("")},
+                                      {"BaseName", told ? "told" : "masked"},
+                                      {"Format", "TIFF"},
+                                      {"Extension", told ? "tif" : ""},  // the format has a default extension
+                                      {"Extent", envelope({0, 0, 1000, 800})},
+                                      {"Width", 100},
+                                      {"Height", 80},
+                                      {"NoData", told ? "-1" : ""},
+                                      // The geometry is in the raster's spatial reference.
+                                      {"ClippingGeometry", Variant(newGeometry(triangle, nullptr))}}),
                   S_OK);
         const auto tile = RasterSource::open(path(told ? "told0.tif" : "masked0.tif"));
         EXPECT_EQ(tile->info()->bands[0].type, told ? PT_F32 : PT_U8);

@@ -1,5 +1,5 @@
-// The places where data lies, as a thread knows them: they travel in a command's argument, so that whoever runs it finds
-// the same. Nothing happens where no class keeps them.
+// Passes the thread's data stores on with a command's argument, so that the process that runs it finds the same data.
+// Does nothing if no class for stores is registered.
 #pragma once
 
 #include <vexa/commands.h>
@@ -10,8 +10,8 @@ namespace vexa {
 
 inline constexpr auto dataStoreInfos = "DataStoreInfos";
 
-Variant packDataStores();  // empty when there is nothing to take along
+Variant packDataStores();  // empty if no stores are registered
 void takeOverDataStores(const Variant& infos);
-void refreshDataStores();  // the site is asked anew for its own
+void refreshDataStores();  // the site's stores are read again on next use
 
 }  // namespace vexa

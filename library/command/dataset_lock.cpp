@@ -41,7 +41,8 @@ bool removeStaleLocks(IRasterDataset* dataset, const std::string& ending) {
     for (const auto& entry : std::filesystem::directory_iterator(folder.empty() ? "." : folder, error)) {
         if (!entry.path().string().ends_with(ending)) continue;
         try {
-            const FileLock taken(entry.path().string(), FileLock::claimed);  // it goes with the claim
+            // Taking and releasing the lock deletes its file.
+            const FileLock taken(entry.path().string(), FileLock::claimed);
         } catch (const Failure&) {
             all = false;
         }

@@ -1,6 +1,6 @@
-// Keeps workers of one job off the files beside a dataset that another of them is writing: a claim named after the
-// dataset and the job's tag ("a.tif.w3.ovr.lock"), which is there only as long as somebody is at it. Without a tag nobody
-// is kept off.
+// Keeps the workers of one job from writing the same file beside a dataset at once. The lock is a file named after the
+// dataset and the job's tag ("a.tif.w3.ovr.lock"), which exists while a worker holds it. Without a tag there is no
+// lock.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -14,20 +14,21 @@ namespace vexa {
 
 std::string completeName(IRasterDataset* dataset);
 
-// The dataset's file; parts of one (subdatasets) have their own names in its folder.
+// The path on which the lock's name is based: the dataset's file, or for a subdataset the file's path with the
+// subdataset's name.
 std::string fileNameFor(IRasterDataset* dataset);
 
 class DatasetLock {
 public:
     // `ending` is ".ovr.lock" or ".aux.xml.lock".
     DatasetLock(IRasterDataset* dataset, const std::string& tag, const char* ending);
-    explicit operator bool() const { return !lock_ || *lock_; }  // false: another one is at it
+    explicit operator bool() const { return !lock_ || *lock_; }  // false: another worker has the lock
 
 private:
     std::optional<FileLock> lock_;
 };
 
-// Takes away the locks of this kind in the dataset's folder that nobody holds any more; false when one resists.
+// Deletes locks of this kind in the dataset's folder that are no longer held; false if one can't be deleted.
 bool removeStaleLocks(IRasterDataset* dataset, const std::string& ending);
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// The executor with real commands: what crosses, how often, and how it stops.
+// The command executor with real commands: what is sent to workers, how often, and how it stops.
 #include <vexa/command_generators.h>
 #include <vexa/commands.h>
 #include <vexa/mosaic_commands.h>
@@ -181,7 +181,7 @@ TEST(CommandExecutor, FinishReachesEveryWorkerAndRecycledOnesAreNew) {
     };
     runFinish();
     EXPECT_EQ(ranOn.size(), 4u);
-    runFinish();  // the same threads
+    runFinish();  // on the same threads
     EXPECT_EQ(std::set(ranOn.begin(), ranOn.end()).size(), 3u);
     const std::multiset<std::thread::id> before = std::exchange(ranOn, {});
     check(executor->Recycle(static_cast<HRESULT>(0x8004805A)));
@@ -189,7 +189,7 @@ TEST(CommandExecutor, FinishReachesEveryWorkerAndRecycledOnesAreNew) {
     EXPECT_EQ(std::set(ranOn.begin(), ranOn.end()).size(), 3u);
 }
 
-// As where a process may start no more threads, though more were wanted.
+// The system refuses to start more threads.
 TEST(CommandExecutor, GoesOnWithTheThreadsThatItGets) {
     ranOn.clear();
     pthread_attr_t usual, large;
@@ -197,7 +197,7 @@ TEST(CommandExecutor, GoesOnWithTheThreadsThatItGets) {
     ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
     ASSERT_EQ(pthread_getattr_default_np(&large), 0);
     ASSERT_EQ(getrlimit(RLIMIT_AS, &addresses), 0);
-    constexpr size_t stack = size_t{1} << 30;  // room for two of them
+    constexpr size_t stack = size_t{1} << 30;  // there is memory for only two of these stacks
     size_t pages = 0;
     std::ifstream("/proc/self/statm") >> pages;
     const rlimit few{pages * static_cast<size_t>(getpagesize()) + 5 * stack / 2, addresses.rlim_max};
@@ -221,7 +221,7 @@ TEST(CommandExecutor, GoesOnWithTheThreadsThatItGets) {
     EXPECT_EQ(std::set(ranOn.begin(), ranOn.end()).size(), 2u);
 }
 
-// A generator whose second half needs the results of the first, as operations have it that go on until nothing changes.
+// A generator whose second half depends on results of the first, as for operations that repeat until nothing changes.
 TEST(CommandExecutor, GeneratorsMayWaitForResults) {
     const auto executor = executorWith(4);
     int handled = 0, asked = 0;
@@ -293,7 +293,7 @@ TEST(CommandExecutor, AnAbandonedRunEndsItself) {
     EXPECT_EQ(thisModule.live, before);
 }
 
-// One loop for all: the same results in the same order, wherever the commands run.
+// The results and their order are the same wherever the commands run.
 TEST(RunCommands, HandsResultsOnInTheOrderOfTheCommands) {
     const auto run = [](const CommandOptions& terms, int32_t batch) {
         std::string told;
@@ -378,7 +378,7 @@ TEST(RasterCommander, KnowsItsCommandsByTheirWholeNames) {
     EXPECT_EQ(result.text(), "42");
 }
 
-// Tells which operation it was called for.
+// Returns the name of the operation that was called.
 class HostsCommands final : public Object<HostsCommands, IMosaicDatasetCommands, IClassFactory> {
 public:
     static HRESULT tell(const char* name, VARIANT* result) { return *result = Variant(name).detach(), S_FALSE; }

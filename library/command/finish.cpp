@@ -1,4 +1,4 @@
-// The last command of a run, which reaches every worker: lets go of what the thread kept open.
+// The command "Finish", which runs on every worker at the end: closes what the thread kept open.
 #include "command/commander.h"
 #include "command/gpu_claims.h"
 #include "command/open_input.h"

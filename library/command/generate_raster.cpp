@@ -1,5 +1,5 @@
-// One tile of a raster: into a dataset that is there, or into memory. On request with what its pixels add up to, which
-// the caller merges with that of the other tiles.
+// The command "GenerateRaster": writes a tile into an existing dataset, or returns it as a block. On request it returns
+// statistics or unique values of the tile, which the caller merges with those of other tiles.
 #include <vexa/pixel_filter.h>
 #include <vexa/pixel_filters.h>
 #include <vexa/statistics.h>
@@ -21,10 +21,10 @@
 namespace vexa {
 namespace {
 
-// Counts what passes through, a block at a time; nothing when nobody asked for it.
+// Collects statistics or unique values block by block, if the command asks for them.
 class Counts {
 public:
-    // `alone`: nothing is written, so that there is time for how each band goes with the others.
+    // `alone`: nothing is written, only statistics are computed. Then there is time for covariances between bands.
     Counts(const Args& args, int32_t bands, bool alone)
         : covariances_(alone && bands > 1 ? VARIANT_TRUE : VARIANT_FALSE) {
         const bool statistics = args.flag("ComputeStatistics");
@@ -56,7 +56,7 @@ private:
     Ref<IUniqueValues> values_;
 };
 
-rstPixelType typeOf(const Ref<IRaster>& raster) {  // that all of its bands fit into
+rstPixelType typeOf(const Ref<IRaster>& raster) {  // a type that holds the values of all bands
     rstPixelType type{};
     check(raster.query<IRasterProps>()->get_PixelType(&type));
     return type;
@@ -67,7 +67,7 @@ Ref<IPixelBlock> readWhole(const Ref<IRaster>& raster) {
     return readBlock(pixelsOf(raster.get()), {0, 0, grid.columns, grid.rows}, typeOf(raster));
 }
 
-// In parts that stay near the processor.
+// Reads and counts in blocks that fit into the processor's cache.
 void countAll(const Ref<IRaster>& raster, const Counts& counts) {
     const GridGeometry grid = gridOf(raster.get());
     const SourceBands pixels = pixelsOf(raster.get());
@@ -80,11 +80,11 @@ void countAll(const Ref<IRaster>& raster, const Counts& counts) {
     });
 }
 
-// `keepsOld`: the output's own pixels, where the raster has none.
+// `keepsOld`: where the raster has NoData, the output keeps its pixels.
 void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Counts& counts, bool keepsOld) {
     setGrid(raster.get(), output.grid);
     const SourceBands pixels = storedAs(pixelsOf(raster.get()), *output.file);
-    // Whole blocks of the output: one that two tiles share is packed twice.
+    // Writes whole blocks of the output, since a compressed block that two parts share would be compressed twice.
     const auto info = output.file->info();
     const BandInfo& band = info->bands[0];
     const auto blocksIn = [](int64_t most, int64_t block) {
@@ -92,7 +92,8 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
     };
     const CellWindow& all = output.cells;
     const int64_t most =
-        (1 << 28) / (int64_t{bytesPerPixel(output.type)} * std::ssize(output.bands));  // a file may have many bands
+        // Fewer pixels at a time for files with many bands.
+        (1 << 28) / (int64_t{bytesPerPixel(output.type)} * std::ssize(output.bands));
     const int64_t wide = blocksIn(std::min<int64_t>({all.columns, 2048, most / band.blockHeight}), band.blockWidth),
                   high = blocksIn(std::min<int64_t>({all.rows, 512, most / wide}), band.blockHeight);
     const uint64_t losses = output.file->losses();
@@ -117,7 +118,7 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
             status.FireSteps(part.columns * part.rows);
         }
     }
-    output.file->flush(losses);  // a full disk is this command's failure, and not that of whoever closes the file
+    output.file->flush(losses);  // reports a full disk as this command's failure, not later when the file is closed
 }
 
 HRESULT generateRaster(const Args& args, Variant& result) {

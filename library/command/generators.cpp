@@ -1,5 +1,5 @@
-// Four sources of commands: rows with rasters, property sets, row ids and files. Only the end of a source is the end: what
-// fails on the way is told, and nothing is left out.
+// Four generators of commands: from rows with rasters, property sets, row ids and files. A read error is reported as a
+// failure, never taken for the end of the source.
 #include <vexa/command_generators.h>
 #include <vexa/dataset.h>
 #include <vexa/mosaic.h>
@@ -20,7 +20,7 @@ namespace {
 
 constexpr HRESULT notNow = static_cast<HRESULT>(0x8000000E);
 
-// Null at the end.
+// Returns null at the end of the rows.
 Ref<IRow> nextRow(ICursor& rows) {
     Ref<IRow> row;
     return check(rows.NextRow(row.out())) == S_OK ? row : nullptr;
@@ -32,7 +32,7 @@ int32_t idOf(IRow& row) {
     return in32Bits(id);
 }
 
-// ----
+// ---- the generators
 
 class SimpleRasterCommands final : public Object<SimpleRasterCommands, ISimpleRasterCommands> {
 public:
@@ -64,7 +64,8 @@ public:
 private:
     static constexpr auto builderName = "CustomArgumentBuilder";
 
-    // An image of a catalog by its name: whoever runs the command opens it, and fails alone when it can't be opened.
+    // An image of a catalog is passed by name. The worker opens it, so that an unreadable image fails only its own
+    // command.
     Variant rasterIn(IRow& row) const {
         Variant value;
         check(row.get_Value(field_, value.out()));
@@ -213,7 +214,7 @@ public:
                         paths.push_back(joinPath(source, entry.name));
             } else {
                 std::string list = files::read(source);
-                if (list.starts_with("\xEF\xBB\xBF")) list.erase(0, 3);  // editors put a mark before it
+                if (list.starts_with("\xEF\xBB\xBF")) list.erase(0, 3);  // text editors write a byte order mark
                 for (const std::string& line : splitList(list, "\r\n"))
                     if (matchesFilter(line, wanted)) paths.push_back(line);
             }

@@ -16,15 +16,15 @@
 namespace vexa {
 namespace {
 
-constexpr uint64_t tooSmall = 0x7FFFFFFF;  // bytes with which no model can be computed
+constexpr uint64_t tooSmall = 0x7FFFFFFF;  // bytes of memory; a smaller processor is skipped
 
 struct Claim {
     std::string instance;
     int32_t device;
     FileLock lock;
-    std::optional<FileLock> process;  // tells a site's administrator who has it
+    std::optional<FileLock> process;  // shows the site's administrator which process has the processor
 };
-// The library can be unloaded: nothing here may end by itself.
+// A plain pointer without a destructor, because the library may already be unloaded when the thread ends.
 thread_local std::vector<Claim>* claims = nullptr;
 
 int32_t deviceFor(const std::string& instance, int32_t count) {

@@ -1,6 +1,6 @@
-// Workers of one job that compute on graphics processors each get one of their own: a file among the temporary ones, held
-// for as long as the worker lives or until "Finish", tells the others that it is taken. "GpuInstance" names the job and
-// "nGpus" how many processors are tried.
+// Gives each worker of a job a graphics processor of its own. A lock file among the temporary files marks a processor
+// as taken until the worker ends or runs "Finish". The argument "GpuInstance" names the job, "nGpus" the number of
+// processors to try.
 #pragma once
 
 #include <vexa/dataset.h>
@@ -9,13 +9,13 @@
 
 namespace vexa {
 
-// The name as it is to be opened: a function raster gets the worker's processor as its argument "Device". When
-// all are taken it stays as it is, and the trace tells why.
+// Returns the raster's name; for a function raster, with the worker's processor as the argument "Device". If all
+// processors are taken, the name isn't changed, and the reason is traced.
 Ref<IName> onOwnGpu(const Ref<IName>& name, const Args& args);
 
-// Lets all functions of a chain compute without a graphics processor; false when all did so already.
+// Makes all functions of a chain compute without a graphics processor; false if none of them used one.
 bool withoutGpus(IName* raster);
 
-void releaseGpus(std::string_view instance = {});  // of the calling thread; all without an instance
+void releaseGpus(std::string_view instance = {});  // of the calling thread; without an instance those of all jobs
 
 }  // namespace vexa

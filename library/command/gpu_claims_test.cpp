@@ -1,4 +1,4 @@
-// Each worker of a job computes on a processor of its own, and leaves it when it ends.
+// Each worker of a job gets its own graphics processor, and releases it at the end.
 #include "command/gpu_claims.h"
 
 #include <vexa/function_raster.h>
@@ -23,7 +23,7 @@ protected:
     GpuClaims() { setGpuMemory({0x7FFFFFFF, uint64_t{8} << 30, 0x80000000}); }
     ~GpuClaims() override { setGpuMemory({}); }
 
-    // Of a raster with a function.
+    // The name of a function raster.
     static Ref<IName> nameOver(const std::string& image, const Variant& device = {}) {
         const auto bands = create<IRasterFunctionArguments>(classes::BandExtractionFunctionArguments);
         check(bands->PutValue(Bstr("Raster"), Variant(image)));
@@ -35,7 +35,7 @@ protected:
         check(raster.query<IDataset>()->get_FullName(name.out()));
         return name;
     }
-    // Each thread opens the raster from its own copy of the arguments, as workers do.
+    // Like a worker, each thread opens the raster from its own copy of the arguments.
     static int32_t deviceOf(const std::string& image, const std::string& job, int32_t count) {
         const auto set = newPropertySet();
         setProperty(set.get(), "Raster", Variant(nameOver(image)));
@@ -61,9 +61,9 @@ TEST_F(GpuClaims, EachWorkerHasItsOwn) {
         return device;
     };
     EXPECT_EQ(deviceOf(image, job, 0), -1);
-    EXPECT_EQ(deviceOf(image, job, 1), -1);  // the first is too small
+    EXPECT_EQ(deviceOf(image, job, 1), -1);  // the first processor has too little memory
     EXPECT_EQ(deviceOf(image, job, 9), 1);
-    EXPECT_EQ(deviceOf(image, job, 9), 1);  // again, without another claim
+    EXPECT_EQ(deviceOf(image, job, 9), 1);  // the same processor again, without a second lock
     EXPECT_EQ(elsewhere(), 2);
     EXPECT_EQ(elsewhere(), 2);
     EXPECT_TRUE(fileExists(temporaryPath(job + "__gpuid__1")));

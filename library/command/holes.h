@@ -1,4 +1,4 @@
-// Makes holes of pixels with certain values, for all who read a raster from then on.
+// Turns pixels with certain values into NoData, for every later read of the raster.
 #pragma once
 
 #include <vexa/pixel_filter.h>

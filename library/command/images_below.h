@@ -1,4 +1,4 @@
-// Which stored images a dataset is made of that is computed from others: for commands that hand them to outside tools.
+// Finds the stored images from which a function raster is computed, for commands that hand them to external tools.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -8,10 +8,10 @@
 
 namespace vexa {
 
-// All of them, each once, in the order of the walk over the chain.
+// All images without duplicates, in the order in which the chain of functions is walked.
 std::vector<Ref<IRasterDataset>> imagesBelow(IUnknown* dataset);
-// The one that holds the pixels: of an image in another place not its heights, of a sharpened one the fine grey values.
-// Null when everything is computed.
+// The one image that supplies the pixels: not the DEM of an orthorectified image, and the panchromatic band of a
+// pansharpened one. Null when all pixels are computed.
 Ref<IRasterDataset> imageBelow(IUnknown* dataset);
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// Generators, listeners and what a job leaves behind.
+// Generators, listeners, and what a job leaves behind.
 #include <vexa/command_generators.h>
 #include <vexa/command_messages.h>
 #include <vexa/job_listeners.h>
@@ -36,7 +36,7 @@ protected:
         check(command->get_Argument(argument.out()));
         return Args(argument);
     }
-    // The ids of all commands, with the number of subcommands behind those of batches, and the answer at the end.
+    // The ids of all commands, for batches with the number of subcommands, and the final answer.
     static std::string all(IRasterCommands* commands) {
         std::string told;
         for (;;) {
@@ -52,7 +52,7 @@ protected:
     }
 };
 
-// Rows with the ids 1 to `count`; their raster is a name, but every third has none.
+// Rows with the ids 1 to `count`. Their raster is given by name; every third row has none.
 class Rows final : public Object<Rows, ICursor> {
 public:
     class Row final : public Object<Row, IRow> {
@@ -94,11 +94,11 @@ TEST_F(Jobs, GeneratorsLeaveNothingOut) {
                               {"AttributeNames", Variant(newStringArray(std::vector<std::string>{"Name", "None"}))}});
     const auto simple = create<ISimpleRasterCommands>(classes::SimpleRasterCommands);
     check(simple->Init(Bstr("Test"), batches.get(), 0, make<Rows>(7).get()));
-    EXPECT_EQ(all(simple.get()), "4x3 7x2 end");  // without the rows 3 and 6
+    EXPECT_EQ(all(simple.get()), "4x3 7x2 end");  // rows 3 and 6 have no raster
     Ref<IRasterCommand> command;
     EXPECT_EQ(simple->Next(command.out()), E_FAIL);
     check(simple->Init(Bstr("Test"), nullptr, 0, make<Rows>(7, 5).get()));
-    EXPECT_EQ(all(simple.get()), "1 2 4 failure");  // what can't be read is no end
+    EXPECT_EQ(all(simple.get()), "1 2 4 failure");  // a read error isn't the end
 
     check(simple->Init(Bstr("Test"), batches.get(), 0, make<Rows>(1).get()));
     ASSERT_EQ(simple->Next(command.out()), S_OK);
@@ -148,7 +148,7 @@ TEST_F(Jobs, AnotherProcessHearsTheEventsAndCantStopTheJob) {
     const auto listener = create<ISocketListener>(classes::SocketListener);
     const auto status = create<IRasterStatus>(classes::RasterStatus);
     EXPECT_EQ(listener->put_Address(Bstr("localhost:70000")), E_INVALIDARG);
-    EXPECT_EQ(status->FireStep(1), S_OK);  // nobody is connected
+    EXPECT_EQ(status->FireStep(1), S_OK);  // no client is connected
     ASSERT_EQ(listener->put_Address(Bstr("127.0.0.1:" + numberText(ntohs(address.sin_port)))), S_OK);
     const int client = ::accept(server, nullptr, nullptr);
     ASSERT_GE(client, 0) << "nobody has connected";
@@ -156,7 +156,7 @@ TEST_F(Jobs, AnotherProcessHearsTheEventsAndCantStopTheJob) {
     char got[18];
     ASSERT_EQ(::recv(client, got, sizeof got, MSG_WAITALL), 18);
     EXPECT_EQ(std::string(got, sizeof got), std::string("\x0e\0\0\0S\0T\0E\0P\0 \0007\0\0\0", 18));
-    ::close(client);  // it hangs up
+    ::close(client);  // the client disconnects
     ::close(server);
     for (int i = 0; i < 5; ++i) EXPECT_EQ(status->FireStep(i), S_OK);
 }
@@ -172,7 +172,7 @@ TEST_F(Jobs, CancelObjectsStopWhatRunsOnTheThread) {
     EXPECT_EQ(status->FireStep(1), S_FALSE);
     removeFile(path("stop"));
     VARIANT_BOOL goOn = VARIANT_TRUE;
-    EXPECT_EQ(file.query<ITrackCancel>()->Continue(&goOn), S_FALSE);  // until it is reset
+    EXPECT_EQ(file.query<ITrackCancel>()->Continue(&goOn), S_FALSE);  // stays cancelled until it is reset
     check(file.query<ITrackCancel>()->Reset());
     EXPECT_EQ(file.query<ITrackCancel>()->Continue(&goOn), S_OK);
 }

@@ -1,4 +1,5 @@
-// Progress to a host's bar, cancelling by a host's object or by a file, and messages as lines.
+// Listeners for a job's events: progress to the host's progress bar, cancelling by an object of the host or by a file,
+// and messages as lines of text.
 #include <vexa/job_listeners.h>
 
 #include "command/status_listener.h"
@@ -108,7 +109,7 @@ public:
             std::fprintf(out, "%s \n", line.c_str());
             std::fflush(out);
         });
-        return S_OK;  // what becomes of a message must not stop the job
+        return S_OK;  // a message that can't be delivered must not stop the job
     }
 
 private:

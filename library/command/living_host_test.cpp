@@ -1,5 +1,5 @@
-// A host that lives on while all that it shows is made anew, by itself and by others, in two folders with the same names: it
-// is shown what is there now, or told that this is gone, and never what was.
+// A long-running host, while all files that it shows are replaced by itself and by others, in two folders with the same
+// names. It must get the present contents or an error, never the old contents.
 #include <vexa/commands.h>
 #include <vexa/function_raster.h>
 #include <vexa/job_listeners.h>
@@ -32,7 +32,7 @@ constexpr const char* folders[] = {"north", "south"};
 
 class LivingHostTest : public TestFolder {
 protected:
-    // All that has these names gets this value, and as many columns and rows of a table.
+    // Replaces all files with these names. Rasters get the value `value`, tables as many columns and rows.
     static void makeAnew(const std::string& folder, int32_t value) {
         for (const char* name : {"a.tif", "image.tif"}) {
             const auto reference = SpatialReference::fromCode(32633);
@@ -65,7 +65,7 @@ protected:
         check(dataset->CreateDefaultRaster(raster.out()));
         return raster;
     }
-    // One more than the raster has.
+    // A function raster with the raster's values plus 1.
     static Ref<IRasterDataset> sumOver(const std::string& raster) {
         const auto terms = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
         check(terms->PutValue(Bstr("Raster"), Variant(raster)));
@@ -84,7 +84,8 @@ TEST_F(LivingHostTest, DISABLED_anotherProcess) {
 }
 
 TEST_F(LivingHostTest, ShowsWhatIsThereNow) {
-    const auto commander = create<IRasterCommander>(classes::RasterCommander);  // as long as it lives datasets are kept
+    // Datasets are kept open as long as this lives.
+    const auto commander = create<IRasterCommander>(classes::RasterCommander);
     const std::filesystem::path before = std::filesystem::current_path();
     TestService service([&](const std::string& name, const std::string&) -> std::optional<std::string> {
         const std::string file = path("") + name;
@@ -93,7 +94,7 @@ TEST_F(LivingHostTest, ShowsWhatIsThereNow) {
     struct Layer {
         std::string folder;
         Ref<IRasterWorkspace> workspace;
-        std::vector<std::pair<std::string, Ref<IUnknown>>> shown;  // for as long as they can be
+        std::vector<std::pair<std::string, Ref<IUnknown>>> shown;  // kept open as long as possible
         std::optional<Table> rows;
     };
     std::vector<Layer> layers;
@@ -113,7 +114,7 @@ TEST_F(LivingHostTest, ShowsWhatIsThereNow) {
                                           .c_str()),
                           0);
         }
-        std::this_thread::sleep_for(std::chrono::milliseconds(2100));  // until servers are asked again
+        std::this_thread::sleep_for(std::chrono::milliseconds(2100));  // servers are asked again after this time
         for (const char* folder : folders) {
             SCOPED_TRACE(std::string(folder) + (byOthers ? ", made anew by another process" : ", made anew here"));
             const std::string place = path(folder) + "/";
@@ -125,7 +126,7 @@ TEST_F(LivingHostTest, ShowsWhatIsThereNow) {
                 if (one.folder == folder) layer = &one;
             for (const auto& [name, raster] : layer ? layer->shown : decltype(Layer::shown)()) try {
                     EXPECT_EQ(valueIn(raster), name == "sum" ? own + 1 : own) << name;
-                } catch (const Failure&) {}  // it is gone, and says so
+                } catch (const Failure&) {}  // the file was deleted, and the error says so
             if (!layer) {
                 Ref<IWorkspace> opened;
                 check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
@@ -133,7 +134,7 @@ TEST_F(LivingHostTest, ShowsWhatIsThereNow) {
                 layer = &layers.emplace_back(Layer{folder, opened.query<IRasterWorkspace>(), {}, {}});
             }
 
-            // Opened anew by whatever name.
+            // The rasters are opened again, by each kind of name.
             Ref<IRasterDataset> file;
             check(layer->workspace->OpenRasterDataset(Bstr("a.tif"), file.out()));
             const auto opened = [](const std::string& name) {
@@ -148,7 +149,7 @@ TEST_F(LivingHostTest, ShowsWhatIsThereNow) {
             for (const auto& [name, raster] : layer->shown)
                 EXPECT_EQ(valueIn(raster), name == "sum" ? own + 1 : own) << name;
 
-            // By commands, which keep what they have open.
+            // The same rasters opened by commands, which keep datasets open.
             for (const char* name : {"a.tif", "City.qmd"}) {
                 const auto arguments = newPropertySet();
                 setProperty(arguments.get(), "Raster", name);
@@ -163,7 +164,7 @@ TEST_F(LivingHostTest, ShowsWhatIsThereNow) {
             ASSERT_TRUE(statistics);
             EXPECT_EQ(statistics->mean, own);
 
-            // In lists.
+            // The same rasters in lists of datasets.
             Ref<IEnumDataset> all;
             check(layer->workspace.query<IWorkspace>()->get_Datasets(DatasetRaster, all.out()));
             int32_t found = 0;
@@ -186,7 +187,7 @@ TEST_F(LivingHostTest, ShowsWhatIsThereNow) {
     std::filesystem::current_path(before);
 }
 
-// As the listener serves all that its thread does.
+// The listener is also heard by reads that its thread starts.
 TEST_F(LivingHostTest, StopsReadingWhenItIsTold) {
     class Slow final : public PixelSource {
         Origin originOf(int32_t) const override { return {}; }

@@ -9,7 +9,7 @@
 namespace vexa {
 namespace {
 
-// Lets a command that runs on this thread hear the caller's cancel object when it asks the thread's status.
+// Connects the caller's cancel object with the thread's status object, which commands ask whether to go on.
 class CallersCancel final : public Object<CallersCancel, StatusListener> {
 public:
     explicit CallersCancel(Ref<ITrackCancel> cancel) : cancel_(std::move(cancel)) {
@@ -78,7 +78,7 @@ private:
         }
         result = create<IRasterCommandResult>(classes::RasterCommandResult);
         check(result->Init(command.get(), value, status));
-        setErrorText(status, reason);  // for whoever checks the status next
+        setErrorText(status, reason);  // for the caller, who checks the status next
         return S_OK;
     }
     HRESULT run(IRasterCommand& command, Variant& value) {

@@ -1,5 +1,4 @@
-// Commands run one by one on the calling thread, each when its result is asked for: what an executor does, without
-// workers.
+// Runs commands without workers: each one on the calling thread, when its result is requested.
 #pragma once
 
 #include <vexa/commands.h>

@@ -1,5 +1,5 @@
-// A tile merged with what its output holds already. Reading, merging and writing are one step for all threads and
-// processes: tiles may overlap.
+// The command "Mosaic": merges a tile with the present pixels of its output. Tiles may overlap, so reading, merging and
+// writing are locked as one step against other threads and processes.
 #include "command/commander.h"
 #include "command/new_command.h"
 #include "command/tile_job.h"
@@ -20,9 +20,11 @@
 namespace vexa {
 namespace {
 
-enum class Merge : int32_t { first = 1, last, least, greatest, mean, blend, sum };  // the new tile comes first
+// `first` is the new tile, `last` the present pixels.
+enum class Merge : int32_t { first = 1, last, least, greatest, mean, blend, sum };
 
-// `weights`: of what is there, when it is blended. Without a seam in the tile the new pixels stay.
+// `weights` are those of the present pixels for blending. They are empty when the tile has no seam; then the new pixels
+// are kept.
 template<class T>
 void mergeInto(const PlaneView<T>& fresh, const PlaneView<T>& there, Merge rule, const std::vector<double>& weights) {
     const auto each = static_cast<size_t>(fresh.elements);
@@ -53,7 +55,7 @@ void merge(const std::vector<Plane>& fresh, const std::vector<Plane>& before, Me
     }
 }
 
-// In parts, so that the caller sees how far it is and can stop it.
+// Reads in parts, so that the caller sees progress and can cancel.
 Ref<IPixelBlock> readInParts(const SourceBands& pixels, const CellWindow& cells, rstPixelType type) {
     const auto width = static_cast<int32_t>(cells.columns), height = static_cast<int32_t>(cells.rows);
     const Ref<IPixelBlock> block = newPixelBlock({pixels.count, width, height, type});
@@ -69,7 +71,7 @@ Ref<IPixelBlock> readInParts(const SourceBands& pixels, const CellWindow& cells,
     return block;
 }
 
-// Those cells of the raster; null when there is nothing in them.
+// Reads the cells of a raster; null when all of them are NoData.
 Ref<IPixelBlock> tileOf(const Ref<IRaster>& raster, const CellWindow& cells, int32_t bands, rstPixelType type,
                         const PixelSource& output) {
     const SourceBands pixels = storedAs(pixelsOf(raster.get()), output);
@@ -80,7 +82,7 @@ Ref<IPixelBlock> tileOf(const Ref<IRaster>& raster, const CellWindow& cells, int
     return any ? block : nullptr;
 }
 
-// The tile in the cells that were asked for, for callers who write it themselves.
+// Returns the merged tile as a block, for callers who write it themselves.
 HRESULT mergedTile(const Args& args, const Ref<IRaster>& raster, Merge rule, Variant& result) {
     const Ref<IPropertySet> output = copyOfValues(args.set());
     setProperty(output.get(), "Raster", args.value("OutputURI"));

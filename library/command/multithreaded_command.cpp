@@ -1,6 +1,6 @@
-// A batch: many calls of one command with different arguments, run here one after the other or side by side on workers,
-// and awaited as a whole or step by step. What each answered is told in a list of records, in the order of the commands:
-// "Command", "Status", "Value".
+// MultithreadedCommand: a batch of calls of one command with different arguments. They run one after the other or in
+// parallel on workers, and the caller waits for the whole batch or step by step. The result is a list of records with
+// "Command", "Status" and "Value" in the order of the commands.
 #include <vexa/commands.h>
 #include <vexa/job_listeners.h>
 
@@ -26,9 +26,10 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 constexpr int32_t forever = 0x7FFFFFFF;
-constexpr HRESULT notNow = static_cast<HRESULT>(0x8000000E);  // asked before there is a name or a run
+constexpr HRESULT notNow = static_cast<HRESULT>(0x8000000E);  // returned before the batch has a name or is running
 
-// Hands out the subcommands. An object of its own: who runs them holds it, and the batch holds who runs them.
+// Hands out the subcommands. It is a separate object to avoid a cycle of references: the executor holds it, and the
+// batch holds the executor.
 class Subcommands final : public Object<Subcommands, IRasterCommands> {
 public:
     Subcommands(std::string name, const Args& batch)
@@ -46,7 +47,8 @@ public:
             Variant argument = property(element.get(), "Argument");
             if (id.empty() || argument.empty()) fail(E_FAIL, "A subcommand needs \"ID\" and \"Argument\".");
             if (const auto own = argument.object<IPropertySet>(); own && !stores_.empty()) {
-                const Ref<IPropertySet> withStores = copyOfValues(own.get());  // the caller's stays as it is
+                // A copy, so that the caller's set isn't changed.
+                const Ref<IPropertySet> withStores = copyOfValues(own.get());
                 setProperty(withStores.get(), dataStoreInfos, stores_);
                 argument = Variant(withStores);
             }
@@ -68,7 +70,7 @@ private:
     size_t next_ = 0;
 };
 
-// A result file is read by others: keys to data stores and the user's identity don't belong there.
+// Removes keys of data stores and the user's identity, because other users may read a result file.
 Variant withoutSecrets(const Variant& value) {
     if (const auto set = value.object<IPropertySet>()) {
         const auto clean = newPropertySet();
@@ -180,10 +182,10 @@ private:
         Ref<ICancelListener> listener;
         RasterStatusHelper status;
         Ref<IRasterCommandResults3> results;
-        std::multimap<size_t, Ref<IPropertySet>> records;  // by the places of their commands
+        std::multimap<size_t, Ref<IPropertySet>> records;  // by the index of the command
     };
 
-    // As many as asked for, else as many as processors, as far as the memory lasts for them.
+    // The requested number of threads, or else one for each processor as far as the memory allows.
     static int32_t concurrency(const Args& args) {
         if (const int32_t asked = args.number("Concurrency", -1); asked >= 0) return asked;
         const double each = args.number("MemoryPerInstance", 2.0) * (1 << 30);
@@ -229,7 +231,7 @@ private:
         run_->records.emplace(subcommands_->placeOf(command.get()), record);
     }
 
-    // The records; or the path of a file with them, when the batch has a folder for that.
+    // Returns the records, or the path of a file with them if the batch has a folder for results.
     Variant finished() const {
         const Args args(state.argument);
         const auto records = create<IVariantArray>(classes::VariantArray);

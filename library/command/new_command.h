@@ -1,4 +1,4 @@
-// Commands made in plain C++.
+// Helpers that make commands and property sets in plain C++.
 #pragma once
 
 #include <vexa/commands.h>
@@ -19,7 +19,7 @@ inline Ref<IRasterCommand> newCommand(const std::string& name, int32_t id, const
     return command;
 }
 
-// A set of one's own with the values of another, which may be null; the values themselves are shared.
+// A new set with the values of another one, which may be null. Objects among the values are shared.
 inline Ref<IPropertySet> copyOfValues(IPropertySet* from) {
     const auto copy = newPropertySet();
     Variant names, values;

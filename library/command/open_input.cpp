@@ -21,7 +21,7 @@
 namespace vexa {
 namespace {
 
-// The file that holds what has this name: an image of a catalog has the catalog's.
+// The existing file in which a path lies: for an image of a catalog, the catalog's file.
 std::string fileOf(std::string path) {
     while (!path.empty() && !fileExists(path)) path = splitPath(path).folder;
     return path;
@@ -29,10 +29,11 @@ std::string fileOf(std::string path) {
 
 struct IKeptDataset : IUnknown {
     static constexpr Guid iid{"5D0A3A0E-7C61-4C0B-9A53-6C0F2F6E8B17"};
-    virtual Ref<IDataset> current() const = 0;  // null when whoever opens it anew gets something else
+    virtual Ref<IDataset> current() const = 0;  // null when a newly opened dataset would have other contents
 };
 
-// Rasters know whether their files hold others by now. Of all else that a dataset is made of the files are looked at.
+// Decides whether an open dataset is still up to date. Rasters can tell it themselves; for catalogs and other inputs
+// the time stamps of their files are compared.
 class KeptDataset final : public Object<KeptDataset, IKeptDataset> {
 public:
     explicit KeptDataset(const Ref<IDataset>& dataset) : dataset_(dataset) {
@@ -70,18 +71,18 @@ std::string textOf(IName* name) {
     return text.str();
 }
 
-// Datasets are kept by what they are, as the same text may mean others: names of computed ones are counted in each process
-// anew, and paths begin in the folder where the process works at that moment.
+// The key of a kept dataset. A text alone isn't unique: names of function rasters are numbered anew in each process,
+// and relative paths depend on the current folder.
 std::string keyOf(const std::string& path) { return isWholeName(path) ? path : absolutePath(path); }
 std::string keyOf(IName* name) {
     try {
         return absolutePath(".") + base64(PackObject(name).list<uint8_t>());
     } catch (const Failure&) {
-        return "";  // a host's own, which can't be stored
+        return "";  // a name object of the host that can't be stored
     }
 }
 
-// Opens through the thread's memory when there is a key.
+// Returns the kept dataset if it is still up to date. An empty key means that the dataset can't be kept.
 template<class Open> Ref<IDataset> openKept(const std::string& key, bool keep, Open&& open) {
     const Ref<IMemoizer> kept = keptDatasets();
     Ref<IUnknown> object;
@@ -132,7 +133,7 @@ std::vector<InputDataset> openDatasets(const Args& args) {
         for (int32_t i = 0; i < count; ++i) check(any->get_Element(i, values.emplace_back().out()));
     } else fail(E_INVALIDARG, "The command needs a list of datasets as \"Rasters\".");
 
-    const Variant numbers = args.value("ImageIDs");  // texts give plain lists
+    const Variant numbers = args.value("ImageIDs");  // arguments written as text give plain lists
     const std::vector<int32_t> ids = numbers.type() == (VT_ARRAY | VT_R8)
                                          ? numbers.list<int32_t>()
                                          : valuesOf(args.object<ILongArray>("ImageIDs").get());

@@ -1,8 +1,8 @@
-// The datasets that a command works on. An argument names one by a name object, a packed one or a path; or it holds the
-// open dataset itself.
+// Opens the datasets that a command works on. An argument is a name object, a packed name, a path, or the open dataset
+// itself.
 //
-// Each thread keeps some of them open for its next commands, which often read or write the same one ("Finish" closes
-// them). Only datasets are kept: a raster over one is made anew for each command, as commands change its size and extent.
+// Each thread keeps some datasets open, because its next commands often use the same ones; "Finish" closes them. Only
+// datasets are kept. Rasters over them are made for each command, since commands change their size and extent.
 #pragma once
 
 #include <vexa/dataset.h>
@@ -11,8 +11,8 @@
 
 namespace vexa {
 
-// Null when the argument has none; raises when it can't be opened. An argument that is no property set, or lacks the
-// property, may be the dataset itself.
+// Null when the argument is missing; raises when the dataset can't be opened. If the command's argument isn't a
+// property set, or lacks the property, it may itself be the dataset.
 Ref<IDataset> openDataset(const Args& args, std::string_view name, bool keep = false);
 template<class I> Ref<I> openInput(const Args& args, std::string_view name, bool keep = false) {
     const Ref<I> dataset = openDataset(args, name, keep).template query<I>();
@@ -20,14 +20,14 @@ template<class I> Ref<I> openInput(const Args& args, std::string_view name, bool
     return dataset;
 }
 
-// Those of the list "Rasters", or "Images", with the ids that "ImageIDs" gives them (-1 without).
+// An entry of the list "Rasters" or "Images", with its id in "ImageIDs" or -1.
 struct InputDataset {
     Ref<IDataset> dataset;
     int32_t id;
 };
 std::vector<InputDataset> openDatasets(const Args& args);
 
-// Closes what this thread keeps open of an argument; false when there is nothing.
+// Closes the dataset that this thread keeps open for an argument; false if there is none.
 bool releaseKept(const Args& args, std::string_view name);
 
 }  // namespace vexa

@@ -30,7 +30,7 @@ Variant nameOf(const Ref<IRasterDataset>& dataset) {
 
 namespace {
 
-// work(member) for the images of a catalog and what these are made of; false for what is made of nothing else.
+// Calls work(member) for the images of a catalog or the parts of a catalog image; false for other datasets.
 template<class Work> bool forEachMember(const Ref<IRasterDataset>& dataset, Work&& work) {
     const auto container = dataset.query<IMemberDatasets>();
     if (!container) return false;
@@ -41,12 +41,13 @@ template<class Work> bool forEachMember(const Ref<IRasterDataset>& dataset, Work
     return true;
 }
 
-// It has no statistics of its own: those of its files count.
+// An image of a catalog keeps no statistics itself. Those of its files are used.
 bool isCatalogImage(const Ref<IRasterDataset>& dataset) {
     return dataset.query<IMemberDatasets>() && !dataset.query<IMosaicDataset>();
 }
 
-// For pyramids: those of the files that a raster is computed from serve it, too.
+// Calls work(image) for all images whose pyramids a dataset uses. A function raster uses those of the files from which
+// it is computed.
 template<class Work> bool forEachBelow(const Ref<IRasterDataset>& dataset, Work&& work) {
     if (forEachMember(dataset, work)) return true;
     if (!dataset.query<IFunctionRasterDataset>()) return false;
@@ -54,7 +55,7 @@ template<class Work> bool forEachBelow(const Ref<IRasterDataset>& dataset, Work&
     return true;
 }
 
-constexpr int32_t leastSize = 1024;  // smaller rasters are read as fast without pyramids
+constexpr int32_t leastSize = 1024;  // columns or rows; smaller rasters are read as fast without pyramids
 
 std::vector<Ref<IRasterBand>> bandsOf(const Ref<IRasterDataset>& dataset) {
     const auto all = dataset.query<IRasterBandCollection>();
@@ -71,8 +72,8 @@ bool hasPyramids(const Ref<IRasterDataset>& dataset) {
     const auto pyramid = dataset.query<IRasterPyramid>();
     if (pyramid) check(pyramid->get_Present(&present));
     if (!present) return false;
-    // Those beside a raster that has taken another one's place since show that one. Archives that nobody can change stay as
-    // they are.
+    // Pyramids in a file beside the raster are outdated when the raster was replaced later. If they can't be written,
+    // they are used as they are.
     const std::string name = completeName(dataset.get());
     return !isAuxOutdated(name, ".ovr") || ::access((name + ".ovr").c_str(), W_OK) != 0;
 }
@@ -83,7 +84,7 @@ std::string compressionOf(const Args& args) {
     const Variant value = args.value("Compression");
     if (value.empty() || value.type() == VT_BSTR) return args.text("Compression");
     switch (value.as<int32_t>()) {
-        case 0: return "";  // that of the raster
+        case 0: return "";  // the raster's own compression
         case 2: return "JPEG";
         default:
             fail(E_INVALIDARG, "\"Compression\" is none that pyramids can have; a name such as \"LZW\" will do, too.");
@@ -102,14 +103,14 @@ void buildPyramidsOf(const Ref<IRasterDataset>& dataset, const Args& args) {
 
 namespace {
 
-// `needsThem`: one that is too small for pyramids fails.
+// `needsThem`: fail if the raster is too small for pyramids.
 void buildWantedPyramids(const Ref<IRasterDataset>& dataset, const Args& args, bool needsThem) {
     if (forEachBelow(dataset, [&](const auto& image) { buildWantedPyramids(image, args, false); })) return;
     const bool skip = args.flag("SkipExisting");
     if (skip && hasPyramids(dataset)) return;
     const DatasetLock lock(dataset.get(), args.text("Lock"), ".ovr.lock");
     if (!lock) return;
-    if (skip) {  // somebody may have built them between the look and the lock
+    if (skip) {  // another worker may have built them before the lock was taken
         if (const auto reopened = dataset.query<IRasterDataset4>()) check(reopened->Reopen());
         if (hasPyramids(dataset)) return;
     }
@@ -151,7 +152,8 @@ std::string excludedText(const std::vector<double>& ignored) {
     return values;
 }
 
-// Which pixels the statistics are of. It is kept beside them, under the names that other programs use, too.
+// The pixels that statistics are computed from. The sample is stored with them, under names that other programs use,
+// too.
 struct Sample {
     explicit Sample(const Args& args)
         : skipX(args.number("SkipX", 1)),
@@ -166,14 +168,14 @@ struct Sample {
     std::string excluded() const { return excludedText(ignored); }
 };
 
-// Which keeps what is said of the dataset's pixels, also where these are computed.
+// The file that stores the statistics, also for datasets whose pixels are computed.
 std::shared_ptr<RasterSource> fileOf(const Ref<IRasterDataset>& dataset) {
     const Ref<RasterBand> band = implementation<RasterBand>(bandsOf(dataset).at(0).get());
     if (!band) fail(E_NOTIMPL, "Only datasets of this library keep statistics of a sample.");
     return band->file();
 }
 
-bool hasThem(const Ref<IRasterDataset>& dataset, const Sample& sample) {
+bool hasStatisticsOf(const Ref<IRasterDataset>& dataset, const Sample& sample) {
     return std::ranges::all_of(fileOf(dataset)->info()->bands, [&](const BandInfo& band) {
         const auto& s = band.statistics;
         return s && band.hasHistogram && s->minimum <= s->mean && s->mean <= s->maximum && s->standardDeviation > 0 &&
@@ -197,7 +199,7 @@ bool keepStatistics(const Ref<IRasterDataset>& dataset, IArray* found, int32_t s
         StatisticsOfBand& band = bands.emplace_back();
         band.band = number;
         band.statistics = storedStatistics(statistics.get());
-        // A histogram tells it as the lower edge of a bin, which may begin below all values.
+        // A histogram gives the median as the lower edge of a bin, which may lie below the minimum.
         if (auto& median = band.statistics.median) median = std::max(*median, band.statistics.minimum);
         band.statistics.excluded = excludedText(ignored);
 
@@ -263,16 +265,16 @@ void computeWantedStatistics(const Ref<IRasterDataset>& dataset, const Args& arg
             forEachMember(dataset, [&](const auto& member) { computeWantedStatistics(member, args); });
         if (isKeptBelow) return;
     } catch (const Failure& failure) {
-        // Products of many files and files of others can't be written, but the catalog's row has room for what is known of an
-        // image. What can't be read fails there, too.
+        // Statistics can't be stored beside products of many files or read-only files, but the catalog's row can hold
+        // them. If the image can't be read, the next step fails with the same error.
         if (!isImage || failure.code() == E_ABORT || failure.code() == E_CANCELLED || failure.code() == E_OUTOFMEMORY)
             throw;
     }
     const Sample sample(args);
     const bool skip = args.flag("SkipExisting");
-    if (skip && hasThem(dataset, sample)) return;
+    if (skip && hasStatisticsOf(dataset, sample)) return;
     const DatasetLock lock(dataset.get(), args.text("Lock"), ".aux.xml.lock");
-    if (!lock || (skip && hasThem(dataset, sample))) return;
+    if (!lock || (skip && hasStatisticsOf(dataset, sample))) return;
     computeStatisticsOf(dataset, args);
 }
 
@@ -289,7 +291,7 @@ HRESULT calculateStatistics(const Args& args, Variant& result) {
 CommandHandler calculating{"CalculateStatistics", &calculateStatistics,
                            "Raster [SkipExisting:flag SkipMemberDatasets:flag Lock:text]", statisticsArguments};
 
-// ---- a look at both
+// ---- validation of pyramids and statistics
 
 void validate(const Ref<IRasterDataset>& dataset, const Args& args, std::vector<std::string>& messages) {
     const bool isWhole = !forEachMember(dataset, [&](const auto& member) { validate(member, args, messages); });

@@ -1,5 +1,5 @@
-// Pyramids and statistics of a dataset, for the commands that do this and for those that end with it. `args` say how, by
-// the same names everywhere.
+// Builds pyramids and computes statistics of a dataset, for the commands with this task and for others that end with
+// it. The options in `args` have the same names in all of them.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -13,11 +13,11 @@ inline constexpr char pyramidArguments[] =
     "Compression:JPEG|LZW|DEFLATE|ZSTD|PACKBITS|LERC|WEBP|NONE Quality:number]";
 inline constexpr char statisticsArguments[] = "[SkipX:number SkipY:number IgnoreValues:numbers]";
 
-Variant nameOf(const Ref<IRasterDataset>& dataset);  // what such commands answer
+Variant nameOf(const Ref<IRasterDataset>& dataset);  // the result of these commands
 void buildPyramidsOf(const Ref<IRasterDataset>& dataset, const Args& args);
 void computeStatisticsOf(const Ref<IRasterDataset>& dataset, const Args& args);
-// Those that somebody has found already, an IStatsHistogram3 a band, finished. False when a band has none, as none of its
-// pixels is valid; the others' are kept.
+// Stores statistics that were computed elsewhere, a finished IStatsHistogram3 for each band. A band without valid
+// pixels has none: then the result is false, and the other bands are stored.
 bool keepStatistics(const Ref<IRasterDataset>& dataset, IArray* found, int32_t skipX, int32_t skipY,
                     const std::vector<double>& ignored);
 

@@ -1,4 +1,4 @@
-// The command and the result that everybody uses: values that travel.
+// RasterCommand and RasterCommandResult: the standard command and its result, which can be sent to other processes.
 #include "command/command_object.h"
 #include "platform/core/containers.h"
 #include "platform/core/server_site.h"
@@ -18,7 +18,7 @@ public:
     HRESULT Init(BSTR name, int32_t id, VARIANT argument) override {
         return guarded([&] {
             check(CommandObject::Init(name, id, argument));
-            // Who works for a site's user takes along who that is; a command without room for it does without.
+            // In a site, the identity of the user is sent with the command, if its argument is a property set.
             Ref<IPropertySet> site;
             const auto properties = state.argument.object<IPropertySet>();
             if (!RunningInServerEnvironment(&site) || !properties) return;

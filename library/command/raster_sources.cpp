@@ -16,7 +16,7 @@
 namespace vexa {
 namespace {
 
-// Shows a raster only in its own cells, however fine what lies behind it is.
+// Reads a raster in whole cells only, even if the pixels behind it are finer.
 class WholeCells final : public CellSource {
 public:
     explicit WholeCells(SourceBands pixels) : pixels_(std::move(pixels)) {}
@@ -72,7 +72,8 @@ Ref<IRasterDataset2> levelOf(IRasterDataset2* dataset, int32_t level) {
     setGrid(raster.get(), GridGeometry::divided(whole.extent(), static_cast<int32_t>(cells(whole.columns)),
                                                 static_cast<int32_t>(cells(whole.rows))));
     const auto opened = create<IRasterDataset2>(classes::RasterDataset);
-    const auto cellsOfLevel = std::make_shared<const WholeCells>(pixelsOf(raster.get()));  // held until it is open
+    // Keeps the source alive until the dataset is open.
+    const auto cellsOfLevel = std::make_shared<const WholeCells>(pixelsOf(raster.get()));
     check(opened->OpenFromFile(Bstr(nameOf(cellsOfLevel))));
     return opened;
 }

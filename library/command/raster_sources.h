@@ -1,5 +1,5 @@
-// Rasters for commands that compute functions over them: a dataset as a whole, on the map or in its image space, single
-// bands, and slices as bands. Whatever is made here belongs to the command; the caller's rasters show what they showed.
+// Makes rasters for commands that apply functions: of a whole dataset, on the map or in image space, of single bands,
+// and of slices as bands. They belong to the command, and the caller's rasters aren't changed.
 #pragma once
 
 #include <vexa/multidimensional.h>
@@ -10,22 +10,21 @@
 
 namespace vexa {
 
-Ref<IRaster> rasterOf(IUnknown* dataset, bool inImageSpace);  // on the map, too, where there is no image space
+Ref<IRaster> rasterOf(IUnknown* dataset, bool inImageSpace);  // on the map if the dataset has no image space
 
-// One of its pyramid levels as a dataset of its own, whose cells are those of the level; from 1 on, each has half as many a
-// side as the one before.
+// A pyramid level as a dataset of its own. Level 1 has half as many columns and rows as the dataset, and so on.
 Ref<IRasterDataset2> levelOf(IRasterDataset2* dataset, int32_t level);
 
-// At a path: a dataset, or an image of a catalog ("City.qmd/Raster.OBJECTID=7").
+// `path` is a dataset or an image of a catalog ("City.qmd/Raster.OBJECTID=7").
 Ref<IRaster> openRaster(const std::string& path, bool inImageSpace);
 
-// What has no slices is shown as it is.
+// Selects slices of a multidimensional raster. Rasters without slices are returned unchanged.
 Ref<IRasterDataset2> withSlices(IUnknown* raster, IMultidimensionalDefinition* definition);
 Ref<IRaster> chosenSlices(IUnknown* raster, IMultidimensionalDefinition* definition);
 Ref<IRaster> bandOf(IRaster* raster, int32_t band);  // counted from 0
 
-// A band, or as many as the raster has there, for each value of the dimension, rising. Without names those that come
-// first.
+// A raster with one band (or all of the raster's bands) for each value of a dimension, in increasing order. Without
+// names, the first variable and its first dimension are used.
 Ref<IRaster> slicesAsBands(IMultidimensionalRaster2* raster, std::string variable = {}, std::string dimension = {});
 
 }  // namespace vexa

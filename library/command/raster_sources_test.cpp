@@ -23,7 +23,7 @@ namespace {
 
 class RasterSources : public TestFolder {
 protected:
-    // Each band has one value.
+    // Makes an image in which each band has one value.
     std::string image(const std::string& name, std::vector<double> values) {
         const std::string file = path(name);
         const auto bands = static_cast<int32_t>(values.size());
@@ -53,7 +53,7 @@ protected:
 };
 
 TEST_F(RasterSources, ShowsSingleBands) {
-    const Ref<IRaster> raster = openRaster(image("a.tif", {3, 5, 7}), true);  // it has no image space
+    const Ref<IRaster> raster = openRaster(image("a.tif", {3, 5, 7}), true);  // the image has no image space
     EXPECT_EQ(valuesOf(raster), (std::vector<float>{3, 5, 7}));
     EXPECT_EQ(valuesOf(bandOf(raster.get(), 1)), (std::vector<float>{5}));
     EXPECT_THROW(bandOf(raster.get(), -1), Failure);

@@ -16,7 +16,7 @@
 namespace vexa {
 namespace {
 
-// Notes the order in which commands are given out, and gives no more while too many results wait for an earlier one.
+// Remembers the order of the commands. It hands out no more while too many results wait for an earlier one.
 class OrderedCommands final : public Object<OrderedCommands, IRasterCommands> {
 public:
     explicit OrderedCommands(IRasterCommands* commands) : commands_(commands) {}
@@ -57,7 +57,7 @@ public:
         place->result = std::move(result);
         ++early_;
     }
-    Ref<IRasterCommandResult> take() {  // null while the next one in order is missing
+    Ref<IRasterCommandResult> take() {  // null while the next result in order is missing
         if (order_.empty() || !order_.front().result) return nullptr;
         Ref<IRasterCommandResult> result = std::move(order_.front().result);
         order_.pop_front();
@@ -65,7 +65,7 @@ public:
         return result;
     }
 
-    void giveAgain() {  // all that have no result yet
+    void giveAgain() {  // hands out all commands again that have no result yet
         again_.clear();
         for (const Place& place : order_)
             if (!place.result) again_.push_back(place.command);
@@ -85,7 +85,7 @@ private:
     const Ref<IRasterCommands> commands_;
     std::deque<Place> order_;
     std::deque<Ref<IRasterCommand>> again_;
-    std::exception_ptr failure_;  // that ended the commands: what was given out before still counts
+    std::exception_ptr failure_;  // the generator's failure; results of earlier commands are still handed on
     size_t early_ = 0;
 };
 
@@ -110,7 +110,7 @@ public:
         try {
             const auto last = start(make<OneCommand>(newCommand("Finish", 0, Variant(options_.finish))).get(), nullptr);
             for (Ref<IUnknown> result; check(last->Next(result.out())) == S_OK;) {}
-        } catch (const std::exception&) {}  // what it would have closed, the workers close when they end
+        } catch (const std::exception&) {}  // the workers close everything when they end
     }
 
     void run(IRasterCommands* commands, const std::function<void(CommandResult&)>& take) {
@@ -146,13 +146,14 @@ public:
             if (!ordered->isDone()) fail(E_UNEXPECTED, "Some commands have no result.");
             ordered->checkEnd();
         } catch (...) {
-            if (executor_) executor_->Cancel();  // waits for those who are still at these commands
+            if (executor_) executor_->Cancel();  // waits for workers that are still busy with these commands
             throw;
         }
     }
 
 private:
-    // A host's executor answers it when it can't go on; ours is told so when its workers have done enough.
+    // A host's executor returns this code when it can't go on. With this library's executor, the code means that the
+    // workers have reached `renewAfter`.
     static constexpr auto needsNewWorkers = static_cast<HRESULT>(0x8004805A);
 
     Ref<ICommandExecution> ownWorkers() const {

@@ -16,7 +16,7 @@ namespace {
 
 bool isModel(const Ref<IGeodataXform>& xform) { return xform.query<IFrameXform>() || xform.query<IRPCXform>(); }
 
-// Constant, x and y of each column of a polynomial's coefficients.
+// The coefficients of 1, x and y for both coordinates of a polynomial.
 std::vector<double> planeOf(IPolynomialXform* polynomial, vexaTransformDirection direction) {
     Variant table;
     std::vector<double> six;
@@ -50,7 +50,7 @@ void addFrame(Json& json, IFrameXform& camera) {
     const std::vector<double> a = planeOf(film.query<IPolynomialXform>().get(), TransformForward);
     const double across = std::hypot(a[1], a[4]), down = std::hypot(a[2], a[5]);
     if (!(across > 0)) fail(E_INVALIDARG, "The camera's pixels have no size.");
-    // The film's middle is the image's.
+    // The image size follows from the offsets, because the origin of the film is the middle of the image.
     const auto pixels = [&](double offset) { return static_cast<int32_t>(2 * std::abs(offset / across) + 0.5) + 1; };
 
     json["perspectiveCenter"] = {x, y, height};
@@ -131,7 +131,7 @@ Json sensorJson(IGeodataXform* xform, bool withParameters) {
     if (!withParameters) return json;
     if (camera) addFrame(json, *camera);
     else {
-        // What was measured later moves the image under its model.
+        // A polynomial before the model is the result of an adjustment, which moves the image coordinates.
         const auto adjustment = steps.size() > 1 ? steps[steps.size() - 2].query<IPolynomialXform>() : nullptr;
         addRational(json, *model.query<IRPCXform>(), adjustment.get());
     }

@@ -1,4 +1,4 @@
-// The sensor model among the transforms of an image, as outside tools are told of it.
+// Describes the sensor model of an image as JSON for external tools.
 #pragma once
 
 #include <vexa/spatial_reference.h>
@@ -10,14 +10,14 @@
 
 namespace vexa {
 
-// A chain up to its last frame or rational model, without what comes behind it and without approximations; null when it
-// has none. The transform itself stays as it is.
+// A copy of a chain of transforms up to its last frame or RPC model. Later steps and approximations are left out. Null
+// when the chain has no such model.
 Ref<IGeodataXform> upToSensor(IGeodataXform* xform);
 
-// "name", "code", "vcsCode" and "prj", the text of a projection file.
+// Has "name", "code", "vcsCode" and "prj", the text of a projection file.
 Json toolJson(ISpatialReference* reference);
 
-// "type" ("Frame" or "RPC") and "srs"; on request all parameters, too. Null when there is no such model.
+// Has "type" ("Frame" or "RPC") and "srs", and on request all parameters. Null without a sensor model.
 Json sensorJson(IGeodataXform* xform, bool withParameters);
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// What outside tools are told of a sensor leads them to the same ground.
+// The exported sensor parameters lead to the same places on the ground.
 #include "command/sensor_model.h"
 
 #include <vexa/camera.h>
@@ -18,7 +18,7 @@
 namespace vexa {
 namespace {
 
-// 2001 x 1001 pixels of 0.01 mm, 50 mm behind the lens.
+// 2001 x 1001 pixels of 0.01 mm, focal length 50 mm.
 Ref<IGeodataXform> camera() {
     const auto made = create<IFrameXform5>(classes::FrameXform);
     check(made->DefineInteriorOrientation(TransformForward,

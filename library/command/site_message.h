@@ -1,4 +1,4 @@
-// For tests: a request to a worker of a site and the response to one.
+// A request to a worker of a site, and its response, for tests.
 #pragma once
 
 #include <vexa/command_messages.h>

@@ -1,6 +1,6 @@
-// The worker's end of a server site: runs one stored command a request. The site tells of itself through the thread's
-// server environment: "DCSessionDir", the folder for what the command writes, and "DCServerLog", which hears of requests that
-// fail; the command finds both in its argument. A handler says how its commands run.
+// A worker of a server site, which runs one stored command for each request. The site sets two properties in the
+// thread's server environment, and the command gets both in its argument: "DCSessionDir", the folder for the command's
+// output, and "DCServerLog", the log for failed requests. A derived class defines how commands run.
 #pragma once
 
 #include <vexa/command_messages.h>
@@ -20,14 +20,14 @@ public:
 
 protected:
     virtual Variant run(IRasterCommand& command, ITrackCancel* cancel) = 0;
-    virtual std::string name() const = 0;  // by which the log calls it
+    virtual std::string name() const = 0;  // the worker's name in the log
 
 private:
     Variant answer(IDCRequest& request, ITrackCancel* cancel);
-    void tell(int32_t level, int32_t code, const std::string& text) const;
+    void writeLog(int32_t level, int32_t code, const std::string& text) const;
 
-    std::string session_;  // kept for requests whose site doesn't tell
-    Ref<ILog> log_;        // of the site
+    std::string session_;  // used for requests without a session folder
+    Ref<ILog> log_;        // the site's log
 };
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// The events of a job for another process.
+// SocketListener: sends the events of a job to another process.
 #include <vexa/job_listeners.h>
 
 #include "command/status_listener.h"
@@ -20,9 +20,9 @@ namespace vexa {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr std::chrono::seconds patience{1};  // one that neither reads nor leaves is given up after this
+constexpr std::chrono::seconds patience{1};  // a client that doesn't read for this time is disconnected
 
-// A client's end of a connection. It never waits for long, and never raises a signal.
+// The connection to a client. Sending never waits for long and never raises a signal.
 class Socket {
 public:
     Socket() = default;
@@ -95,7 +95,7 @@ public:
             if (items.empty() || !readInteger(items.back(), port) || port < 1 || port > 65535) return E_INVALIDARG;
             socket_ = Socket(items.size() > 1 ? items.front() : "localhost", std::to_string(port));
             if (socket_) address_ = wanted;
-            return S_OK;  // progress that nobody hears is no reason to stop the job
+            return S_OK;  // an unreachable client must not stop the job
         });
     }
 
@@ -122,7 +122,7 @@ private:
             std::memcpy(bytes.data(), &length, sizeof length);
             std::memcpy(bytes.data() + sizeof length, wide.data(), 2 * wide.size());
             if (socket_.send(bytes)) return S_OK;
-            socket_.close();  // what follows half a message would be read as nonsense
+            socket_.close();  // after half a message the client couldn't read the next one
             address_.clear();
             return E_FAIL;
         });

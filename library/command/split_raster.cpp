@@ -1,4 +1,4 @@
-// A tile of a raster as a dataset of its own, clipped on request.
+// The command "SplitRaster": writes a tile of a raster as a new dataset, clipped on request.
 #include <vexa/focal_filters.h>
 #include <vexa/pixel_filter.h>
 
@@ -23,12 +23,12 @@
 namespace vexa {
 namespace {
 
-// False when nothing is left. The caller's geometry stays as it is.
+// Returns false when nothing is left. The caller's geometry isn't changed.
 bool clip(IRaster* raster, IGeometry* area, double overlap) {
     Ref<IGeometry> shape = copyOf(Ref(area));
     Ref<ISpatialReference> reference;
     check(queryAs<IRasterProps>(raster)->get_SpatialReference(reference.out()));
-    Ref<ISpatialReference> own;  // without one it lies as the raster does
+    Ref<ISpatialReference> own;  // without a reference, the area is in that of the raster
     check(shape->get_SpatialReference(own.out()));
     if (reference && own) check(shape->Project(reference.get()));
     if (overlap > 0) {
@@ -51,7 +51,8 @@ bool clip(IRaster* raster, IGeometry* area, double overlap) {
     return true;
 }
 
-// The raster's own type, or the next one that holds the value. 32-bit floats wouldn't keep all 32-bit whole numbers.
+// The raster's pixel type, or the next wider one that holds the NoData value. 32-bit integers need 64-bit floats to
+// keep all digits.
 rstPixelType typeFor(double noData, rstPixelType type) {
     const rstPixelType widest = type == PT_U32 || type == PT_S32 ? PT_F64 : PT_F32;
     while (isInteger(type) && !rangeOf(type).holds(noData))
@@ -69,7 +70,7 @@ void setNoData(IRaster* raster, const Args& args, bool clipped) {
     } else if (clipped || args.flag("ComputeNoData")) {
         Variant found;
         check(properties->get_NoDataValue(found.out()));
-        if (found.empty()) {  // a raster that can't tell one goes on without: its holes are kept in a mask
+        if (found.empty()) {  // if no NoData value can be found, the tile gets a mask
             const HRESULT computed = queryAs<IRasterPrivate>(raster)->ComputeNoDataValue(found.out());
             if (computed != E_NOTIMPL) check(computed);
         }
@@ -106,18 +107,18 @@ HRESULT splitRaster(const Args& args, Variant& result) {
         extension = known->extension;
     if (!grid && !extension.empty()) name += (extension.starts_with('.') ? "" : ".") + extension;
     const std::string folder = args.text("OutputWorkspace");
-    joinInside(folder, name);  // the parts of the name come from outside
+    joinInside(folder, name);  // checks the name, whose parts come from outside
 
     const Ref<IRaster> raster = rasterOfTile(args);
     if (const auto reference = args.object<ISpatialReference>("SpatialReference")) {
-        // The tile's extent may be told in another one.
+        // Projects the tile into the requested reference. It keeps its number of columns and rows.
         const GridGeometry tile = gridOf(raster.get());
         const Box2 there = boxIn(args.object<IEnvelope>("Extent").get(), reference.get());
         check(raster.query<IRasterProps>()->put_SpatialReference(reference.get()));
         setGrid(raster.get(), GridGeometry::divided(there, tile.columns, tile.rows));
     }
     check(raster->put_ResampleMethod(static_cast<rstResamplingTypes>(args.number("Resample", 0))));
-    const Ref<IGeometry> area = areaBehind(args.value("ClippingGeometry"));
+    const Ref<IGeometry> area = areaFromInput(args.value("ClippingGeometry"));
     if (area && !clip(raster.get(), area.get(), args.number("Overlap", 0.0))) return S_OK;
     setNoData(raster.get(), args, static_cast<bool>(area));
     if (!hasData(raster.get())) return S_OK;

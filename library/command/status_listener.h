@@ -1,5 +1,5 @@
-// The part of an object that hears the status events of the thread that made it, for as long as it lives. The status
-// object holds the helpers and not the listener: both can end.
+// Base of objects that receive the status events of the thread that made them, for as long as they live. The status
+// object refers to a helper and not to the listener, so that there is no cycle of references.
 #pragma once
 
 #include <vexa/events.h>
@@ -13,7 +13,7 @@ struct StatusListener : IRasterStatusEvent, IRasterStatusEvent2 {
     OBJECT_PART(IRasterStatusEvent, IRasterStatusEvent2);
 
 protected:
-    // By the constructor of the whole object, `self`, and by its lastRelease.
+    // Call this in the constructor of the complete object, `self`, and stopListening in its lastRelease.
     void listen(IUnknown* self) {
         status_ = create<IRasterStatus>(classes::RasterStatus);
         first_ = create<IConnectionHelper>(classes::RasterStatusEventHelper);

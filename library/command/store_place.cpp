@@ -19,10 +19,10 @@ bool isSiteName(std::string_view name) {
         [&](std::string_view start) { return equalNoCase(name.substr(0, start.size()), start); });
 }
 
-// Empty for a place in a store that isn't known.
+// The real path for a path in a site's store; empty if the store is unknown.
 std::string knownPlaceOf(const std::string& path) {
     std::string place = path;
-    for (int step = 0; step < 2 && isSiteName(place); ++step) {  // a raster store can lie in a cloud store
+    for (int step = 0; step < 2 && isSiteName(place); ++step) {  // a raster store can refer to a cloud store
         Bstr next;
         check(create<IRasterStoreHelper>(classes::RasterStoreHelper)->ToVsiPath(Bstr(place), next.out()));
         place = next.str();
@@ -30,7 +30,8 @@ std::string knownPlaceOf(const std::string& path) {
     return isSiteName(place) ? "" : place;
 }
 
-// None for what stays as it is. So do places in unknown stores: a command may bring what is to be known of them.
+// Replaces store names in a text or a list of texts by real paths; empty if nothing changes. Paths in unknown stores
+// aren't changed, because the command itself may bring the description of the store.
 std::optional<Variant> moved(const Variant& value) {
     if (value.type() == VT_BSTR) {
         const std::string text = value.text(), place = isSiteName(text) ? knownPlaceOf(text) : "";
@@ -59,7 +60,7 @@ std::string placeOf(const std::string& path) {
 Variant withPlaces(const VARIANT& argument) {
     const Variant whole(argument);
     const auto given = whole.object<IPropertySet>();
-    Ref<IPropertySet> own;  // the caller's stays as it is
+    Ref<IPropertySet> own;  // a copy, so that the caller's set isn't changed
     Variant names, values;
     if (given) check(given->GetAllProperties(names.out(), values.out()));
     for (size_t i = 0; i < countOf(names); ++i)

@@ -1,5 +1,6 @@
-// Where a site's name for a place in a store ("/cloudStores/images/a.tif") really leads, for the calling thread; any other
-// path is given back. Raises E_INVALIDARG for a store that nobody registered: its name would pass for a local folder.
+// The real path for a name in a site's store ("/cloudStores/images/a.tif"), as the calling thread knows it. Any other
+// path is returned unchanged. Raises E_INVALIDARG for an unknown store, since its name would otherwise be taken for a
+// local folder.
 #pragma once
 
 #include "platform/com/variant.h"
@@ -10,7 +11,8 @@ namespace vexa {
 
 std::string placeOf(const std::string& path);
 
-// A command's argument with the real places in all its texts and lists of texts; itself when there is nothing to change.
+// Replaces store names by real paths in all texts and lists of texts of a command's argument. Returns the argument
+// itself if nothing changes.
 Variant withPlaces(const VARIANT& argument);
 
 }  // namespace vexa

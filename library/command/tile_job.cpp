@@ -44,9 +44,9 @@ Ref<IRaster> rasterOfTile(const Args& args) {
     auto dataset = openInput<IRasterDataset2>(args, "Raster", true);
     const Tile tile = tileOf(args);
     const auto slices = args.object<IMultidimensionalDefinition>(args.has("SourceMdDef") ? "SourceMdDef" : "MdDef");
-    if (slices) dataset = withSlices(dataset.get(), slices.get());  // before the level, which knows of none
+    if (slices) dataset = withSlices(dataset.get(), slices.get());  // slices first, because a pyramid level has none
     const Ref<IRaster> raster = rasterOf(levelOf(dataset.get(), args.number<int32_t>("LOD", 0)).get(), false);
-    if (const std::string xform = args.text("xf"); xform == "COPY" || xform == "DROP")  // the tile lies in the image
+    if (const std::string xform = args.text("xf"); xform == "COPY" || xform == "DROP")  // the tile is in image space
         check(raster.query<IRaster2>()->put_GeodataXform(create<IGeodataXform>(classes::IdentityXform).get()));
     else if (tile.reference) check(raster.query<IRasterProps>()->put_SpatialReference(tile.reference.get()));
     setGrid(raster.get(), GridGeometry::divided(tile.extent, tile.width, tile.height));
@@ -85,7 +85,7 @@ std::optional<OutputTile> outputOfTile(const Args& args) {
 
 namespace {
 
-// work(i, count) for the bands from bands[i] on that follow each other in the file.
+// Calls work(i, count) for each run of consecutive bands that begins with bands[i].
 template<class Work> void forEachRun(std::span<const int32_t> bands, Work&& work) {
     for (size_t i = 0, count = 0; i < bands.size(); i += count) {
         for (count = 1; i + count < bands.size() && bands[i + count] == bands[i] + static_cast<int32_t>(count);)
@@ -116,7 +116,8 @@ void OutputTile::write(const CellWindow& part, std::span<const Plane> planes) co
 
 namespace {
 
-// Whole numbers of several bands are those of pictures, where nobody sees the one beside them; holes he does.
+// In images with several bands of whole numbers, a valid pixel that has the NoData value takes the next value: the
+// difference isn't visible, but a hole would be.
 void stepAsideInPicture(const Plane& plane, double noData) {
     visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;

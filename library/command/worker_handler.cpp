@@ -39,14 +39,15 @@ HRESULT SiteWorker::Handle(IDCRequest* request, IDCResponse* response, ITrackCan
         check(response->putref_Body(body.get()));
         uint64_t size = 0;
         check(body->GetSize(&size));
-        tell(100, 300003, "Exiting " + name() + "::Handle with response sized (KB): " + std::to_string(size / 1024));
-        return response->put_Succeeded(1);  // last: until here anything may fail
+        writeLog(100, 300003,
+                 "Exiting " + name() + "::Handle with response sized (KB): " + std::to_string(size / 1024));
+        return response->put_Succeeded(1);  // last, since everything before may fail
     } catch (const Failure& failure) {
         code = failure.code(), text = failure.text();
     } catch (const std::exception& other) {
         code = E_FAIL, text = other.what();
     }
-    tell(1, 300001, "Exiting " + name() + "::Handle with error." + (text.empty() ? std::to_string(code) : text));
+    writeLog(1, 300001, "Exiting " + name() + "::Handle with error." + (text.empty() ? std::to_string(code) : text));
     return guarded([&] {
         const std::string record = nlohmann::ordered_json{{"success", false},
                                                           {"sessionDir", session_},
@@ -62,7 +63,7 @@ HRESULT SiteWorker::Handle(IDCRequest* request, IDCResponse* response, ITrackCan
     });
 }
 
-void SiteWorker::tell(int32_t level, int32_t code, const std::string& text) const {
+void SiteWorker::writeLog(int32_t level, int32_t code, const std::string& text) const {
     if (log_ && (level <= 1 || traces(level))) log_->AddMessage(level, code, Bstr(text));
 }
 
@@ -81,7 +82,7 @@ Variant SiteWorker::answer(IDCRequest& request, ITrackCancel* cancel) {
     if (const Variant folder = property(site.get(), "DCSessionDir"); !folder.empty()) session_ = folder.text();
     if (session_.empty()) fail(noSession, "The worker has no session folder.");
     const HostLog forThis(log_.get());
-    tell(100, 300002, name() + "::Handle session dir:" + session_);
+    writeLog(100, 300002, name() + "::Handle session dir:" + session_);
 
     if (Variant argument; check(command->get_Argument(argument.out())) == S_OK)
         if (const auto own = argument.object<IPropertySet>()) {
@@ -93,8 +94,8 @@ Variant SiteWorker::answer(IDCRequest& request, ITrackCancel* cancel) {
 
 namespace {
 
-// What a worker does for commands that infer. Each model is made ready once, and processors are for one service of the
-// site alone.
+// Prepares commands for inference. Each model is loaded once, and only one service of the site may use graphics
+// processors.
 class Inference {
 public:
     void prepare(IPropertySet* arguments) {
@@ -156,7 +157,8 @@ private:
             if (job.type() == VT_BSTR && !job.text().empty() && jobs_.insert(job.text()).second) refreshDataStores();
             inference_.prepare(own.get());
         }
-        Ref<ICancelListener> listener;  // the command asks the thread's status object
+        // Connects the cancel flag with the thread's status object, which the command asks.
+        Ref<ICancelListener> listener;
         if (cancel) {
             listener = create<ICancelListener>(classes::CancelListener);
             check(listener->putref_TrackCancel(cancel));
@@ -165,7 +167,7 @@ private:
         return result;
     }
 
-    std::set<std::string> jobs_;  // for each the site is asked anew for its stores
+    std::set<std::string> jobs_;  // for each new job the site's stores are read again
     Inference inference_;
 };
 REGISTER_CLASS(RasterCommanderHandler);

@@ -15,11 +15,11 @@ public:
     static constexpr Versions versions{-1, -1, -1, -1, -1, -1, -1, -1, 2};
 
     struct State {
-        std::vector<uint8_t> data;  // a zlib stream, or the record itself where that is shorter
+        std::vector<uint8_t> data;  // compressed with zlib, or the plain record if that is shorter
         uint32_t recordLength = 0;
         bool compressed = false;
         void fields(auto& a) {
-            if (a.version < 2) compressed = true;  // the first version knew nothing else
+            if (a.version < 2) compressed = true;  // the first version always compressed
             a("Compressed", compressed, {.since = 2});
             a("RecordLength", recordLength);
             a("Data", data);
@@ -30,11 +30,11 @@ public:
     HRESULT SetObject(IUnknown* object) override {
         if (!object) return E_POINTER;
         return guarded([&] {
-            Ref<IBlobStream> record = queryAs<IBlobStream>(object);  // a blob is taken to hold a record already
+            Ref<IBlobStream> record = queryAs<IBlobStream>(object);  // a blob is taken as a finished record
             if (!record) {
                 record = newMemoryStream();
                 SaveObject(object,
-                           record.get());  // the object isn't clean by this: its own document hasn't been stored
+                           record.get());  // the object stays "dirty", since its own document hasn't been saved
             }
             const uint8_t* bytes = nullptr;
             uint32_t count = 0;
@@ -60,7 +60,7 @@ public:
         return guarded([&] {
             std::vector<uint8_t> record = state.data;
             if (state.compressed) {
-                constexpr size_t bestRatio = 1032;  // zlib can't do better, so a longer record is a damaged one
+                constexpr size_t bestRatio = 1032;  // zlib's limit; a record that claims more is damaged
                 if (state.recordLength / bestRatio > state.data.size())
                     fail(E_OUTOFMEMORY, "The compressed object is damaged.");
                 record.resize(state.recordLength);

@@ -40,7 +40,7 @@ TEST(CompressedObject, RefusesDamage) {
     StreamWriter out(memory.get());
     out.put(int16_t{2});
     out.put(uint8_t{1});
-    out.put(uint32_t{0xFFFFFFF0});  // four gigabytes out of one byte
+    out.put(uint32_t{0xFFFFFFF0});  // claims four gigabytes from one byte
     out.put(int32_t{1});
     out.put(uint8_t{0});
     memory->Seek(0, IStream::FromStart, nullptr);

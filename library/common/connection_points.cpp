@@ -48,7 +48,8 @@ public:
     HRESULT EnumConnections(IEnumConnections** out) override;
 
     void purge() {
-        // Listeners may do anything while they are let go, even come back here: take them out first.
+        // Releasing a listener may run any code, including calls to this object. So the connections are taken out of
+        // the list first.
         std::vector<Connection> gone;
         const auto kept = std::stable_partition(connections.begin(), connections.end(),
                                                 [](const Connection& c) { return !c.removed; });
@@ -56,11 +57,12 @@ public:
         connections.erase(kept, connections.end());
     }
 
-    IConnectionPointContainer* container;  // null once it has ended; a client may hold a point for longer
+    // Null after the container's end; clients may hold the connection point longer.
+    IConnectionPointContainer* container;
     const Guid event;
     std::vector<Connection> connections;
     uint32_t nextCookie = 100;
-    int passes = 0;  // enumerators that exist
+    int passes = 0;  // number of enumerators in use
 };
 
 namespace {

@@ -1,11 +1,11 @@
-// The part that makes a class fire events:
+// Makes a class fire events:
 //
 //     class Status final : public Object<Status, IStatus, ConnectionPointContainer> {
 //         Status() { AddConnectionPoint(IStatusEvent::iid); }
 //         ... fire<IStatusEvent>([&](IStatusEvent& sink) { sink.Step(n); });
 //
-// While a pass over the listeners runs, one that leaves is only marked: the pass skips it, and it goes when the last
-// pass ends. Nothing is locked, as the objects belong to one thread.
+// A listener that disconnects during an event is only marked: it is skipped, and removed after the last running event.
+// There are no locks, since each object belongs to one thread.
 #pragma once
 
 #include <vexa/events.h>
@@ -27,14 +27,14 @@ struct ConnectionPointContainer : IConnectionPointContainer {
 protected:
     void AddConnectionPoint(const Guid& event);
 
-    // Those who listen now.
+    // The listeners that are connected now.
     template<class Event> std::vector<Ref<Event>> listeners() {
         std::vector<Ref<Event>> all;
         fire<Event>([&](Event& sink) { all.emplace_back(&sink); });
         return all;
     }
 
-    // Calls every listener to an event; what one throws is its own trouble and keeps no other from hearing.
+    // Calls every listener of an event. An exception of one listener is ignored, so that the others are still called.
     template<class Event, class Call> void fire(Call&& call) {
         Ref<IConnectionPoint> point;
         Ref<IEnumConnections> listeners;
@@ -43,7 +43,8 @@ protected:
         CONNECTDATA next;
         while (listeners->Next(1, &next, nullptr) == S_OK) {
             const auto sink =
-                Ref<Event>::attach(static_cast<Event*>(next.sink));  // it was asked for this very interface
+                // Advise asked the listener for exactly this interface.
+                Ref<Event>::attach(static_cast<Event*>(next.sink));
             try {
                 call(*sink);
             } catch (...) {}

@@ -67,7 +67,8 @@ TEST(ConnectionPoints, BehaveLikeAPlainList) {
             EXPECT_EQ(point->Unadvise(gone->first), CONNECT_E_NOCONNECTION);
             model.erase(gone);
         } else {
-            // One listener sends another away while it is called; who comes later in the order isn't called any more.
+            // A listener disconnects another one while it is called. If that one comes later in the order, it isn't
+            // called any more.
             const auto caller = any(), gone = any();
             const uint32_t callerCookie = caller->first, goneCookie = gone->first;
             const Ref<Listener> sentAway = gone->second;

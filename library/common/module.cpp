@@ -1,4 +1,4 @@
-// What the library shows to its host: six functions and a switch for the graphics driver.
+// The exported functions of the library, and a switch for the graphics driver.
 #include "common/module.h"
 
 #include "platform/com/attach.h"
@@ -13,10 +13,10 @@
 namespace vexa {
 namespace {
 
-const Attached attached;  // the platform finds our classes while we are loaded
+const Attached attached;  // lets the platform find the classes of this library while it is loaded
 
-// Asked while the library loads: the loader's answer may be relative to the folder that the process works in at that
-// moment.
+// The library's own path. It is determined while the library is loaded, because the loader's path may be relative to
+// the folder in which the process works at that moment.
 struct OwnFile {
     OwnFile() noexcept {
         try {
@@ -25,10 +25,10 @@ struct OwnFile {
             const std::string whole = std::filesystem::absolute(info.dli_fname).string();
             if (whole.size() < sizeof path) whole.copy(path, whole.size());
         } catch (...) {
-            // Who needs the path is told that it isn't known.
+            // `libraryPath` raises an error if the path is unknown.
         }
     }
-    char path[4096] = "";  // no string: nothing here may have to end with the library
+    char path[4096] = "";  // an array, because a string would need a destructor when the library is unloaded
 };
 const OwnFile ownFile;
 
@@ -40,8 +40,8 @@ std::string libraryPath() {
 }
 std::string libraryFolder() { return std::filesystem::path(libraryPath()).parent_path().string(); }
 
-// Gives the factories of our own classes, and those of the platform's: a host needs property sets and arrays to call
-// us.
+// Returns class factories of this library and of the platform. Hosts need classes of the platform, as property sets and
+// arrays, to call this library.
 VEXA_EXPORT HRESULT DllGetClassObject(const Guid& classId, const Guid& id, void** out) {
     if (!out) return E_POINTER;
     if (const HRESULT own = Attached::find(classId, id, out); own != CLASS_E_CLASSNOTAVAILABLE) return own;
@@ -54,7 +54,8 @@ VEXA_EXPORT HRESULT DllGetClassObject(const Guid& classId, const Guid& id, void*
 VEXA_EXPORT HRESULT DllCanUnloadNow() {
     for (const auto drop : thisModule.keepers)
         if (drop) drop();
-    for (int32_t before = 0; before != thisModule.live;) {  // objects that go may have held others of the thread's
+    // The loop repeats, because released objects may have held other objects of the thread.
+    for (int32_t before = 0; before != thisModule.live;) {
         before = thisModule.live;
         for (ClassEntry* entry : thisModule.classes)
             if (entry && entry->facts().perThread) entry->ReleaseThreadInstance();
@@ -62,13 +63,13 @@ VEXA_EXPORT HRESULT DllCanUnloadNow() {
     return thisModule.live > 0 ? S_FALSE : S_OK;
 }
 
-// Registration has names of its own; a system that registers every library it meets changes nothing here.
+// Registration has separate names, so that a system that registers every library it finds doesn't change anything.
 VEXA_EXPORT HRESULT DllRegisterServer() { return S_OK; }
 VEXA_EXPORT HRESULT DllUnregisterServer() { return S_OK; }
 VEXA_EXPORT HRESULT vexaDllRegisterServer() { return registerClasses(); }
 VEXA_EXPORT HRESULT vexaDllUnregisterServer() { return unregisterClasses(); }
 
 VEXA_EXPORT uint32_t NvOptimusEnablementCuda;
-uint32_t NvOptimusEnablementCuda = 1;  // machines with two graphics processors are to use the discrete one
+uint32_t NvOptimusEnablementCuda = 1;  // selects the discrete graphics processor on machines with two
 
 }  // namespace vexa

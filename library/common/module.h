@@ -1,11 +1,11 @@
-// Facts about the loaded library.
+// The path of the loaded library.
 #pragma once
 
 #include <string>
 
 namespace vexa {
 
-std::string libraryPath();    // of the library's own file
-std::string libraryFolder();  // where the data files beside it lie
+std::string libraryPath();    // the library's own file
+std::string libraryFolder();  // the folder with the library and its data files
 
 }  // namespace vexa

@@ -5,7 +5,7 @@
 namespace vexa {
 namespace {
 
-// A program that has this library's classes in itself may show them to the platform once more.
+// A program that contains this library's classes may attach them to the platform a second time.
 TEST(Attached, MoreThanOnceIsNoLoop) {
     const Attached again;
     const Guid unknown{"5C0DE5A1-0000-4000-8000-0000000000FF"};

@@ -12,7 +12,7 @@
 namespace vexa {
 namespace {
 
-// Empty when there is to be no log.
+// The path of the log file; empty if logging is off.
 std::string logFile() {
     const char* variable = std::getenv("RASTER_LOG_FILE");
     std::string path = variable && std::char_traits<char>::length(variable) < 4096 ? variable : "";
@@ -30,14 +30,14 @@ std::string logFile() {
 void WriteRasterLog(std::string_view text, std::string_view detail) {
     static std::mutex lock;
     static bool decided = false;
-    static char path[4200];  // a plain array: nothing of it has to end before the library does
+    static char path[4200];  // an array, because a string would be destroyed while the library may still log
     const std::lock_guard guard(lock);
     if (!std::exchange(decided, true)) {
         try {
             const std::string file = logFile();
             if (file.size() < sizeof path) file.copy(path, file.size());
         } catch (...) {
-            // A log that can't be had must not disturb what it tells of.
+            // Errors of logging must not disturb the operation that is logged.
         }
     }
     if (path[0]) appendLogLine(path, detail, text);

@@ -1,6 +1,7 @@
-// A trace for diagnosis in the field, off by default: the environment variable RASTER_LOG_FILE names a log file, or the
-// user's settings folder holds a file "enable_log" (its content, when there is any, names the log file). Each process
-// appends to a file of its own: "trace.txt" in process 17 is "trace_17.txt". Decided once, at the first line.
+// A log file for diagnosis at the user's site, off by default. It is switched on by the environment variable
+// RASTER_LOG_FILE with the file's path, or by a file "enable_log" in the user's settings folder, which may contain the
+// path. Each process writes a file of its own: "trace.txt" becomes "trace_17.txt" in process 17. The settings are read
+// once, at the first message.
 #pragma once
 
 #include <string>

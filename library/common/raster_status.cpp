@@ -1,5 +1,5 @@
-// The thread's status object, on which long operations tell their progress, and the helpers that listen to it for
-// others.
+// RasterStatus: the thread's status object, to which long operations report their progress; and helpers that connect
+// listeners to it.
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "common/connection_points.h"
@@ -25,7 +25,8 @@ public:
         fire<IRasterStatusEvent>([&](IRasterStatusEvent& sink) { sink.Start(minimum, maximum); });
         return S_OK;
     }
-    // One listener that wants to stop is enough, whoever answers after it; other failures are the listener's own.
+    // One listener that returns a cancel suffices, whatever the later ones return. Other failures of listeners are
+    // ignored.
     HRESULT FireStep(int32_t position) override {
         if (suppressed_) return S_FALSE;
         HRESULT result = S_OK;
@@ -83,7 +84,8 @@ private:
 };
 REGISTER_CLASS(RasterStatus);
 
-// Connects to a source for an owner that it doesn't count, and hands every event on.
+// Connects to an event source on behalf of an owner and forwards every event. The owner isn't reference-counted, so
+// there is no cycle.
 template<class Self, class Event> class ConnectionHelper : public Object<Self, IConnectionHelper, Event> {
 public:
     HRESULT Connect(IUnknown* target, const Guid& eventId, IUnknown* source) override {
@@ -94,7 +96,8 @@ public:
         Ref<IConnectionPoint> point;
         if (const HRESULT found = container->FindConnectionPoint(eventId, point.out()); failed(found)) return found;
         if constexpr (!requires { Self::eventsOfOthers; })
-            if (eventId != Event::iid) return E_NOINTERFACE;  // its calls would be taken for ours
+            // Another interface's calls would be taken for those of Event.
+            if (eventId != Event::iid) return E_NOINTERFACE;
         void* owner = nullptr;
         if (failed(target->QueryInterface(eventId, &owner))) return E_NOINTERFACE;
         target_ = static_cast<Event*>(owner);
@@ -116,7 +119,7 @@ public:
             return found;
         target_ = nullptr;
         source_ = nullptr;
-        point->Unadvise(std::exchange(cookie_, 0));  // last: it may be the end of this helper
+        point->Unadvise(std::exchange(cookie_, 0));  // last, because it may release this helper
         return S_OK;
     }
     HRESULT get_Target(IUnknown** target) override {
@@ -129,7 +132,7 @@ public:
     }
 
 protected:
-    // The event interface is answered once it is known which one is meant.
+    // The event interface is available only after Connect, which tells its id.
     void* answer(const Guid& id) override {
         if (id == IConnectionHelper::iid) return static_cast<IConnectionHelper*>(this);
         return eventId_ != Guid{} && id == eventId_ ? static_cast<Event*>(this) : nullptr;
@@ -141,7 +144,7 @@ protected:
     bool hasTarget() const { return target_ != nullptr; }
 
 private:
-    Event* target_ = nullptr;  // neither is counted: the owner holds the helper, and the source too
+    Event* target_ = nullptr;  // neither pointer is counted, because the owner holds both the helper and the source
     IUnknown* source_ = nullptr;
     uint32_t cookie_ = 0;
     Guid eventId_;
@@ -173,7 +176,7 @@ class ERasterStatusHelper final : public ConnectionHelper<ERasterStatusHelper, I
 public:
     static constexpr Guid clsid = classes::ERasterStatusHelper;
     static constexpr auto className = "ERasterStatusHelper";
-    static constexpr bool eventsOfOthers = true;  // the caller knows the interface's id
+    static constexpr bool eventsOfOthers = true;  // Connect accepts any event interface; the caller knows its id
     HRESULT First(intptr_t a, intptr_t b, intptr_t c, intptr_t d) override {
         return forward(&IERasterStatus::First, a, b, c, d);
     }

@@ -9,7 +9,7 @@ namespace vexa {
 namespace {
 
 constexpr char typeLibrary[] = "{41C506B6-F92F-4F6E-BA5B-AFC4AD597ABF}";
-constexpr Guid programmable{"40FC6ED5-2438-11CF-A3DB-080036F12502"};  // a category that every class belongs to
+constexpr Guid programmable{"40FC6ED5-2438-11CF-A3DB-080036F12502"};  // the category of every class
 constexpr char classesRoot[] = "Classes\\";
 
 struct Names {
@@ -47,7 +47,7 @@ void addClass(SettingsKey& root, const ClassEntry::Facts& facts, const std::stri
     set(names.versioned + "\\CLSID", "", names.classId);
 }
 
-// All classes in one change: registered are all of them or none.
+// Changes all classes in one transaction, so that either all or none are registered.
 template<class Work> HRESULT forAllClasses(Work&& work) {
     return guarded([&] {
         try {

@@ -1,4 +1,4 @@
-// Everything that lasts beyond the process, in a folder of the test's own.
+// Settings, keys and log files that outlast the process, in a folder of the test.
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
@@ -97,14 +97,14 @@ TEST_F(Lasting, CipheredTextsBelongToTheUser) {
     std::vector<uint8_t> changed = sealed.list<uint8_t>();
     changed.back() ^= 1;
     EXPECT_EQ(cipher->DecryptString(Variant(changed).get(), text.out()), E_FAIL);
-    std::filesystem::remove(settingsFolder() + "/text.key");  // as another user would have it
+    std::filesystem::remove(settingsFolder() + "/text.key");  // simulates another user, who has another key
     EXPECT_EQ(cipher->DecryptString(sealed.get(), text.out()), E_FAIL);
 }
 
 TEST_F(Lasting, FilesAreWholeOrUntouched) {
     const std::string path = folder + "/file.txt";
     replaceFile(path, "old");
-    if (fork() == 0) {  // a full disk
+    if (fork() == 0) {  // simulates a full disk
         signal(SIGXFSZ, SIG_IGN);
         const rlimit limit{1000, 1000};
         setrlimit(RLIMIT_FSIZE, &limit);
@@ -126,7 +126,7 @@ TEST_F(Lasting, FilesAreWholeOrUntouched) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2) << "nothing is left lying about";
 }
 
-// What `work` writes in a process of its own to the log NAME.txt in the folder.
+// Runs `work` in a process of its own, and returns what it writes to the log NAME.txt in the folder.
 template<class Work> std::string logOf(const std::string& folder, const std::string& name, Work&& work) {
     const pid_t process = fork();
     if (process == 0) {

@@ -17,7 +17,7 @@ std::vector<int32_t> colorsOf(IRasterColormap* colormap) {
     return colors.list<int32_t>();
 }
 
-// Others find the colours that a band is given, and it finds theirs.
+// Other programs find the colours that a band is given, and the band finds those that they write.
 TEST_F(BandColormap, IsThatOfTheFile) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U8);
     Ref<IRasterBand> band;

@@ -130,7 +130,7 @@ TEST_F(BandStatisticsTest, AreFoundByOneScanAndKeptUntilThePixelsChange) {
         const std::string name = "type" + std::to_string(type) + ".tif";
         const Ref<IRasterDataset> dataset = make(name.c_str(), 1, type);
         const auto files = listing();
-        Numbers values;  // all but the hole
+        Numbers values;  // all but the NoData pixel
         const Ref<IPixelBlock> block = read(full(dataset), 0, 0, columns, rows);
         const auto pixels = planeOf(block.get(), 0);
         visitPlane(pixels, [&](auto view) {
@@ -229,7 +229,7 @@ TEST_F(BandStatisticsTest, AreStoredWhereOthersFindThem) {
     {
         const Ref<IRasterBand> band = bandOf(open("a.tif"));
         EXPECT_EQ(statisticsOf(band), (Numbers{-3, 17.25, 1.0 / 3, 0.5}));
-        // The range that was said holds none of the values but few.
+        // The range that was set contains only few of the values.
         EXPECT_EQ(histogramOf(band).minimum, 0);
         Ref<IRasterStatistics> said;
         check(band->get_Statistics(said.out()));
@@ -247,7 +247,7 @@ TEST_F(BandStatisticsTest, AreStoredWhereOthersFindThem) {
     EXPECT_EQ(watcher->scans, 0);
 }
 
-// Values that nobody wants, a sample of the pixels, and files that somebody else went through in haste.
+// Skipped values, sampled pixels, and approximate statistics that another program has stored.
 TEST_F(BandStatisticsTest, TellWhatTheyAreMadeOf) {
     const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_U16));
     const auto statistics = create<IRasterStatistics3>(classes::RasterStatistics);
@@ -284,16 +284,16 @@ TEST_F(BandStatisticsTest, TellWhatTheyAreMadeOf) {
     for (const char* name : {"STATISTICS_SKIPFACTORX", "STATISTICS_SKIPFACTORY", "STATISTICS_COUNT"})
         file->GetRasterBand(1)->SetMetadataItem(name, nullptr);
     file->FlushCache();
-    renewAux(path("a.tif"));  // or they could be those of another image
+    renewAux(path("a.tif"));  // otherwise they could belong to another image
     RasterSource::open(path("a.tif"))->refresh();
     EXPECT_EQ(validOf(), std::tuple(0.0, 1, false));
 }
 
-// Also where there was another histogram before.
+// The median is exact, also if the file had another histogram before.
 TEST_F(BandStatisticsTest, TellTheMedianAsItIs) {
     std::vector<double> values;
     for (int32_t i = 0; i < columns * rows; ++i)
-        if (i != 5) values.push_back(valueAt(i % columns, i / columns));  // the hole
+        if (i != 5) values.push_back(valueAt(i % columns, i / columns));  // the NoData pixel
     std::ranges::sort(values);
     Ref<IRasterBand> band;
     Ref<IRasterStatistics> statistics;
@@ -322,9 +322,9 @@ TEST_F(BandStatisticsTest, HistogramsCountPixels) {
         return band.query<IRasterBandEdit>()->AlterHistogram(histogram.query<IRasterHistogram>().get());
     };
     EXPECT_EQ(alter({3, 4}), S_OK);
-    EXPECT_EQ(alter({0.4, 0.3, 0.3}), E_INVALIDARG);  // would all become 0
+    EXPECT_EQ(alter({0.4, 0.3, 0.3}), E_INVALIDARG);  // all counts would become 0
     EXPECT_EQ(histogramOf(band).counts, (Numbers{3, 4}));
-    EXPECT_EQ(alter({0, 0}), S_OK);  // as copies of bands without data bring along
+    EXPECT_EQ(alter({0, 0}), S_OK);  // copies of bands without data have such counts
 }
 
 }  // namespace

@@ -39,7 +39,7 @@ protected:
         check(band->HasTable(&has));
         return has;
     }
-    // The cells of a field by the values of the rows.
+    // The cells of a field, by the value of their row.
     static std::map<int64_t, std::string> column(const Ref<ITable>& table, std::string_view name) {
         std::map<int64_t, std::string> cells;
         Ref<ICursor> rows;
@@ -58,7 +58,7 @@ protected:
         check(field->put_Type(FieldString));
         check(table->AddField(field.get()));
     }
-    // Names for the values, as a host gives them.
+    // Adds names for the values, as a host does.
     static void nameValues(const Ref<ITable>& table, const std::string& name) {
         if (fieldIndex(table.get(), "Class") < 0) addClass(table);
         Ref<ICursor> rows;
@@ -70,7 +70,7 @@ protected:
             check(rows->UpdateRow(row.get()));
         }
     }
-    // What GDAL reads in a row of the last column.
+    // The last column of a row as GDAL reads it.
     std::string toldByGdal(const char* name, int row) {
         const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path(name).c_str()));
         const GDALRasterAttributeTable* table = file->GetRasterBand(1)->GetDefaultRAT();
@@ -115,7 +115,7 @@ TEST_F(BandTable, IsCountedAndKeptOnceItIsChanged) {
     EXPECT_EQ(toldByGdal("a.tif", 1), "no table");
 }
 
-// Many programs keep the table beside the raster; what is changed there GDAL shall know, too.
+// Many programs keep the table beside the raster. Changes there must reach GDAL, too.
 TEST_F(BandTable, IsThatBesideTheRaster) {
     const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_U8));
     const auto schema = [](const char* value) {
@@ -201,7 +201,7 @@ TEST_F(BandTable, KeepsWhatTwoWhoHaveItOpenChange) {
         EXPECT_EQ(column(first, "Class")[302], "class 302");
     }
     EXPECT_EQ(std::next(column(one, "Count").begin(), 2)->second, "5");
-    {  // cursors keep all that they have changed at their end
+    {  // a cursor stores its changes when it ends
         std::vector<std::pair<Ref<ITable>, Ref<ICursor>>> cursors{{one, {}}, {other, {}}};
         for (auto& [table, rows] : cursors) check(table->Update(nullptr, rows.out()));
         for (int i = 0; i < 20; ++i)
@@ -223,7 +223,7 @@ TEST_F(BandTable, KeepsWhatTwoWhoHaveItOpenChange) {
     }
 }
 
-// Which looks after no table, wherever that stands.
+// Other programs don't update the table when they change pixels, wherever it is stored.
 TEST_F(BandTable, IsCountedAnewWhenAnotherProgramHasChangedPixels) {
     for (const bool isBeside : {false, true}) {
         const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
@@ -249,7 +249,7 @@ TEST_F(BandTable, IsCountedAnewWhenAnotherProgramHasChangedPixels) {
     }
 }
 
-// Paints a dot whenever somebody is told how far the counting is.
+// Changes a pixel whenever the progress of the count is reported.
 class Painter final : public Object<Painter, IRasterStatusEvent> {
 public:
     explicit Painter(Ref<IRasterBand> band) : band_(std::move(band)) {}
@@ -265,7 +265,8 @@ private:
     const Ref<IRasterBand> band_;
 };
 
-// Such counts aren't kept before somebody changes a row, and then all of them: where one class has any, nobody counts anew.
+// Such counts aren't stored until somebody changes a row, and then all of them are: a table with some counts would
+// never be counted again.
 TEST_F(BandTable, IsCountedWhilePixelsChange) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
     const Ref<IRasterBand> band = bandOf(dataset);
@@ -293,7 +294,7 @@ TEST_F(BandTable, IsCountedWhilePixelsChange) {
     EXPECT_EQ(counts[302], "1");
 }
 
-// Statistics programs make columns as wide as their widest value.
+// Other programs make columns only as wide as their widest value.
 TEST_F(BandTable, HasRoomForClassesWithMoreDigits) {
     const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_S32));
     const auto digit = [](const char* name) { return Field{.name = name, .type = FieldType::text, .length = 1}; };
@@ -428,7 +429,7 @@ TEST_F(BandTable, IsKnownToBelongToItsBand) {
     EXPECT_FALSE(ownerOf(key));
 }
 
-// Some formats keep a histogram as the table, whose rows tell their values by their places.
+// Some formats store a histogram as the table, where the row number is the value.
 TEST_F(BandTable, IsAHistogramInSomeFormats) {
     make("a.img", 1, PT_U8, "IMAGINE Image");
     {
@@ -443,7 +444,7 @@ TEST_F(BandTable, IsAHistogramInSomeFormats) {
     EXPECT_EQ(column(table, "Count"), (std::map<int64_t, std::string>{{0, "0"}, {1, "0"}, {2, "0"}, {3, "17"}}));
 }
 
-// Its table lies in the grid's folder, and is described in a folder beside it that all grids there share.
+// The table of a grid lies in its folder. It is described in another folder beside it, which all grids there share.
 TEST_F(BandTable, IsThatOfAGrid) {
     std::filesystem::copy(DATASET_SAMPLES, path(""), std::filesystem::copy_options::recursive);
     const Ref<IRasterBand> band = bandOf(open("land"));

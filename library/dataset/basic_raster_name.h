@@ -1,5 +1,5 @@
-// What the names of rasters and of their bands share: a text within a workspace, and how it is shown to people. A class
-// of names has a State that begins with these fields, and says its `datasetType`.
+// The common part of the names of rasters and of bands: a text within a workspace, and how it is shown to people. A
+// class of names has a State that begins with these fields, and defines its `datasetType`.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -19,7 +19,7 @@ struct RasterNameState {
     }
 };
 
-// Opening stays with the class. Names that stand for something undivided have no subsets.
+// Opening is left to the class of names. There are no subsets unless the class overrides `get_SubsetNames`.
 template<class Self> struct BasicRasterName : IName, IDatasetName {
     OBJECT_PART(IName, IDatasetName);
 
@@ -46,7 +46,7 @@ private:
     auto& state() { return static_cast<Self&>(*this).state; }
 };
 
-// Passes a call on to another object, which may be missing or know nothing of it: E_FAIL.
+// Passes a call on to another object. E_FAIL if the object is missing or doesn't have the interface.
 template<class I, class Object, class... Wanted, class... Given>
 HRESULT forward(const Ref<Object>& object, HRESULT (I::*operation)(Wanted...), Given... given) {
     const Ref<I> there = object.template query<I>();

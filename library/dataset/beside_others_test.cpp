@@ -1,4 +1,4 @@
-// What hosts write is kept, and what they read is true, whoever else works on the same rasters: other threads and processes.
+// Writes are kept and reads are correct while other threads and processes work on the same rasters.
 #include <vexa/dataset_edit.h>
 #include <vexa/function_raster.h>
 #include <vexa/raster_edit.h>
@@ -42,7 +42,7 @@ protected:
                    [&](auto view) { value = static_cast<double>(view.at(0, 0)); });
         return value;
     }
-    // Runs until it is killed, once it has said so.
+    // Starts a process that runs until it is killed. Returns when the process has reported that it works.
     pid_t otherHost(const std::function<void()>& work) {
         const pid_t child = ::fork();
         if (child) {
@@ -84,7 +84,7 @@ TEST_F(BesideOthers, WhatAHostHasRefreshedIsThereForAllAndStays) {
         EXPECT_EQ(valueIn(full(open(file)), 20, 10), 7);
         EXPECT_EQ(valueIn(full(open(file)), 21, 10), 8);
     }
-    // And it hears what couldn't be written.
+    // Errors of deferred writes are reported, too.
     make("b.tif");
     end(otherHost([&] {
         const Ref<IRaster> raster = full(open("b.tif"));
@@ -96,14 +96,14 @@ TEST_F(BesideOthers, WhatAHostHasRefreshedIsThereForAllAndStays) {
     }));
 }
 
-// None waits for the other, and none fails.
+// Writers of pixels and of metadata neither block each other nor fail.
 TEST_F(BesideOthers, PixelsAreWrittenWhileOthersChangeWhatIsSaidOfThem) {
     for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMAGINE Image"}}) {
         SCOPED_TRACE(file);
         const Ref<IRasterDataset> dataset = make(file, 1, PT_F64, format);
         check(bandOf(dataset).query<IRasterTransaction2>()->put_MaxOperations(5));
         std::atomic<bool> stop = false;
-        std::atomic<int> fewest = INT_MAX;  // turns that one of them had
+        std::atomic<int> fewest = INT_MAX;  // turns of the writer that had the fewest
         std::mutex mutex;
         std::set<std::string> failures;
         const auto keepDoing = [&](const std::function<HRESULT(int)>& work) {
@@ -200,7 +200,7 @@ TEST_F(BesideOthers, ADatasetIsRenamedWhileItsEditsAreCommitted) {
     EXPECT_EQ(listing().size(), 1u);
 }
 
-// Each gets the pixels of before or of after, also through a raster that it has had for long.
+// Each read gives the pixels from before or after the change, also through a raster that was opened long ago.
 TEST_F(BesideOthers, AFunctionsArgumentsChangeWhileItIsRead) {
     const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
     check(sum->PutValue(Bstr("Raster"), Variant(make("a.tif"))));

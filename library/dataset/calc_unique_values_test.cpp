@@ -1,4 +1,4 @@
-// The values of rasters in files; those of blocks and tables have their test beside the calculator.
+// Unique values of rasters in files. Those of blocks and tables are tested beside the calculator.
 #include <vexa/statistics.h>
 
 #include "dataset/test_ramps.h"
@@ -16,7 +16,7 @@ TEST_F(RasterUniqueValuesTest, AreThoseOfOneBandWhateverTheBlocks) {
     const auto calculator = create<IRasterCalcUniqueValues3>(classes::RasterCalcUniqueValues);
     for (const rstPixelType type : {PT_U16, PT_S32, PT_F32}) {
         SCOPED_TRACE(type);
-        const bool wide = type != PT_U16;  // whose second band lies above its range
+        const bool wide = type != PT_U16;  // the second band has values beyond the range of the first
         const int32_t band = wide ? 1 : 0;
         std::map<double, double> expected;
         for (int32_t y = 0; y < rows; ++y)

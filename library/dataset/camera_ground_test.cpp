@@ -1,4 +1,4 @@
-// Cameras over the ground of a DEM in a file: a plain at 100 m with a ridge of 1000 m to the east of them.
+// Cameras over an elevation raster in a file: a plain at 100 m with a ridge of 1000 m to the east of them.
 #include <vexa/camera.h>
 #include <vexa/satellite.h>
 #include <vexa/xforms.h>
@@ -36,7 +36,7 @@ struct CameraGround : RampFolder {
     }
     void TearDown() override { dem = nullptr, RampFolder::TearDown(); }
 
-    // At 700 m, looking to the east a little below the horizon: the ray would come down behind the ridge.
+    // At 700 m, looking east just below the horizon: without the ridge the ray would reach the ground behind it.
     template<class Camera> void place(Camera& camera, double latitude = 46.2) {
         check(camera.SetFieldOfView(30, 30));
         check(camera.SetRelativeOrientation(0, 0));
@@ -60,7 +60,7 @@ TEST_F(CameraGround, IsMetWhereARayFirstMeetsIt) {
     EXPECT_LT(steep.x, ridge - 5 * size);
     EXPECT_NEAR(steep.z, 100, 1e-3);
 
-    // What is told of the ground follows the platform.
+    // The area of ground that is read follows the platform.
     const Ref<IEnvelope> area = newEnvelope({west + 0.05, 46.1, west + 0.35, 46.3});
     ASSERT_EQ(camera.query<IRasterXform>()->Prepare(0, 0, 0, area.get()), S_OK);
     double mean = 0;
@@ -123,7 +123,7 @@ TEST_F(CameraGround, IsKnownToVideo) {
     ASSERT_EQ(preparing->get_FullExtent(whole.out()), S_OK);
     EXPECT_TRUE(boxOf(whole.get()).contains({west + 0.1, 46.2}));
 
-    // Documents keep the raster and its area; the ground is read again.
+    // Documents store the path of the elevation raster and its area; the ground is read again.
     const auto loaded = fromXml(toXml(camera.get())).query<ICameraXform2>();
     EXPECT_NEAR(seenBy(loaded, -500).x, middle.x, 1e-8);
     const Ref<IBlobStream> memory = newMemoryStream();
@@ -170,7 +170,7 @@ TEST_F(CameraGround, IsUnderPhotos) {
     ASSERT_EQ(pair->get_Resolution(&cell), S_OK);
     EXPECT_NEAR(cell, 2.9, 1e-4) << "of the ground at 100 m";
 
-    // Heights above the sea: whoever has no reference of his own takes the raster's.
+    // Heights above sea level: a camera without a vertical reference uses that of the raster.
     double known = 0, unknown = 0;
     for (double* const z : {&known, &unknown}) {
         const auto camera = create<IGeodataXform2>(classes::FrameXform);
@@ -184,7 +184,7 @@ TEST_F(CameraGround, IsUnderPhotos) {
     EXPECT_NEAR(known, 150, 5);
     EXPECT_EQ(unknown, known);
 
-    // A picture of depths in metres, on a map in feet.
+    // An image of depths in metres, on a map in feet.
     Ref<IRasterDataset> depths;
     check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr("depths.tif"), Bstr("TIFF"),
                                                                     newPoint({-0.5, -9.5}).get(), 10, 10, 1, 1, 1,
@@ -199,7 +199,7 @@ TEST_F(CameraGround, IsUnderPhotos) {
     ASSERT_EQ(feet.query<ISensorXform2>()->ImageToMap(1, &point), S_OK);
     EXPECT_NEAR(3000 - point.z, 139.5 * 3937 / 1200, 1e-6);
 
-    // Over ground in metres it sees what it does on a map in metres.
+    // Over elevations in metres it must see the same as on a map in metres.
     const SpatialReference inFeet = SpatialReference::fromText("+proj=utm +zone=32 +units=us-ft +type=crs");
     const auto high = photo(0, inFeet);
     WKSPointZ ground{0, 0, -9999};
@@ -207,7 +207,7 @@ TEST_F(CameraGround, IsUnderPhotos) {
     EXPECT_NEAR(ground.z, 100 * 3937 / 1200.0, 0.01);
 }
 
-// A picture whose pixels say which longitude they show, read as any raster.
+// An image whose pixels hold their longitude, read like any raster.
 TEST_F(CameraGround, PicturesAreReadOnTheMap) {
     constexpr int32_t pixels = 300;
     const auto camera = create<ICameraXform2>(classes::CameraXform2);
@@ -239,7 +239,7 @@ TEST_F(CameraGround, PicturesAreReadOnTheMap) {
     check(sensor->putref_DEM(dem.get()));
     EXPECT_NE(camera->IsBelowTerrain(nullptr), E_NO_TERRAIN) << "it is the same raster";
     check(sensor->putref_DEM(nullptr));
-    check(sensor->putref_DEM(dem.get()));  // whose ground isn't read yet
+    check(sensor->putref_DEM(dem.get()));  // the ground isn't read yet
     check(raster.query<IRaster2>()->put_GeodataXform(camera.get()));
     const auto props = raster.query<IRasterProps>();
     const Box2 area{ridge - 0.01, 46.195, ridge + 0.01, 46.215};
@@ -258,7 +258,7 @@ TEST_F(CameraGround, PicturesAreReadOnTheMap) {
     EXPECT_GT(valid, 9000);
     EXPECT_GT(exact, valid * 9 / 10) << "the rest is hidden by the ridge";
 
-    // Over level ground the picture's file keeps the camera, also inside of an approximation.
+    // Over level ground the image's file keeps the camera, also inside of an approximation.
     check(sensor->putref_DEM(nullptr));
     check(sensor->put_ConstantZ(100));
     check(raster.query<IRaster2>()->put_GeodataXform(camera.get()));

@@ -1,4 +1,4 @@
-// Images tell which camera took them: for the records of a collection, and for the look-up in the camera database.
+// The camera that an image file names, for the records of a collection and for the camera database.
 #include <vexa/camera.h>
 
 #include "dataset/test_ramps.h"
@@ -43,7 +43,7 @@ TEST_F(CamerasOfFiles, AreKnownByTheirExif) {
     setProperty(told.get(), "EXIF_Make", "sony"), setProperty(told.get(), "model", "dsc-rx1");
     ASSERT_EQ(cameras->FindCameraForImage(Variant(told).get(), found.out()), S_OK);
     EXPECT_EQ(property(found.get(), "rows").as<int32_t>(), 4000);
-    setProperty(found.get(), "rows", 1);  // in a copy of the record
+    setProperty(found.get(), "rows", 1);  // changes a copy of the record
     ASSERT_EQ(cameras->FindCameraForImage(Variant(told).get(), found.out()), S_OK);
     EXPECT_EQ(property(found.get(), "rows").as<int32_t>(), 4000);
 

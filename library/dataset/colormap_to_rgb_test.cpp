@@ -1,4 +1,4 @@
-// Rasters with colours as red, green and blue, and back.
+// Converts rasters with colormaps to red, green and blue, and back.
 #include <vexa/colormap.h>
 #include <vexa/pixel_filter.h>
 
@@ -15,7 +15,7 @@ protected:
     const Ref<IRasterColormapToRGBConversion> converter =
         create<IRasterColormapToRGBConversion>(classes::RasterColormapToRGBConverter);
 
-    // Of the pixel (x, 0); bands without data are -1.
+    // The colour of the pixel (x, 0); -1 for bands without data.
     static std::vector<int> colorAt(const Ref<IRaster>& raster, int32_t x) {
         std::vector<int> color;
         const Ref<IPixelBlock> block = read(raster, x, 0, 1, 1);
@@ -35,12 +35,12 @@ protected:
 
 TEST_F(ColormapToRgb, ShowsWhatThePaletteSays) {
     const Ref<IRasterDataset> dataset =
-        make("a.tif", 1, PT_U8);  // 0, 2, 4, ... in its first row, but for the sixth cell
+        make("a.tif", 1, PT_U8);  // the first row is 0, 2, 4, ..., with NoData in the sixth cell
     Ref<IRasterBand> band;
     Ref<IRaster> shown;
     Ref<IName> name;
     check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
-    EXPECT_EQ(converter->ConvertToRGB(dataset.get(), shown.out()), E_INVALIDARG);  // no colours
+    EXPECT_EQ(converter->ConvertToRGB(dataset.get(), shown.out()), E_INVALIDARG);  // the raster has no colours
     EXPECT_EQ(converter->ConvertFromRGB(dataset.get(), place.get(), Bstr("b.tif"), Bstr("TIFF"), name.out()),
               E_INVALIDARG);  // one band
 
@@ -97,7 +97,7 @@ TEST_F(ColormapToRgb, ShowsEveryValueOf16Bits) {
     EXPECT_EQ(colorAt(shown, 0), (std::vector<int>{9, 8, 7}));
 }
 
-// The target's first colour has the code that meant NoData in the source.
+// The first colour of the target has the code that was NoData in the source.
 TEST_F(ColormapToRgb, KeepsPixelsWhoseNewCodeWasNoData) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U8);
     Ref<IRasterBand> band;

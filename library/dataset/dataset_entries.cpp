@@ -20,7 +20,7 @@ namespace vexa {
 namespace {
 
 std::vector<std::string> namesInFolder(const std::string& folder, std::string_view pattern) {
-    const std::string wanted(pattern == "*.*" ? "" : pattern);  // which hosts say for all, with or without a dot
+    const std::string wanted(pattern == "*.*" ? "" : pattern);  // hosts mean all files by "*.*", with or without a dot
     std::vector<std::string> names;
     std::error_code none;
     for (const auto& entry : std::filesystem::directory_iterator(folder, none)) {

@@ -1,5 +1,5 @@
-// What is found in folders, lists and datasets: texts, each with the kind of thing that it names. All is decided here,
-// once, so that handing it out later opens nothing.
+// Lists the datasets in folders, lists and containers: texts, each with the kind of thing that it names. The kind is
+// found out here, once, so that handing an entry out later opens nothing.
 #pragma once
 
 #include <vexa/dataset.h>
@@ -26,21 +26,21 @@ struct DatasetEntry {
 };
 
 // The datasets of a folder, by their names. The pattern is that of file names ("*.tif"); an empty one takes all. A host
-// that cancels gets what was found until then.
+// that cancels gets the entries found until then.
 std::vector<DatasetEntry> datasetsOfFolder(const std::string& folder, vexaDatasetType type,
                                            std::string_view pattern = {});
-// Of these files and folders in it only.
+// The datasets among these files and folders of `folder`.
 std::vector<DatasetEntry> datasetsAmong(const std::string& folder, std::span<const std::string> names,
                                         vexaDatasetType type);
-// The dataset of this path, or those whose paths stand in this text file, one a line.
+// The dataset at this path; for a text file, the datasets whose paths it lists, one a line.
 std::vector<DatasetEntry> datasetsOfList(const std::string& path);
-// A sensor's rasters or variables in a file or folder; none for one that is a single raster.
+// The rasters of a sensor product, or the variables in a file. Empty for a dataset that is a single raster.
 std::vector<DatasetEntry> rastersIn(IDatasetName* dataset);
-// Those, or the bands of a dataset.
+// The same as `rastersIn`; for a single raster, its bands.
 std::vector<DatasetEntry> partsOf(IDatasetName* dataset);
 
-bool isFolder(const std::string& path);  // one that can't be looked at is none
-// All that isn't hidden, by full paths; folders end with a separator.
+bool isFolder(const std::string& path);  // false, too, if the path can't be read
+// All visible files and folders, by full paths; folders end with a separator.
 std::vector<std::string> pathsInFolder(const std::string& folder, std::string_view pattern = {});
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// The ground of a DEM in a file, which may change.
+// An elevation raster in a file that may change.
 #include "dataset/test_ramps.h"
 #include "elevation/terrain_cache.h"
 #include "elevation/terrain_service.h"
@@ -30,7 +30,7 @@ TEST_F(DemFile, GivesNewGroundOnceItIsRewritten) {
     EXPECT_NEAR(heightWith(300) - before, 200, 1e-3);
 }
 
-// Cameras that open a DEM each share its ground; those of its other bands, or of heights that were filtered, have their own.
+// Cameras that open the same elevation band share its ground. Other bands and filtered heights get their own.
 TEST_F(DemFile, SharesTheGroundOfOneBandAsItIs) {
     Ref<IRasterDataset> dem;
     check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(

@@ -35,7 +35,7 @@ TEST_F(Description, SaysWhatTheRasterIs) {
         {"spdoinfo/rastinfo/rastcomp", "None"},
         {"spdoinfo/rastinfo/rastdtyp", "pixel codes"},
         {"spref/horizsys/planar/planci/coordrep/ordres", "10.000000"},
-        {"idinfo/spdom/bounding/westbc", "15.000000"},  // the middle of its zone
+        {"idinfo/spdom/bounding/westbc", "15.000000"},  // the central meridian of its zone
     };
     EXPECT_EQ(metadata->Synchronize(7, 0), S_FALSE);
     EXPECT_FALSE(std::filesystem::exists(path("a.tif.xml")));
@@ -48,7 +48,7 @@ TEST_F(Description, SaysWhatTheRasterIs) {
     EXPECT_EQ(elementOf(dataset, "idinfo/citation/citeinfo/title"), "a.tif");
     EXPECT_EQ(elementOf(dataset, "idinfo/citation/citeinfo/onlink"), path("a.tif"));
 
-    // What people wrote stays if the caller wants it to.
+    // Texts that people wrote are kept if the caller asks for it.
     Ref<IPropertySet> description;
     check(metadata->get_Metadata(description.out()));
     setProperty(description.get(), "idinfo/citation/citeinfo/title", "Ramps");
@@ -57,7 +57,7 @@ TEST_F(Description, SaysWhatTheRasterIs) {
     EXPECT_EQ(elementOf(dataset, "idinfo/citation/citeinfo/title"), "Ramps");
 }
 
-// Each band has a description of its own, which goes wherever its raster goes.
+// Each band has a description of its own, which is copied and moved with its raster.
 TEST_F(Description, OfABandBelongsToItsRaster) {
     const Ref<IRasterDataset> one = make("a.tif", 2), other = make("b.tif", 2);
     const auto bandOf = [](const Ref<IRasterDataset>& dataset) {

@@ -1,4 +1,4 @@
-// An empty raster, as loaders see it: its cells are known, and none of them has data.
+// An empty raster as loaders see it: a grid of known size whose cells are all NoData.
 #include <vexa/empty_raster.h>
 #include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
@@ -133,7 +133,7 @@ public:
 
     HRESULT put_BandCount(int32_t bands) override { return putCount(bands_, bands); }
     HRESULT put_PixelType(rstPixelType type) override {
-        return guarded([&] { bitsPerPixel(type), type_ = type; });  // raises where there is none
+        return guarded([&] { bitsPerPixel(type), type_ = type; });  // raises for an unknown pixel type
     }
     HRESULT put_ColumnCount(int32_t columns) override { return putCount(columns_, columns); }
     HRESULT put_RowCount(int32_t rows) override { return putCount(rows_, rows); }

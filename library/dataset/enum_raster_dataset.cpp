@@ -14,7 +14,7 @@ namespace vexa {
 namespace {
 
 struct KindFacts {
-    int32_t category;  // the number of its text
+    int32_t category;  // a message number
     RasterNameKind nameKind;
 };
 KindFacts factsOf(EntryKind kind) {
@@ -45,7 +45,7 @@ public:
     EnumRasterDataset(std::vector<DatasetEntry> entries, Ref<IWorkspaceName> place, Ref<IDatasetName> dataset = nullptr)
         : entries_(std::move(entries)), place_(std::move(place)), dataset_(std::move(dataset)) {}
 
-    // An entry whose name can't be made is met again by the next call.
+    // After a failure the next call tries the same entry again.
     HRESULT Next(IDatasetName** name) override {
         if (!name) return E_POINTER;
         *name = nullptr;
@@ -94,7 +94,8 @@ private:
             name = create<IDatasetName>(classes::RasterBandName);
             check(name.query<IRasterBandName>()->putref_RasterDatasetName(dataset_.get()));
         } else {
-            // Mosaics and caches are named like rasters: the workspace knows what to open.
+            // Mosaics and tile caches get the same kind of name as rasters, as the workspace finds out how to open
+            // them.
             name = create<IDatasetName>(classes::RasterDatasetName);
             check(name->putref_WorkspaceName((place_ ? place_ : placeOf(entry.kind, text)).get()));
             const auto own = name.query<IRasterDatasetNameImpl>();
@@ -112,7 +113,7 @@ private:
         return name;
     }
 
-    // The workspace of a full path, which becomes the name in that: "/data/a.tif" is "a.tif" in "/data".
+    // Splits a full path: "/data/a.tif" becomes the workspace "/data" and the name "a.tif".
     static Ref<IWorkspaceName> placeOf(EntryKind kind, std::string& path) {
         std::string part;
         if (kind == EntryKind::productPart || kind == EntryKind::variable)
@@ -132,7 +133,7 @@ private:
     std::vector<DatasetEntry> entries_;
     size_t next_ = 0;
     Ref<IWorkspaceName> place_;  // null when the entries are full paths
-    Ref<IDatasetName> dataset_;  // whose parts these are
+    Ref<IDatasetName> dataset_;  // the dataset whose parts are listed
 };
 REGISTER_CLASS(EnumRasterDataset);
 

@@ -1,4 +1,4 @@
-// Enumerators of datasets for those who hold them: workspaces and names. What they answer is an IEnumDataset too.
+// Enumerators of datasets for workspaces and names. Each also answers as an IEnumDataset.
 #pragma once
 
 #include "dataset/dataset_entries.h"
@@ -7,9 +7,9 @@
 
 namespace vexa {
 
-// The datasets of a workspace; `entries` out of its folder (see dataset_entries.h).
+// The datasets of a workspace; `entries` come from its folder (dataset_entries.h).
 Ref<IEnumDatasetName> enumerateDatasets(IWorkspace* workspace, std::vector<DatasetEntry> entries);
-// The bands of a dataset, or what a container holds.
+// The bands of a dataset, or the datasets of a container.
 Ref<IEnumDatasetName> enumerateParts(IDatasetName* dataset);
 
 }  // namespace vexa

@@ -54,7 +54,7 @@ TEST_F(DatasetEnumerators, FindWhatAFolderHolds) {
                                               path("notes.txt"), path("tiles/")}));
     EXPECT_EQ(textsOf(datasetsOfFolder(path("nowhere"), DatasetAny)), Texts{});
 
-    // Tables lie in packages that may hold rasters, too.
+    // A package with tables only isn't listed, although packages may hold rasters.
     Database::open(path("b.gpkg"), Database::create).createTable("wells", {.fields = {{.name = "Depth"}}});
     EXPECT_EQ(found(DatasetRaster, "b*"), (Texts{"b.tif"}));
 }

@@ -1,5 +1,5 @@
-// A copy of a raster with further filters on the way to its pixels. The raster itself, and its own filter, which a copy
-// shares with it, stay as they are.
+// A copy of a raster with additional pixel filters. The raster and its own filter, which the copy shares, stay as they
+// are.
 #pragma once
 
 #include <vexa/pixel_filter.h>
@@ -9,7 +9,7 @@
 
 namespace vexa {
 
-// Filters in the order in which they act; null stands for the raster's own.
+// The filters act in this order; null stands for the raster's own filter.
 Ref<IRaster> filteredCopy(IRaster* raster, std::span<const Ref<IPixelFilter>> filters);
 
 }  // namespace vexa

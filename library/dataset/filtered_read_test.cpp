@@ -1,4 +1,4 @@
-// Filters at work while rasters are read.
+// Pixel filters that are applied while rasters are read.
 #include <vexa/focal_filters.h>
 #include <vexa/pixel_filters.h>
 
@@ -16,7 +16,7 @@ namespace {
 
 class FilteredRead : public RampFolder {
 protected:
-    // Reads all of it in parts of odd sizes, and gives each pixel with its place.
+    // Reads the whole raster in parts of odd sizes, and calls `work` with each pixel and its position.
     template<class Work>
     static void forEachPixel(const Ref<IRaster>& raster, int32_t width, int32_t height, int32_t band, Work&& work) {
         forEachTile(width, height, 17, 13, [&](int32_t x, int32_t y, int32_t w, int32_t h) {
@@ -68,7 +68,7 @@ TEST_F(FilteredRead, AChainMapsEveryPixelTypeAlike) {
     }
 }
 
-// Somebody else's filter, which leaves pixels as they are, and counts them.
+// A filter of a host that changes nothing and counts pixels.
 class Nothing final : public Object<Nothing, IPixelFilter> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000011"};
@@ -82,7 +82,7 @@ public:
     int32_t seen = 0;
 };
 
-// What is inside of the raster isn't its edge, wherever blocks end.
+// Background is searched from the edges of the raster, not from the edges of blocks.
 TEST_F(FilteredRead, BackgroundLiesAtTheEdgesOfTheRaster) {
     const auto zeros = create<IRemapFilter>(classes::RemapFilter);
     check(zeros->put_KeepUnmatched(VARIANT_TRUE));
@@ -98,7 +98,7 @@ TEST_F(FilteredRead, BackgroundLiesAtTheEdgesOfTheRaster) {
     const Ref<IRaster> raster = full(make("a.tif"));
     const Ref<IPixelFilter> others[]{nullptr, create<IPixelFilter>(classes::StatsHistogramFilter),
                                      vexa::make<Nothing>()};
-    for (const auto& other : others) {  // which want blocks
+    for (const auto& other : others) {  // these need whole blocks
         if (other) check(chain->Add(other.get())), check(chain->Insert(1, other.get()));
         check(raster.query<IPixelOperation>()->putref_PixelFilter(chain.query<IPixelFilter>().get()));
         forEachPixel(raster, columns, rows, 0,
@@ -149,7 +149,7 @@ TEST_F(FilteredRead, PansharpeningFollowsTheGridOfTheRead) {
     check(filter->putref_PanchromaticRaster(pan.get()));
     check(filter->put_SharpeningMethod(SharpenMean));
     check(colours.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
-    // First as it lies in the file, then with half the cells' size over another extent.
+    // First with the file's own cells, then with cells of half the size over another extent.
     for (const auto& [finer, moved] : {std::pair(1, 0), {2, 3}}) {
         const auto grid = colours.query<IRasterProps>();
         const int32_t width = (columns - 2 * moved) * finer, height = (rows - 2 * moved) * finer;
@@ -169,7 +169,7 @@ TEST_F(FilteredRead, PansharpeningFollowsTheGridOfTheRead) {
                 }
             });
     }
-    // What changes of the other raster is seen, and each raster that is sharpened has its own resampling and grid.
+    // Changes of the panchromatic raster are seen, and each sharpened raster has its own resampling and grid.
     const Ref<IRaster> second = full(open("colours.tif"));
     check(second.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
     check(second->put_ResampleMethod(ResampleBilinear));
@@ -188,7 +188,8 @@ TEST_F(FilteredRead, PansharpeningFollowsTheGridOfTheRead) {
     EXPECT_GE(redOf(colours), 0);
 }
 
-// Whatever is changed of a filter shows with the next pixel, also in a list, and through another raster of the same filter.
+// A change of a filter shows with the next pixel, also inside a list of filters and in other rasters with the same
+// filter.
 TEST_F(FilteredRead, ChangesOfFiltersAreSeen) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
     const auto remap = create<IRemapFilter>(classes::RemapFilter);
@@ -254,7 +255,7 @@ TEST_F(FilteredRead, ChangesOfFiltersAreSeen) {
         std::vector<double> all;
         const auto view = planeOf(block.get(), 0).as<int32_t>();
         for (size_t i = 0; i < view.size(); ++i) all.push_back(view.valid.isValid(i) ? view.pixels[i] : -1e9);
-        // The same in other blocks: margins are those of now.
+        // Other blocks must give the same: their margins must be filtered with the present settings, too.
         int wrong = 0;
         for (int32_t y = 0; y < rows; y += 13) {
             const Ref<IPixelBlock> part = read(raster, 0, y, columns, std::min(13, rows - y));

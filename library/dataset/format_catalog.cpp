@@ -18,7 +18,7 @@ std::string upperCase(std::string_view text) {
     return upper;
 }
 
-// What drivers call the format of an extension.
+// The driver's name for the format of an extension.
 struct DriverName {
     std::string_view extension, driver;
 };
@@ -28,7 +28,7 @@ constexpr DriverName driverNames[] = {
     {"DT1", "DTED"}, {"DT2", "DTED"},   {"MAP", "PCRASTER"}, {"ASC", "AAIGRID"},
 };
 
-// A file that lies to others about its kind isn't taken: these drivers claim whatever looks like theirs.
+// Extensions to which a driver is restricted: these drivers would open any file that looks like theirs.
 struct OwnExtensions {
     std::string_view driver, extensions;
 };
@@ -46,7 +46,7 @@ std::string keyOf(const std::string& path) {
 
 enum : uint8_t { oneBand = 1, threeBands = 2, otherBands = 4, creatable = 8, all = 15 };
 
-// Pixel types from the first to the last, and what a format can do with each of them.
+// What a format can do with a range of pixel types.
 struct Capability {
     std::string_view format;
     rstPixelType first, last;
@@ -122,7 +122,7 @@ void FormatCatalog::load(std::string_view text) {
 bool FormatCatalog::add(FormatRecord record) {
     if (count_ == most) return false;
     if (count_ == records_.size()) records_.emplace_back();
-    // Keys that lead to another format that stood here must not lead to this one.
+    // Removes the keys of another format that had this index before.
     if (!equalNoCase(records_[count_].name, record.name))
         std::erase_if(keys_, [&](const auto& key) { return key.second == count_; });
     records_[count_] = std::move(record);
@@ -147,7 +147,7 @@ std::optional<size_t> FormatCatalog::findKey(std::string_view key) const {
 void FormatCatalog::setKey(std::string_view key, size_t index) { keys_[upperCase(key)] = index; }
 
 std::optional<size_t> FormatCatalog::find(const std::string& path) const {
-    // A companion of a raster has its extension by chance.
+    // A companion file of a raster may have the extension of a raster format by chance.
     if (fileExists(path) && !IsRasterPath(path)) return std::nullopt;
     const std::string key = keyOf(path);
     const std::optional<size_t> byExtension = findKey(key);
@@ -173,7 +173,7 @@ std::optional<rstPixelType> storedPixelType(std::string_view format, rstPixelTyp
     for (const Capability& row : capabilities) {
         if (!equalNoCase(row.format, format) || (row.can & needed) != needed) continue;
         rstPixelType found = std::max(type, row.first);
-        if (type == PT_U8 && found == PT_S8) ++found;  // it would lose the upper half of the values
+        if (type == PT_U8 && found == PT_S8) ++found;  // as signed bytes, values above 127 would be lost
         if (found <= row.last) return found;
     }
     return std::nullopt;

@@ -1,5 +1,5 @@
-// The catalogue of raster formats as hosts see it. It hands out no objects for single formats: it selects one and
-// speaks of that.
+// The catalogue of raster formats as hosts see it. There are no objects for single formats: a host selects a format,
+// and the properties are then those of the selected one.
 #include <vexa/formats.h>
 
 #include "dataset/dataset_entries.h"
@@ -13,7 +13,7 @@
 namespace vexa {
 namespace {
 
-// Both have the same two operations.
+// IRasterFormatControl and IFormatListImpl share these two operations.
 struct FormatModes : IRasterFormatControl, IFormatListImpl {
     OBJECT_PART(IRasterFormatControl, IFormatListImpl);
     HRESULT get_Mode(int32_t* mode) override { return give(mode, 1); }
@@ -27,7 +27,7 @@ public:
     static constexpr bool perThread = true;
     static constexpr bool raisesErrors = true;
 
-    FormatList() { Reload(); }  // without its file it still knows which pixel types formats store
+    FormatList() { Reload(); }  // without the data file it still knows the pixel types of the formats
 
     HRESULT get_Count(int32_t* count) override { return give(count, formats_.size()); }
     HRESULT get_Format(int32_t index, IFormatData** format) override {
@@ -62,7 +62,7 @@ public:
     }
     HRESULT get_Extension(BSTR* extension) override { return give(extension, current().extension); }
     HRESULT get_IsFolderBased(VARIANT_BOOL* is) override {
-        // One format has both: scenes in folders, and the file that describes one.
+        // DIMAP stands for scenes in folders as well as for the file that describes a scene.
         return give(is, current().isFolder && (foundFolder_ || current().name != "DIMAP"));
     }
     HRESULT get_IsWritable(VARIANT_BOOL* is) override { return give(is, current().isWritable); }
@@ -97,7 +97,8 @@ public:
             const bool isThere = readFileIfThere(libraryFolder() + "/RasterFormats.dat", text);
             formats_.load(text);
             if (!isThere) return E_FAIL;
-            // This driver comes apart from the others, for those who have a licence.
+            // The driver for this format is a separate plugin that needs a licence, so the format is listed only if the
+            // plugin is there.
             if (fileExists(libraryFolder() + "/gdalplugins/gdal_ECW_JP2ECW.so"))
                 formats_.add({"ER Mapper ECW", "ECW", "*.ecw"});
             return S_OK;

@@ -24,14 +24,14 @@ std::string text(const Ref<IFormatData>& format, HRESULT (IFormatData::*get)(BST
 }
 
 struct FormatLists : TestFolder {
-    // The name of the path's format; empty when there is none.
+    // The name of the format for a path; empty when there is none.
     std::string formatOf(const std::string& path) {
         Ref<IFormatData> format;
         const HRESULT found = list.query<IFormatTest>()->FindFormat(Bstr(path), format.out());
         EXPECT_EQ(found, format ? S_OK : E_FAIL);
         return format ? text(format, &IFormatData::get_Name) : "";
     }
-    // An ordinary raster of one of the usual kinds.
+    // Whether the format can store an ordinary raster of one of the usual types.
     bool canBeMade(const std::string& format, const std::string& extension) const {
         for (const auto& [bands, type] : {std::pair(1, PT_U8), {3, PT_U8}, {1, PT_F32}}) try {
                 NewRaster shape;
@@ -78,7 +78,7 @@ TEST_F(FormatLists, FindsTheFormatOfAPath) {
     writeRaster(path("c.picture"), "PNG");
     writeRaster(path("d"), "TIFF");
     EXPECT_EQ(formatOf(path("a.img")), "IMAGINE Image");
-    EXPECT_EQ(formatOf(path("b.img")), "");  // not what it says
+    EXPECT_EQ(formatOf(path("b.img")), "");  // its content is another format than the extension says
     EXPECT_EQ(formatOf(path("b.tff")), "TIFF");
     EXPECT_EQ(formatOf(path("c.picture")), "PNG");
     EXPECT_EQ(formatOf(path("d")), "");
@@ -108,7 +108,7 @@ TEST_F(FormatLists, TakesFurtherFormats) {
     EXPECT_EQ(registry->Reload(), S_OK);
     list->get_Count(&after);
     EXPECT_EQ(after, before - 1);
-    EXPECT_EQ(formatOf("a.ours"), "Mine");  // still known, only not listed
+    EXPECT_EQ(formatOf("a.ours"), "Mine");  // still found, but not listed any more
 }
 
 TEST(FormatCatalog, GivesSharedKeysToTheLaterFormat) {

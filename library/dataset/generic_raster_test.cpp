@@ -1,4 +1,4 @@
-// Rasters that are stored as the names of their datasets, and what becomes of names that can't be opened.
+// Rasters that are stored as the names of their datasets, including names that can't be opened.
 #include <vexa/pixel_filters.h>
 
 #include "dataset/test_ramps.h"
@@ -16,7 +16,7 @@ namespace {
 
 class GenericRasterTest : public RampFolder {
 protected:
-    // Bands 1 and 2 of a, band 1 of b, band 3 of a.
+    // A raster over bands 1 and 2 of a.tif, band 1 of b.tif and band 3 of a.tif.
     Ref<IRaster> mixed() {
         const auto a = make("a.tif", 3).query<IRasterBandCollection>(),
                    b = make("b.tif").query<IRasterBandCollection>();
@@ -33,7 +33,7 @@ protected:
         EXPECT_EQ(raster.query<IRasterBandCollection>()->get_Count(&count), S_OK);
         return count;
     }
-    // "a.tif 0 1, b.tif 0": as it would be stored.
+    // The stored names and band numbers as a text: "a.tif 0 1, b.tif 0".
     static std::string namesOf(const Ref<IRaster>& raster) {
         Ref<IArray> names;
         check(raster.query<IRasterBandCollection2>()->get_RasterBandCollectionNames(names.out()));
@@ -65,7 +65,7 @@ TEST_F(GenericRasterTest, IsStoredAsTheNamesOfItsBands) {
         EXPECT_EQ(planes[static_cast<size_t>(plane)].as<double>().at(7, 3), valueAt(7, 3, band));
 }
 
-// Its class has no stored form; wherever it stands, one of these goes in its place.
+// Plain rasters have no stored form of their own, so they are stored as a GenericRaster.
 TEST_F(GenericRasterTest, StandsForPlainRastersThatTravel) {
     const auto plain = create<IRasterBandCollection>(classes::Raster);
     check(plain->AppendBands(mixed().query<IRasterBandCollection>().get()));
@@ -77,7 +77,7 @@ TEST_F(GenericRasterTest, StandsForPlainRastersThatTravel) {
     EXPECT_EQ(namesOf(raster), "a.tif 0 1, b.tif 0, a.tif 2");
 }
 
-// Its size, place, type and holes, and a filter, also one that has no text form.
+// Size, place, pixel type, NoData value and filter are restored, even a filter without a text form.
 TEST_F(GenericRasterTest, ComesBackAsItWas) {
     const auto plain = create<IRaster>(classes::Raster);
     check(plain.query<IRasterBandCollection>()->AppendBands(make("a.tif").query<IRasterBandCollection>().get()));
@@ -128,7 +128,7 @@ TEST_F(GenericRasterTest, NamesThatCannotBeOpenedNowAreNotLost) {
     EXPECT_EQ(namesOf(waiting), all);
     std::filesystem::rename(path("away"), path("a.tif"));
     std::filesystem::rename(path("elsewhere"), path("b.tif"));
-    EXPECT_EQ(bandsOf(waiting), 4);  // it tries again
+    EXPECT_EQ(bandsOf(waiting), 4);  // opens the missing dataset now
     check(waiting.query<IRasterBandCollection>()->Clear());
     EXPECT_EQ(bandsOf(waiting), 0);
     EXPECT_EQ(namesOf(waiting), "");
@@ -156,7 +156,7 @@ TEST_F(GenericRasterTest, TellsTheHeightOfAPlace) {
     const Coord corner{left + columns * cell, top - rows * cell};
     EXPECT_EQ(heights->GetZ(newPoint(corner).get(), &z), S_OK) << "where the next tile begins";
     EXPECT_NEAR(z, valueAt(columns - 1, rows - 1), 1e-6);
-    // A value that marks holes is mixed into none of its neighbours.
+    // A NoData value isn't interpolated into its neighbours.
     check(raster.query<IRasterProps>()->put_NoDataValue(Variant(valueAt(10, 7))));
     check(raster->put_ResampleMethod(ResampleBilinear));
     ASSERT_EQ(heights->GetZ(newPoint({left + 9.9 * cell, top - 7.5 * cell}).get(), &z), S_OK);
@@ -168,7 +168,7 @@ TEST_F(GenericRasterTest, TellsTheHeightOfAPlace) {
     check(file.query<IRasterEdit>()->Write(newPnt(20, 20).get(), unknown.get()));
     EXPECT_EQ(heights->GetZ(newPoint({left + 20.5 * cell, top - 20.5 * cell}).get(), &z), E_FAIL);
 
-    // Stored in other numbers.
+    // The file stores other numbers than the values, by a scale.
     make("scaled.tif");
     GDALDataset* const scaled = GDALDataset::Open(path("scaled.tif").c_str(), GDAL_OF_UPDATE);
     scaled->GetRasterBand(1)->SetScale(0.1), scaled->GetRasterBand(1)->SetOffset(50);
@@ -179,7 +179,7 @@ TEST_F(GenericRasterTest, TellsTheHeightOfAPlace) {
     EXPECT_NEAR(z, 50 + 0.1 * valueAt(10, 7), 1e-6);
 }
 
-// The blocks of one band, and those that reach beyond the edges.
+// Blocks of a single band, and blocks that reach beyond the edges.
 TEST_F(GenericRasterTest, GivesAndTakesBlocks) {
     const Ref<IRaster> raster = mixed();
     const auto blocks = raster.query<IRawBlocks>();

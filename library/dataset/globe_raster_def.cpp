@@ -13,7 +13,8 @@ namespace {
 
 constexpr double gridLeft = -20037508.34278924, gridTop = 15028131.257091932, coarsest = 10018754.17139462;
 
-// The level whose cells are nearest: finer ones serve up to a fifth more.
+// The grid level for a cell size: the next finer level if the size is at most a fifth larger, else the next coarser
+// one.
 double levelOf(double size) {
     double level = coarsest;
     while (size < level) level /= 2;

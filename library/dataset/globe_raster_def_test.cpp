@@ -46,7 +46,7 @@ TEST_F(GlobeRasterDef, PutsRastersOnTheGrid) {
     const Ref<IRaster> raster = full(make("ramp.tif"));
     EXPECT_EQ(globe->AdjustRaster(raster.get(), nullptr), S_FALSE);
 
-    // 10 x 5 cells of 700 metres, a little inside of a cell of the level that is as large as the whole.
+    // 10 x 5 cells of 700 metres, just inside of a cell of the level whose cells are as large as the whole raster.
     const double step = 10018754.17139462 / 1024, left = gridLeft + 3 * step + 100, top = gridTop - 2 * step - 50;
     const auto properties = raster.query<IRasterProps>();
     const Ref<ISpatialReference> system = reference("World_Cube");

@@ -1,5 +1,5 @@
-// A raster that was edited and saved lies for everybody where we show it: GDAL, which knows nothing of our companions, finds
-// the same pixels and holes in the same places.
+// A raster that was edited and saved must lie in the same place for all programs: GDAL, which ignores our companion
+// files, finds the same pixels and NoData there.
 #include <vexa/image_registration.h>
 #include <vexa/raster_geometry.h>
 
@@ -24,7 +24,7 @@ namespace {
 
 class KeptPlaceTest : public RampFolder {
 protected:
-    // Squares of 8 x 8 cells that tell each other apart, of which one is a hole.
+    // Squares of 8 x 8 cells with different values, one of them NoData.
     static constexpr int width = 80, height = 64, side = 8;
     static uint8_t valueOf(int column, int row) {
         return static_cast<uint8_t>(1 + column / side + row / side * (width / side));
@@ -51,14 +51,15 @@ protected:
                                                                               nullptr, nullptr, nullptr));
     }
 
-    // What differs between the raster and what GDAL sees of the file; "" where nothing does.
+    // The first difference between the raster and the file as GDAL sees it; "" if there is none.
     static std::string difference(const Ref<IRaster>& raster, const std::string& file,
                                   const std::optional<std::array<double, 6>>& world = {}) {
         const GridGeometry shown = gridOf(raster.get());
         const std::unique_ptr<GDALDataset> there(GDALDataset::Open(file.c_str()));
         if (!there) return "can't be opened";
         const int columns = there->GetRasterXSize(), rows = there->GetRasterYSize();
-        // What lies nowhere shows its pixels, counted from the middle of the first.
+        // An image without a georeference is compared in pixel coordinates, which count from the centre of the first
+        // pixel.
         double six[6];
         const bool isPlaced =
             there->GetGeoTransform(six) == CE_None || there->GetGCPCount() > 0 || there->GetMetadata("RPC");
@@ -88,7 +89,8 @@ protected:
             for (const Coord p : {at(x, 0), at(x, rows), at(0, y), at(columns, y)}) box.add(p);
         }
         const Box2 extent = shown.extent();
-        const double nearX = 1.01 * shown.cellWidth, nearY = 1.01 * shown.cellHeight;  // whole cells are shown
+        // Whole cells are shown, so the extents may differ by one.
+        const double nearX = 1.01 * shown.cellWidth, nearY = 1.01 * shown.cellHeight;
         if (!(std::abs(box.xMin - extent.xMin) < nearX && std::abs(box.xMax - extent.xMax) < nearX &&
               std::abs(box.yMin - extent.yMin) < nearY && std::abs(box.yMax - extent.yMax) < nearY)) {
             result = "it lies in";
@@ -113,7 +115,7 @@ protected:
                     const auto k = static_cast<size_t>(y * columns + x);
                     return !valid[i] == !valid[k] && (!valid[i] || pixels[i] == pixels[k]);
                 };
-                // Amid their square, where a cell's breadth doesn't count.
+                // Compares only inside of the squares, where a difference of a cell doesn't matter.
                 if (!isSame(column - 2, row - 2) || !isSame(column + 2, row + 2) || !isSame(column - 2, row + 2) ||
                     !isSame(column + 2, row - 2))
                     continue;
@@ -178,7 +180,7 @@ protected:
          }},
     };
 
-    // Whoever warps such an image begins with its points again, and not in the map.
+    // An image that was aligned by control points is warped again from its pixels, not from its place in the map.
     static bool isFitted(const std::string& place) { return place == "control points"; }
 
     const Ref<IRasterGeometryProc3> proc = create<IRasterGeometryProc3>(classes::RasterGeometryProc);
@@ -202,7 +204,7 @@ protected:
                   }
                   check(proc->Warp(from.get(), to.get(), 1, r));
               }},
-        // As control points tell it, too: nine of them settle the second order.
+        // The same as GDAL computes it from control points: nine of them determine the second order.
         bent{"bent",
              [this](IRaster*r) {
                  const Box2 box = gridOf(r).extent();
@@ -244,7 +246,7 @@ TEST_F(KeptPlaceTest, ForEverybodyOnEveryRoad) {
             }
             const Ref<IRasterDataset> stored = open("a.tif");
             const Ref<IRaster> raster = full(stored);
-            for (const size_t container : {turn % 8, (turn + 3) % 8}) {  // all in their turn
+            for (const size_t container : {turn % 8, (turn + 3) % 8}) {  // each format in its turn
                 const auto& [file, format] = containers[container];
                 SCOPED_TRACE(format);
                 Ref<IDataset> saved;
@@ -267,7 +269,7 @@ TEST_F(KeptPlaceTest, ForEverybodyOnEveryRoad) {
                 std::filesystem::permissions(path("a.tif"), std::filesystem::perms{0444});
                 Ref<IDataset> copy;
                 const uid_t user = ::geteuid();
-                ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // nothing is read-only to root
+                ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // root could write read-only files, too
                 const HRESULT copied = stored.query<IDataset>()->Copy(Bstr("s.tif"), this->place.get(), copy.out());
                 ASSERT_EQ(::seteuid(user), 0);
                 ASSERT_EQ(copied, S_OK);
@@ -279,12 +281,12 @@ TEST_F(KeptPlaceTest, ForEverybodyOnEveryRoad) {
         }
 }
 
-// An image that lay nowhere is placed for everybody, whatever its format looks at.
+// An image without a georeference gets one that all programs read, whatever its format supports.
 TEST_F(KeptPlaceTest, ForEverybodyInPlace) {
     for (const char* const driver : {"GTiff", "HFA", "PNG", "ENVI", "EHdr", "NITF"})
         for (const auto& [first, second] : edits) {
-            if (first.first == links.first || first.first == bent.first)
-                continue;  // by which the alignment may be undone: they stay ours
+            // Control points stay in our companion, so that the alignment can be undone.
+            if (first.first == links.first || first.first == bent.first) continue;
             SCOPED_TRACE(std::string(driver) + ", " + first.first + " and " + second.first);
             image("a.tif", [](GDALDataset&) {});
             const std::string name = "b.dat";
@@ -299,7 +301,7 @@ TEST_F(KeptPlaceTest, ForEverybodyInPlace) {
         }
 }
 
-// A world file tells the same, and changes nothing for us.
+// A world file says the same as our companion, and changes nothing for us.
 TEST_F(KeptPlaceTest, ForEverybodyInWorldFiles) {
     size_t turn = 0;
     for (const auto& [where, place] : places)
@@ -331,7 +333,7 @@ TEST_F(KeptPlaceTest, ForEverybodyInWorldFiles) {
         }
 }
 
-// Who has it open goes on to see each pixel in one place: the one that it had, or the one that it got.
+// A caller that has the raster open sees all pixels in one consistent place: the old one or the new one.
 TEST_F(KeptPlaceTest, ForThoseWhoHaveItOpen) {
     const auto pixelsOf = [](const Ref<IRaster>& raster) {
         const GridGeometry grid = gridOf(raster.get());
@@ -363,7 +365,7 @@ TEST_F(KeptPlaceTest, ForThoseWhoHaveItOpen) {
         }
 }
 
-// Some formats count the pixels that they copy, and GDAL would like to write that beside the source.
+// Some formats compute statistics of the pixels that they copy, and GDAL would store them beside the source.
 TEST_F(KeptPlaceTest, CopiesLeaveTheirSourceAsItIs) {
     image("a.tif", six({left, 10, 0, top, 0, -10}));
     {
@@ -382,7 +384,8 @@ TEST_F(KeptPlaceTest, CopiesLeaveTheirSourceAsItIs) {
         check(full(open("a.tif")).query<ISaveAs>()->SaveAs(Bstr(file), place.get(), Bstr(format), saved.out()));
         EXPECT_EQ(companion(), before) << format;
     }
-    image("t.tif", six({left, 8, 6, top, 6, -8}));  // which this format refuses, after it has counted
+    // The format refuses this rotation, but only after it has computed statistics.
+    image("t.tif", six({left, 8, 6, top, 6, -8}));
     {
         const Ref<IRaster> raster = full(open("t.tif"));
         ASSERT_EQ(proc->Shift(70, 30, raster.get()), S_OK);
@@ -394,7 +397,7 @@ TEST_F(KeptPlaceTest, CopiesLeaveTheirSourceAsItIs) {
     EXPECT_GT(gridOf(full(open("t.tif")).get()).left, left + 69);
 }
 
-// They drop what they don't know of its companion, tell what its place is measured in, and correct it.
+// Other programs drop the parts of the companion that they don't know, set a reference, and correct the georeference.
 TEST_F(KeptPlaceTest, OtherProgramsChangeAFileThatWasMoved) {
     const std::vector<Coord> pixels{{0, 0}, {70, 0}, {0, -60}, {70, -60}},
         map{{left, top}, {left + 700, top + 60}, {left + 50, top - 600}, {left + 750, top - 540}};
@@ -402,7 +405,8 @@ TEST_F(KeptPlaceTest, OtherProgramsChangeAFileThatWasMoved) {
         const std::unique_ptr<GDALDataset> other(GDALDataset::Open(path("a.tif").c_str(), access));
         work(*other);
     };
-    const auto untold = [](GDALDataset& made) {  // as scripts write what they read of an image without a place
+    // Scripts write such files after reading an image without a georeference.
+    const auto untold = [](GDALDataset& made) {
         std::array<double, 6> place{0, 1, 0, 0, 0, 1};
         made.SetGeoTransform(place.data());
     };

@@ -1,5 +1,5 @@
-// Which levels a tiled raster has: the level that serves a resolution, and the resolution of a level. Whoever fills the
-// object lists the levels, gives the cell sizes of one level after the other, or names somebody who knows them.
+// The levels of detail of a tiled raster: finds the level for a resolution, and the resolution of a level. The levels
+// are given as a list, as the cell sizes of successive levels, or by an object that knows them.
 #include <vexa/pixel_access.h>
 
 #include "platform/com/safe_array.h"
@@ -13,11 +13,11 @@
 namespace vexa {
 namespace {
 
-// The level of a resolution among others; none when only coarser ones are there, and none of them is near enough.
-// `finest`: that of the raster itself, which is no level. `part`: of the way from the finer level to the coarser one,
-// up to which the finer one serves.
-std::optional<size_t> chosen(const std::vector<double>& resolutions, double wanted, double finest, double part,
-                             bool takesAny) {
+// Chooses the level for a resolution. `finest` is the resolution of the raster itself, which isn't a level. `part`:
+// between two levels, the finer one is chosen for cell sizes up to this part of the difference. Empty when there are
+// only coarser levels and none is near enough, unless `takesAny`.
+std::optional<size_t> chosenLevel(const std::vector<double>& resolutions, double wanted, double finest, double part,
+                                  bool takesAny) {
     std::optional<size_t> finer, coarser;
     for (size_t i = 0; i < resolutions.size(); ++i) {
         const double one = resolutions[i];
@@ -49,8 +49,8 @@ public:
     struct State {
         std::vector<Level> levels;
         double dpi = 0, requestDpi = 0;
-        std::vector<double> widths, heights;              // of the levels from the first on
-        std::optional<std::pair<double, double>> single;  // cell size of the only level, as it was asked for last
+        std::vector<double> widths, heights;              // cell sizes of successive levels, from the first on
+        std::optional<std::pair<double, double>> single;  // cell size of the only level, as of the last request
         double cellWidth = 1, cellHeight = 1;
         int32_t maxLevel = 30, firstLevel = 1, fixedLevel = -1;
         bool isSingle = false;
@@ -126,7 +126,7 @@ public:
             const double scaled =
                 state.dpi > 0 && state.requestDpi > 0 ? wanted * state.requestDpi / state.dpi : wanted;
             if (!state.levels.empty()) {
-                const auto found = chosen(state.resolutions(), scaled, 0, part, true);
+                const auto found = chosenLevel(state.resolutions(), scaled, 0, part, true);
                 return found ? give(level, state.levels[*found].number) : E_FAIL;
             }
             if (state.provider) return state.provider->GetLevel(scaled, mode, level);
@@ -139,7 +139,7 @@ public:
             std::vector<double> means;
             for (size_t i = 0; i < std::min(state.widths.size(), state.heights.size()); ++i)
                 means.push_back((state.widths[i] + state.heights[i]) / 2);
-            const auto found = chosen(means, wanted, (state.cellWidth + state.cellHeight) / 2, part, false);
+            const auto found = chosenLevel(means, wanted, (state.cellWidth + state.cellHeight) / 2, part, false);
             return found ? give(level, static_cast<int32_t>(*found) + state.firstLevel) : E_FAIL;
         });
     }
@@ -178,7 +178,7 @@ public:
             for (double& width : state.widths) width *= x;
             for (double& height : state.heights) height *= y;
             if (state.single) state.single->first *= x, state.single->second *= y;
-            state.reference = Ref(target);  // or the next one would move them from the old one again
+            state.reference = Ref(target);  // a later change converts from this reference
         });
     }
 
@@ -207,7 +207,7 @@ public:
         return guarded([&] { state = {}; });
     }
 
-    // What is stored is added to the levels that are there.
+    // Adds the stored levels to those that are there.
     HRESULT Load(IStream* stream) override {
         return guarded([&] {
             const State stored = PersistedState<RasterLODInfos>::load(stream, {});
@@ -218,7 +218,8 @@ public:
     HRESULT Assign(IClone* source) override {
         return source && implementation<RasterLODInfos>(source) ? PersistedInText::Assign(source) : E_INVALIDARG;
     }
-    // Whether the other has the levels that are listed here, whoever it is; one without a list equals nothing.
+    // Whether the other object, of any class, has the levels that are listed here. An object without a list equals
+    // none.
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
         if (!equal) return E_POINTER;
         *equal = VARIANT_FALSE;

@@ -11,7 +11,7 @@ struct LevelsTest : testing::Test {
     const Ref<IRasterLODInfos3> infos = create<IRasterLODInfos3>(classes::RasterLODInfos);
     const Ref<IRasterLODInfosImpl> impl = infos.query<IRasterLODInfosImpl>();
 
-    // -1: refused with E_FAIL.
+    // The level for a cell size; -1 if it is refused with E_FAIL.
     int32_t levelOf(double size, int32_t mode = 0) {
         int32_t level = -2;
         const HRESULT result = infos->GetLevelEx(size, size, mode, &level);
@@ -48,7 +48,7 @@ TEST_F(LevelsTest, ServeResolutionsBetweenThem) {
     int32_t level = 0;
     for (const int32_t mode : {-1, 5}) EXPECT_EQ(infos->GetLevelEx(4, 4, mode, &level), E_INVALIDARG);
 
-    // Listed levels go before those, in the resolution of the screen that they are for.
+    // Listed levels take precedence. They are scaled to the resolution of the screen that they are made for.
     check(impl->AddLevel(12, 2));
     check(impl->AddLevel(11, 4));
     EXPECT_EQ(levelOf(2), 12);
@@ -79,7 +79,7 @@ TEST_F(LevelsTest, AreStoredProjectedAndCompared) {
     EXPECT_NE(json.find("\"dpi\":96.0"), std::string::npos) << json;
     EXPECT_NE(json.find("\"scales\":[37795.27"), std::string::npos) << json;
     check(impl->put_DPI(120));
-    check(impl->putref_SpatialReference(nullptr));  // the map's scales aren't told without it
+    check(impl->putref_SpatialReference(nullptr));  // scales of a map can't be computed without a reference
     checkPersisted(infos);
     check(impl->putref_SpatialReference(reference.get()));
 
@@ -94,7 +94,7 @@ TEST_F(LevelsTest, AreStoredProjectedAndCompared) {
     const Ref<IEnvelope> area = newEnvelope({500000, 5500000, 500100, 5500100}, nullptr);
     check(infos->Project(newReference(SpatialReference::fromCode(4326)).get(), area.get()));
     EXPECT_NEAR(sizeOf(3).first, 10 / 90000.0, 3e-5);
-    EXPECT_EQ(cloning->Assign(copy.get()), S_OK);  // with no levels
+    EXPECT_EQ(cloning->Assign(copy.get()), S_OK);  // assigns an object without levels
     EXPECT_EQ(levelOf(10), -1);
 }
 

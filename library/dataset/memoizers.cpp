@@ -1,4 +1,5 @@
-// Datasets that a thread has built and may need again, by a key: those out of functions, and those of services.
+// Caches of datasets that a thread has built and may need again, by a key: one for datasets made by functions, one for
+// those of services.
 #include "platform/com/class_entry.h"
 #include "platform/core/memoizer.h"
 

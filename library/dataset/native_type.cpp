@@ -1,4 +1,4 @@
-// What kind of data a raster workspace holds, for hosts that list data of many kinds.
+// The kind of data that a raster workspace holds, for hosts that list data of many kinds.
 #include <vexa/dataset.h>
 
 #include "platform/com/activation.h"

@@ -1,4 +1,5 @@
-// Rasters whose cells don't lie upright in the map are read in the map: the same pixels as GDAL's warper gives there.
+// Rasters whose cells aren't aligned with the map: reading them in map coordinates gives the same pixels as GDAL's
+// warper.
 #include <vexa/raster_geometry.h>
 #include <vexa/raster_xformer.h>
 #include <vexa/satellite.h>
@@ -27,7 +28,7 @@ class PlacedReadTest : public RampFolder {
 protected:
     static constexpr int width = 300, height = 200;
 
-    // 8-bit pixels that tell their neighbours apart.
+    // An image of 8-bit pixels in which neighbours differ.
     std::string image(const char* name, const std::function<void(GDALDataset&)>& place) {
         GDALAllRegister();
         GDALDataset* const made = GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
@@ -50,7 +51,7 @@ protected:
         return reference;
     }
 
-    // Polynomials whose image rises and falls with the ground, as names and values.
+    // An RPC model, as names and values, whose image depends on the height of the ground.
     static std::vector<std::pair<std::string, std::string>> suppliersModel() {
         Coord middle{501500, 5499000};
         Projection(SpatialReference::fromCode(32633), SpatialReference::fromCode(4326)).apply({&middle, 1});
@@ -74,7 +75,7 @@ protected:
         return model;
     }
 
-    // The same grid through GDAL, exactly.
+    // The same grid read by GDAL, without approximation.
     static std::vector<uint8_t> warped(const std::string& file, const Box2& box, int columns, int rows,
                                        const std::string& more) {
         std::string line = "-of MEM -et 0 -dstalpha -t_srs EPSG:32633 " + more;
@@ -93,7 +94,7 @@ protected:
                   CE_None);
         GDALClose(target), GDALClose(source);
         GDALWarpAppOptionsFree(options);
-        return result;  // the pixels, then their validity
+        return result;  // the pixels, followed by their validity
     }
 
     void save(const Ref<IRaster>& raster, const char* name) {
@@ -113,7 +114,7 @@ protected:
             check(raster->put_ResampleMethod(method));
             const std::vector<uint8_t> theirs = warped(file, boxOf(extent.get()), columns, rows, more + " " + name);
             size_t seen = 0, wrong = 0;
-            // Blocks of odd sizes and origins join without a seam.
+            // Blocks of odd sizes and origins must join without a seam.
             for (int32_t top = 0; top < rows; top += 71)
                 for (int32_t left = 0; left < columns; left += 53) {
                     const Ref<IPixelBlock> block =
@@ -134,7 +135,7 @@ protected:
                         }
                 }
             EXPECT_GT(seen, static_cast<size_t>(width * height / 2));
-            EXPECT_LT(wrong, seen / 500) << name;  // where a place lies on the line between two cells
+            EXPECT_LT(wrong, seen / 500) << name;  // a place may lie on the line between two cells
         }
     }
 };
@@ -154,7 +155,7 @@ TEST_F(PlacedReadTest, TurnedFilesLieInTheMap) {
     const Ref<IRaster> raster = full(dataset);
     compare(raster, file);
 
-    // The raster's own reader gives the same pixels in any grid.
+    // The raster's own transformer gives the same pixels in any grid.
     Ref<IUnknown> made;
     check(raster.query<IRaster2>()->get_RasterXformer(made.out()));
     const auto reader = made.query<IRasterXformer>();
@@ -174,7 +175,7 @@ TEST_F(PlacedReadTest, TurnedFilesLieInTheMap) {
     for (int32_t y = 0; y < rows; ++y)
         for (int32_t x = 0; x < columns; ++x)
             EXPECT_NEAR(ours.at(x, y), theirs[static_cast<size_t>(y * columns + x)], 1) << x << ' ' << y;
-    // Another one shows them through the first one's reader of the bands' own cells.
+    // A second transformer reads the bands' own cells through the reader of the first.
     Ref<IPixelReader2> cells;
     check(reader.query<IRasterXformer2>()->get_PixelReader(cells.out()));
     const auto second = create<IRasterXformer2>(classes::RasterXformer);
@@ -203,7 +204,7 @@ TEST_F(PlacedReadTest, ManyThreadsFindTheWayToTheMapAtOnce) {
     });
     std::atomic<int> wrong = 0;
     for (int round = 0; round < 200; ++round) {
-        const Ref<IRasterDataset> dataset = open("turned.tif");  // that nobody has asked yet
+        const Ref<IRasterDataset> dataset = open("turned.tif");  // its transform hasn't been asked for yet
         std::latch start(8);
         std::vector<std::jthread> threads;
         for (int t = 0; t < 8; ++t)
@@ -240,7 +241,7 @@ TEST_F(PlacedReadTest, CopiesKeepTheirCells) {
     EXPECT_EQ(t[2], 3);
     GDALClose(made);
 
-    // In other cells it lies upright.
+    // With another cell size the raster is upright.
     const Ref<IRaster> raster = full(open("turned.tif"));
     check(raster.query<IRasterProps>()->put_Width(100));
     save(raster, "upright.tif");
@@ -268,8 +269,8 @@ TEST_F(PlacedReadTest, SoDoThoseWithControlPoints) {
     compare(full(open("points.tif")), file);
 }
 
-// The model that a supplier gives counts more than where somebody laid the image without the ground's heights. It stands in a
-// text beside the file, or in the file's own tags.
+// The supplier's RPC model counts more than a georeference in the file, which was computed without elevations. The
+// model is stored in a text file beside the image or in the file's tags.
 TEST_F(PlacedReadTest, SuppliersModelsCountMoreThanTheFile) {
     const auto model = suppliersModel();
     const std::string scene = image("scene.tif", [](GDALDataset& made) {
@@ -293,7 +294,8 @@ TEST_F(PlacedReadTest, SuppliersModelsCountMoreThanTheFile) {
     compare(full(open("tagged.tif")), tagged, "-t_srs EPSG:4326 -rpc -to RPC_HEIGHT=300 -r");
 }
 
-// Some are so small that six numbers would do for the model: but these would take the place of the file's own.
+// The model of a very small image is nearly affine. It must not be stored as an affine transform, as that would replace
+// the file's own georeference.
 TEST_F(PlacedReadTest, SmallSatelliteImagesThatAreMovedLeaveTheirFileWhereItLies) {
     const std::map<std::string, std::string> straight{{"LINE_NUM_COEFF", "0 0 -1 0"}, {"LINE_DEN_COEFF", "1 0 0 0"},
                                                       {"SAMP_NUM_COEFF", "0 1 0 0"},  {"SAMP_DEN_COEFF", "1 0 0 0"},
@@ -357,7 +359,7 @@ TEST_F(PlacedReadTest, SatellitesImagesLieOnTheGroundBelow) {
     check(props->get_Extent(extent.out()));
     const Box2 box = boxOf(extent.get()), around = box.grown(box.width() / 4, box.height() / 4);
 
-    // Hills of 200 m, in degrees; the same in feet above a level that only a grid could tell, as nations have them; and towers, each of
+    // Hills of 200 m, in degrees; the same in feet above a vertical datum that needs a grid file; and towers, each of
     // which covers some ten pixels.
     constexpr int side = 400;
     for (const auto& [name, reference, unit] : {std::tuple("hills.tif", "EPSG:4326", 1.0),
@@ -445,7 +447,7 @@ TEST_F(PlacedReadTest, AStoredTransformComesBack) {
     EXPECT_NEAR(box.yMax, turned.yMax, 10);
     EXPECT_GT(box.width(), columns * cell);
 
-    // Others read that from a world file.
+    // Other programs read the georeference from a world file.
     check(again.query<IWorldFileExport2>()->Write());
     std::array<double, 6> lines;
     std::ifstream file(path("a.tfw"));
@@ -453,7 +455,7 @@ TEST_F(PlacedReadTest, AStoredTransformComesBack) {
     EXPECT_NEAR(std::hypot(lines[0], lines[1]), cell, 1e-6);
     EXPECT_NEAR(std::abs(lines[1] / lines[0]), std::tan(M_PI / 6), 1e-6);
 
-    // Undone, it lies where its file says.
+    // After the edits are cleared, the raster lies where its file says.
     const Ref<IRaster> raster = full(again);
     ASSERT_EQ(proc.query<IRasterGeometryProc4>()->ClearTransforms(raster.get()), S_OK);
     ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);

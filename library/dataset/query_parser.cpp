@@ -22,7 +22,7 @@ public:
     HRESULT put_WhereClause(BSTR clause) override {
         return guarded([&] {
             std::string text = bstrToUtf8(clause);
-            if (text == text_) return S_FALSE;  // letter case counts: texts in it are compared by it
+            if (text == text_) return S_FALSE;  // compared with letter case, as the clause may contain texts
             text_ = std::move(text);
             clause_.reset();
             return S_OK;
@@ -52,11 +52,12 @@ private:
         });
     }
 
-    // As what the clause compares it with; what can't become that stays what it is.
+    // Converts a value to the type with which the clause compares it. A value that can't be converted stays as it is.
     Value fitted(const Variant& value, size_t column) {
         using Type = Clause::Type;
         if (value.empty()) return {};
-        if (value.isArray() || value.type() == VT_UNKNOWN) return Blob();  // it is there, and that is all one can ask
+        // The clause can only test whether such a value is null.
+        if (value.isArray() || value.type() == VT_UNKNOWN) return Blob();
         if (value.type() == VT_DATE && !ofDates_[column]) {
             clause_->readDates([&](size_t other) { return other == column; });
             ofDates_[column] = true;
@@ -76,7 +77,7 @@ private:
 
     std::string text_;
     std::optional<Clause> clause_;
-    std::vector<char> ofDates_;  // for each column
+    std::vector<char> ofDates_;  // for each column: whether it holds dates
 };
 REGISTER_CLASS(RasterQueryParser);
 

@@ -27,7 +27,7 @@ TEST(RasterQueryParser, ComparesValuesAsTheClauseMeansThem) {
     const std::pair<const char*, HRESULT> cases[] = {
         {"Sensor LIKE 'world%'", S_OK},
         {"Sensor = 'worldview'", S_FALSE},
-        {"Sensor = 'WorldView'", S_OK},  // the same but for letter case
+        {"Sensor = 'WorldView'", S_OK},  // letter case doesn't matter
         {"SunElevation > 5", S_OK},
         {"SunElevation < 41.6 AND Bands = '8'", S_OK},
         {"Acquired = DATE '2024-02-29'", S_FALSE},

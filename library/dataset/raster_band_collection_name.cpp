@@ -1,5 +1,5 @@
-// The name of some bands of a dataset. It opens the dataset itself when these are all of its bands in their own order,
-// and else a raster over them.
+// The name of some bands of a dataset. It opens the dataset itself if these are all of its bands in their order, else a
+// raster over them.
 #include "dataset/basic_raster_name.h"
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"

@@ -1,4 +1,4 @@
-// The name of one band: that of its dataset and its own, parted by a backslash.
+// The name of a band: the dataset's name and the band's own, separated by a backslash.
 #include "dataset/basic_raster_name.h"
 
 namespace vexa {
@@ -10,7 +10,7 @@ struct RasterBandNameState : RasterNameState {
     void fields(auto& a) {
         texts(a);
         if constexpr (requires { a.in; })
-            if (isAtEnd(a.in.stream())) return;  // some were stored without a place
+            if (isAtEnd(a.in.stream())) return;  // some old names end here, without a dataset
         uint16_t isOfDataset = dataset ? 1 : 0;
         a("IsOfDataset", isOfDataset);
         if (isOfDataset) {
@@ -47,7 +47,7 @@ public:
     HRESULT Load(IStream* stream) override {
         return guarded([&] {
             StreamReader in(stream);
-            // Older ones have no version in front: they begin with the first text.
+            // Older names have no version number: they begin with the first text.
             if (in.get<int32_t>() != 1) check(stream->Seek(-4, IStream::FromCurrent, nullptr));
             State fresh = state;
             StreamLoader loader{in, 1};
@@ -80,7 +80,7 @@ public:
         });
     }
 
-    // Of IRasterBandName, too.
+    // IRasterBandName declares the next two operations as well.
     HRESULT put_NameString(BSTR text) override { return BasicRasterName::put_NameString(text); }
     HRESULT get_NameString(BSTR* text) override { return BasicRasterName::get_NameString(text); }
 
@@ -102,7 +102,7 @@ public:
     }
 
 private:
-    // Slashes part only where there is no backslash: they may belong to the band's name.
+    // A slash separates the two names only if there is no backslash: otherwise it may be part of the band's name.
     std::string ownName() const {
         const char* separator = state.name.find('\\') == std::string::npos ? "/" : "\\";
         return state.name.substr(state.name.find_last_of(separator) + 1);

@@ -17,7 +17,8 @@
 namespace vexa {
 namespace {
 
-// $NAME and %NAME% up to the next separator. What is no variable stays: a file may be called so.
+// Replaces $NAME and %NAME% by environment variables, up to the next separator. Unknown names stay, as they may be part
+// of a file name.
 std::string withVariables(std::string_view path) {
     std::string result;
     for (size_t i = 0; i < path.size(); ++i) {
@@ -70,7 +71,7 @@ public:
                 int64_t id = 0;
                 check(row->get_OID(&id));
                 extent_.add(image.extent);
-                images_[id] = std::move(image);  // those of earlier rows stay, as callers may know them
+                images_[id] = std::move(image);  // images of earlier rows stay, as callers may know their ids
                 ids_.push_back(id);
             }
         });
@@ -93,7 +94,7 @@ public:
         const auto image = images_.find(id);
         if (image == images_.end()) return S_FALSE;
         return guarded([&] {
-            const Ref<ISpatialReference> reference = this->reference();  // its search may correct the extent
+            const Ref<ISpatialReference> reference = this->reference();  // finding the reference may correct the extent
             return give(extent, newEnvelope(image->second.extent, reference.get()));
         });
     }
@@ -172,11 +173,12 @@ private:
         if (!workspace) return path;
         Bstr folder;
         check(workspace->get_PathName(folder.out()));
-        const std::optional<files::Facts> place = files::facts(folder.str());  // a database is a file in a folder
+        // A database is a file, and its images lie beside it.
+        const std::optional<files::Facts> place = files::facts(folder.str());
         return joinPath(place && !place->isFolder ? splitPath(folder.str()).folder : folder.str(), path);
     }
 
-    // That of the first image; null when it has none. Looked for once after each load.
+    // The reference of the first image; null when that has none. Looked up once after each load.
     Ref<ISpatialReference> reference() {
         if (!reference_) {
             Ref<ISpatialReference> found;
@@ -194,7 +196,7 @@ private:
     std::map<int64_t, Image> images_;
     std::vector<int64_t> ids_;
     Box2 extent_;
-    std::optional<Ref<ISpatialReference>> reference_;  // none: not looked for yet
+    std::optional<Ref<ISpatialReference>> reference_;  // empty: not looked up yet
 };
 REGISTER_CLASS(RasterCatalogTable);
 

@@ -22,7 +22,7 @@ protected:
         unsetenv("VEXA_TEST_IMAGES");
         RampFolder::TearDown();
     }
-    // In a database beside the images.
+    // A table in a database beside the images.
     Ref<ITable> table(std::initializer_list<std::pair<const char*, Box2>> images) {
         Table rows = Database::open(path("catalog.gpkg"), Database::create)
                          .createTable("images", {.fields = {{.name = "Image"},
@@ -70,7 +70,7 @@ TEST_F(RasterCatalogTableTest, OpensImagesWhereverTheirPathsLead) {
         check(catalog->GetOID(i, &id));
         EXPECT_EQ(catalog->OpenImage(id, image.out()), S_OK) << i;
         check(catalog->GetImageExtent(id, extent.out()));
-        EXPECT_EQ(boxOf(extent.get()), real);  // as the image has it
+        EXPECT_EQ(boxOf(extent.get()), real);  // the extent is corrected from the image
     }
     Ref<ISpatialReference> reference;
     EXPECT_EQ(catalog.query<IGeoDataset>()->get_SpatialReference(reference.out()), S_OK);
@@ -94,7 +94,7 @@ TEST_F(RasterCatalogTableTest, EachLoadBeginsAnew) {
     EXPECT_EQ(catalog->putref_Table(newTable(Database::inMemory().createTable("other", {})).get()), S_FALSE);
     EXPECT_EQ(catalog->putref_Table(table({{"a.tif", {0, 0, 1, 1}}, {"images/b.tif", {2, 2, 3, 3}}}).get()), S_OK);
 
-    // That it had no reference while it was empty isn't remembered.
+    // The table must not remember that it had no reference while it was empty.
     Ref<ISpatialReference> reference;
     int32_t count = 0;
     check(catalog->put_WhereClause(Bstr("XMIN > 5")));

@@ -27,7 +27,7 @@ namespace {
 
 constexpr auto openFailed = static_cast<HRESULT>(0x80048018);
 
-// The name of a file in the folder of its workspace; empty when it lies elsewhere.
+// The name of a file within its workspace; empty when it lies elsewhere.
 std::string nameIn(IWorkspace* workspace, const std::string& path) {
     if (!workspace) return "";
     Bstr folder;
@@ -53,11 +53,12 @@ std::shared_ptr<RasterSource> RasterDataset::openFile(const std::string& path) {
 
 RasterDataset::RasterDataset() { AddConnectionPoint(IRasterDataManagementEvents::iid); }
 
-// ---- life
+// ---- opening and closing
 
 void RasterDataset::bind(std::shared_ptr<RasterSource> source, const std::string& path, IWorkspace* workspace) {
     leaveWorkspace();
-    // What is computed has a new name each time, and is still what its bands belong to: others may be reading them.
+    // A computed raster gets a new name each time it is computed. Its bands go on with the new one, as others may be
+    // reading them.
     const bool goesOn = isComputedRaster(ownPath()) && isComputedRaster(path) && hasBandsOf(*source);
     if (!goesOn) dropBands();
     take(path, nameInFolder(path));  // others may have opened it by another name
@@ -65,7 +66,7 @@ void RasterDataset::bind(std::shared_ptr<RasterSource> source, const std::string
     revision();
     if (workspace_.get() != workspace) workspace_ = Ref(workspace);
     if (extent_) extent_.reset();
-    permanent_ = true;  // a temporary dataset that is given another file must not delete that one
+    permanent_ = true;  // a temporary dataset that is given another file must not delete that file
     if (!goesOn) makeBands();
     enterWorkspace();
 }
@@ -89,7 +90,7 @@ RasterDataset::Members RasterDataset::bandList() const {
 void RasterDataset::put(std::vector<Member> bands) {
     auto next = std::make_shared<const std::vector<Member>>(std::move(bands));
     const std::lock_guard lock(listing_);
-    bands_.swap(next);  // the old ones end after the lock
+    bands_.swap(next);  // the old bands are released after the lock
 }
 
 bool RasterDataset::hasBandsOf(const RasterSource& source) const {
@@ -116,7 +117,7 @@ void RasterDataset::enterWorkspace() {
     const std::lock_guard lock(openDatasets());
     const auto place = workspace_.query<IRasterWorkspaceImpl>();
     if (!place || !registered_ || entered_) return;
-    // S_OK: another object stands for this file there already, and stays.
+    // S_OK: another object is already registered for this file, and stays.
     entered_ = place->RegisterOpenDataset(Bstr(ownPath()), static_cast<IDataset*>(this)) == S_FALSE;
 }
 void RasterDataset::leaveWorkspace() {
@@ -144,16 +145,16 @@ uint64_t RasterDataset::revision() {
 }
 
 bool RasterDataset::isCurrent() {
-    if (!open_->isOpen()) return true;  // until it is opened again
+    if (!open_->isOpen()) return true;  // unknown until it is opened again
     try {
         if (RasterSource::open(ownPath()) == file()) return true;
-    } catch (const Failure&) {}  // who opens it anew hears why
+    } catch (const Failure&) {}  // opening it anew raises the error
     leaveWorkspace();
     return false;
 }
 
-// With the last reference the dataset leaves the list of the open ones before anything else, and nobody can find
-// it any more.
+// Removes the dataset from the list of open ones before its last reference is released, so that nobody can find it
+// while it ends.
 ULONG RasterDataset::innerRelease() {
     {
         const std::lock_guard lock(openDatasets());
@@ -163,7 +164,7 @@ ULONG RasterDataset::innerRelease() {
     return ObjectBase::innerRelease();
 }
 void RasterDataset::lastRelease() {
-    if (!permanent_ && !ownPath().empty()) Delete();  // also when it was closed
+    if (!permanent_ && !ownPath().empty()) Delete();  // also if it was closed before
 }
 
 HRESULT RasterDataset::OpenFromFile(BSTR path) {
@@ -195,7 +196,8 @@ HRESULT RasterDataset::Close() {
     fireEvent("CLOSE");
     return guarded([&] {
         const std::shared_ptr<RasterSource> source = open_->exchange(nullptr);
-        if (!isComputedRaster(ownPath())) dropBands();  // others go on when there is something to compute again
+        // The bands of a computed raster stay, for when it is computed again.
+        if (!isComputedRaster(ownPath())) dropBands();
         if (source) source->flush();
     });
 }
@@ -228,7 +230,7 @@ HRESULT RasterDataset::get_FullName(IName** fullName) {
         Ref<IName> place;
         Bstr folder;
         std::string name = nameIn(workspace_.get(), ownPath());
-        if (name.empty()) name = ownPath();  // parts of files, and what isn't on the disk
+        if (name.empty()) name = ownPath();  // parts of files, and rasters that aren't on the disk
         check(workspace_.query<IDataset>()->get_FullName(place.out()));
         check(workspace_->get_PathName(folder.out()));
         check(made->put_Name(Bstr(name)));
@@ -267,7 +269,7 @@ HRESULT RasterDataset::get_PropertySet(IPropertySet** properties) {
     });
 }
 
-// ---- what it is
+// ---- properties of the dataset
 
 HRESULT RasterDataset::get_Format(BSTR* format) {
     return guarded([&] { return give(format, file()->info()->format); });
@@ -302,7 +304,8 @@ Ref<IGeodataXform> RasterDataset::xform() {
 
 HRESULT RasterDataset::get_GeodataXform(IGeodataXform** xform) {
     if (!xform) return E_POINTER;
-    return guarded([&] { return give(xform, copyOf(this->xform())); });  // edits never reach the dataset's own
+    // Callers get a copy, so that they can't change the dataset's own transform.
+    return guarded([&] { return give(xform, copyOf(this->xform())); });
 }
 HRESULT RasterDataset::get_SpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
@@ -333,27 +336,27 @@ HRESULT RasterDataset::get_NativeExtent(IEnvelope** extent) {
         return give(extent, newEnvelope(info->grid().extent(), newReference(info->gridReference()).get()));
     });
 }
-// Where files can stand beside it.
+// Whether a transform can be stored in files beside the raster.
 HRESULT RasterDataset::get_CanAlterGeodataXform(VARIANT_BOOL* can) {
     return give(can, !isComputedRaster(ownPath()) && !isWholeName(ownPath()));
 }
 HRESULT RasterDataset::AlterSpatialReference(ISpatialReference* reference) {
     if (!reference) return E_POINTER;
     return guarded([&] {
-        // Beside a part of a file GDAL keeps no reference; a transform, which has one of its own, may stand there.
+        // GDAL can't store a reference for a part of a file. A stored transform has a reference of its own.
         if (!storedXform(*file()->info()) && !IsSubDataset(ownPath())) return file()->setReference(systemOf(reference));
         const Ref<IGeodataXform> changed = xform() ? copyOf(xform()) : affineXform({}, reference);
         check(changed->putref_SpatialReference(reference));
         check(AlterGeodataXform(changed.get()));
     });
 }
-// Stands beside the file, whose pixels stay as they are.
+// The transform is stored in a file beside the raster; the pixels stay as they are.
 HRESULT RasterDataset::AlterGeodataXform(IGeodataXform* xform) {
     if (!xform) return E_INVALIDARG;
     return guarded([&] {
         if (isComputedRaster(ownPath())) fail(E_NOTIMPL, "A computed raster lies where its sources do.");
         const auto info = file()->info();
-        const bool needless = queryAs<IIdentityXform>(xform) && !ownWay(*info);
+        const bool needless = queryAs<IIdentityXform>(xform) && !ownTransform(*info);
         storeXform(*info, needless ? nullptr : xform);
         const std::lock_guard lock(placing_);
         placed_ = nullptr;
@@ -362,7 +365,7 @@ HRESULT RasterDataset::AlterGeodataXform(IGeodataXform* xform) {
 HRESULT RasterDataset::SetExtent(IEnvelope* extent, VARIANT_BOOL reset) {
     if (!extent && !reset) return E_POINTER;
     return guarded([&] {
-        if (!reset) GridGeometry::divided(boxOf(extent), 1, 1);  // raises when it is no area
+        if (!reset) GridGeometry::divided(boxOf(extent), 1, 1);  // raises for an extent without area
         extent_ = reset ? std::nullopt : std::optional(boxOf(extent));
     });
 }
@@ -395,7 +398,7 @@ HRESULT RasterDataset::CreateDefaultRaster(IRaster** raster) {
         return give(raster, made);
     });
 }
-// Over the extent that the dataset was given, in cells of the same size.
+// A raster over the extent that the dataset was given, with cells of the same size.
 HRESULT RasterDataset::CreateFullRaster(IRaster** raster) {
     const HRESULT made = CreateDefaultRaster(raster);
     if (made != S_OK || !extent_) return made;

@@ -1,6 +1,6 @@
-// A raster dataset: a file (or folder) of pixels as a member of a workspace. It reads and writes nothing itself;
-// the file behind it does (platform/raster_store). Hosts may hold bands and rasters over it while it is closed,
-// renamed, deleted or reopened.
+// A raster dataset: a file (or folder) of pixels as a member of a workspace. All reading and writing is done by the
+// file behind it (platform/raster_store). Hosts may hold bands and rasters over a dataset while it is closed, renamed,
+// deleted or reopened.
 #pragma once
 
 #include <vexa/dataset_edit.h>
@@ -17,7 +17,8 @@
 
 namespace vexa {
 
-// Held while datasets enter and leave the lists of the open ones, and while one is found there: what is found is alive.
+// The lock for the lists of open datasets. It is held while a dataset enters, leaves or is looked up, so that a dataset
+// that was found there is alive.
 std::recursive_mutex& openDatasets();
 
 class RasterDataset final
@@ -94,7 +95,7 @@ public:
     HRESULT MakePermanent() override { return permanent_ = true, S_OK; }
     HRESULT MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override;
 
-    // IMetadata, IMetadataEdit, INativeTypeInfo: the workspace keeps them.
+    // IMetadata, IMetadataEdit, INativeTypeInfo: the workspace stores the descriptions.
     HRESULT get_Metadata(IPropertySet** metadata) override;
     HRESULT put_Metadata(IPropertySet* metadata) override;
     HRESULT Synchronize(int32_t action, int32_t value) override;
@@ -130,11 +131,12 @@ public:
 
     HRESULT Write() override;  // IWorldFileExport, IWorldFileExport2
 
-    // Whether its file still holds the raster that it was opened for. If not, it leaves its workspace: who opens the file by
-    // its name gets another dataset.
+    // Whether the file still holds the raster that was opened. If not, the dataset leaves its workspace, and the next
+    // caller who opens the file by name gets a new dataset.
     bool isCurrent();
 
-    // For what is computed from it: another one when it has come to lie elsewhere, or has other colours or holes.
+    // Changes when the raster has another grid, reference, NoData value or colormap. Rasters computed from this one
+    // compare it.
     uint64_t revision() override;
 
     // IRasterStorage
@@ -170,7 +172,7 @@ public:
     HRESULT GetTableLocation(BSTR* name, IWorkspace** workspace) override;
     HRESULT get_AttributeTable(ITable** table) override;
     HRESULT get_Reserved1(VARIANT_BOOL* nothing) override { return nothing ? (*nothing = 0, S_FALSE) : E_POINTER; }
-    HRESULT Reserved4() override { return E_NOTIMPL; }  // also of IRasterDatasetEdit2, as are the first three
+    HRESULT Reserved4() override { return E_NOTIMPL; }  // also of IRasterDatasetEdit2, like Reserved1 to Reserved3
     HRESULT Reserved5() override { return E_NOTIMPL; }
     HRESULT Reserved6() override { return E_NOTIMPL; }
     HRESULT get_Reserved7(VARIANT_BOOL* nothing) override { return get_Reserved1(nothing); }
@@ -196,20 +198,20 @@ protected:
 private:
     struct Member {
         std::shared_ptr<BandState> own;
-        Ref<IRasterBand> foreign;  // of another dataset, added here
+        Ref<IRasterBand> foreign;  // a band of another dataset that was added here
     };
     using Members = std::shared_ptr<const std::vector<Member>>;
 
     static std::shared_ptr<RasterSource> openFile(const std::string& path);
     void bind(std::shared_ptr<RasterSource> source, const std::string& path, IWorkspace* workspace);
     std::shared_ptr<RasterSource> file() const { return open_->file(); }
-    Ref<IGeodataXform> xform();  // to the map; null when the file's coordinates are the map's
+    Ref<IGeodataXform> xform();  // from the cells to the map; null when the file's coordinates are map coordinates
     Ref<IRasterBand> bandAt(size_t index);
     Ref<IRasterBand> bandOf(const Member& member);
-    Ref<RasterBand> ownBand(int32_t number);  // of the file; null when it was taken out
-    Members bandList() const;                 // as it is now: others may change it
+    Ref<RasterBand> ownBand(int32_t number);  // a band of the file; null when it was removed
+    Members bandList() const;                 // the current list, which other threads may replace
     void put(std::vector<Member> bands);
-    bool hasBandsOf(const RasterSource& source) const;  // these, and in their order
+    bool hasBandsOf(const RasterSource& source) const;  // whether the list is still that of the file, in its order
     void makeBands();
     void dropBands();
     std::string ownPath() const;
@@ -218,11 +220,11 @@ private:
     void enterWorkspace();
     void leaveWorkspace();
     void fireEvent(std::string_view name, const Variant& value);
-    void fireEvent(std::string_view name);  // with this dataset
+    void fireEvent(std::string_view name);  // with this dataset as the value
     std::string targetPath(BSTR name, IWorkspace* workspace) const;
-    bool writeMosaic(IRaster* source);  // false when the file got other cells meanwhile
+    bool writeMosaic(IRaster* source);  // false when the file's grid was changed meanwhile
     void changePart(const Ref<IRaster>& mosaic, const GridGeometry& grid, const CellWindow& part);
-    void remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty);  // the file, in the mosaic's grid
+    void remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty);  // rewrites the file in the mosaic's grid
 
     std::shared_ptr<const SourceShape> blocksShape() override { return file()->shape(); }
     void readBlock(int32_t level, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override;
@@ -232,15 +234,15 @@ private:
     Ref<IWorkspace> workspace_;
     std::string displayName_;
     const std::shared_ptr<OpenDataset> open_ = std::make_shared<OpenDataset>();
-    // A computed raster is bound anew while threads that share the dataset read it.
-    mutable std::mutex listing_;  // for these three
+    // A computed raster may get a new file while other threads read the dataset.
+    mutable std::mutex listing_;  // for path_, name_ and bands_
     std::string path_, name_;
     Members bands_ = std::make_shared<const std::vector<Member>>();
-    std::optional<Box2> extent_;                // in place of the file's
-    std::mutex placing_;                        // threads may share a dataset: for these
-    std::shared_ptr<const RasterInfo> placed_;  // the file as it was when its transform was made
+    std::optional<Box2> extent_;                // replaces the file's extent
+    std::mutex placing_;                        // for the members below, as threads may share a dataset
+    std::shared_ptr<const RasterInfo> placed_;  // the file's state for which xform_ was made
     Ref<IGeodataXform> xform_;
-    std::shared_ptr<const SourceShape> lay_;  // what it was when it was last asked for its revision
+    std::shared_ptr<const SourceShape> lay_;  // the file's shape at the last call of revision()
     std::vector<Colors> colorsThen_;
     uint64_t movedAt_ = 0;
     bool permanent_ = true, registered_ = true, entered_ = false;

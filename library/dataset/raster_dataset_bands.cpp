@@ -1,5 +1,5 @@
-// The bands of a raster dataset: the list that callers may change, their pyramids, their pixels in blocks, and
-// their properties.
+// The bands of a raster dataset: the list, which callers may change, their pyramids, access to blocks, and key
+// properties.
 #include "dataset/raster_dataset.h"
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
@@ -30,7 +30,8 @@ HRESULT RasterDataset::Add(IRasterBand* band, int32_t index) {
         std::vector<Member> all = *bandList();
         if (index < 0 || index > static_cast<int32_t>(all.size()))
             fail(E_FAIL, "There is no such place among the bands.");
-        // A band of this dataset holds it: it is kept by its state, or neither would ever end.
+        // A band of this dataset holds a reference to the dataset. Only the band's state is stored here, as a reference
+        // back would keep both alive forever.
         const Ref<RasterBand> own = implementation<RasterBand>(band);
         const std::shared_ptr<BandState> state = own ? own->stateIn(open_) : nullptr;
         if (state) state->attached = true;
@@ -93,7 +94,7 @@ HRESULT RasterDataset::get_CoarsestCellSize(IPnt** size) {
 }
 HRESULT RasterDataset::Create() {
     return guarded([&] {
-        Ref<IRasterBand> first;  // the pyramids of a file are built for all of its bands
+        Ref<IRasterBand> first;  // building the pyramids of one band builds those of the whole file
         check(Item(0, first.out()));
         return first.query<IRasterPyramid>()->Create();
     });
@@ -102,7 +103,8 @@ HRESULT RasterDataset::Create() {
 // ---- blocks and key properties
 
 void RasterDataset::readBlock(int32_t level, int32_t x, int32_t y, int32_t band, IPixelBlock* block) {
-    // The cells of a level are a little smaller than twice those below where these are odd in number.
+    // The cells of a pyramid level are a little smaller than two cells of the level below if that has an odd number of
+    // columns or rows.
     const auto shape = file()->shape();
     const GridGeometry grid = gridOfLevel(shape->grid, level);
     const double across = static_cast<double>(shape->grid.columns) / grid.columns,

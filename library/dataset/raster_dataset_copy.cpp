@@ -1,4 +1,4 @@
-// All of a dataset written into another one.
+// Copies a dataset, with all that belongs to it, into another one.
 #include <vexa/statistics.h>
 #include <vexa/table.h>
 
@@ -10,7 +10,7 @@
 namespace vexa {
 namespace {
 
-// As its cells lie in the file, whatever leads from there to the map.
+// Shows the cells as they lie in the file, without the transform to the map.
 void showNative(const Ref<IRaster>& raster, IGeoDataset2& dataset, const RasterInfo& info) {
     Ref<IEnvelope> extent;
     Ref<ISpatialReference> reference;
@@ -35,7 +35,8 @@ HRESULT RasterDataset::CopyTo(IUnknown* target) {
         VARIANT_BOOL isEmpty = VARIANT_FALSE;
         check(CreateFullRaster(all.out()));
         check(there->get_IsEmpty(&isEmpty));
-        // Its own pixels lie where they do, and what this one says of itself isn't true of them.
+        // The target keeps its own transform and properties, as those of this dataset don't fit the pixels that are
+        // already there.
         if (!isEmpty) return check(edit->Mosaic(all.get(), 0)), S_OK;
 
         const auto info = file()->info();

@@ -1,4 +1,4 @@
-// Changes of what a dataset keeps with its pixels: statistics, colours and its attribute table.
+// Edits of the statistics, colours and attribute table of a dataset.
 #include "dataset/raster_dataset.h"
 #include "platform/core/messages.h"
 #include "platform/tables/objects.h"
@@ -9,7 +9,7 @@ namespace {
 
 constexpr HRESULT noValueList = static_cast<HRESULT>(0x80048011u), noAttributeTable = static_cast<HRESULT>(0x80048012u);
 
-// The file of a raster that has one band of whole numbers; raises `otherwise` for others.
+// The file, if it has a single band of integers; raises `otherwise` for others.
 std::shared_ptr<RasterSource> withValues(std::shared_ptr<RasterSource> file, HRESULT otherwise) {
     const auto info = file->info();
     if (info->bands.size() != 1 || !isInteger(info->type())) fail(otherwise, errorMessage(otherwise));
@@ -41,7 +41,7 @@ HRESULT RasterDataset::AlterColormap(IRasterColormap* colormap) {
     });
 }
 
-// The rows are copied before anything is written: they may come from the very table that goes.
+// The rows are copied before anything is written, as they may come from the very table that is replaced.
 HRESULT RasterDataset::AlterAttributeTable(ITable* source) {
     if (!source) return E_INVALIDARG;
     return guarded([&] {

@@ -1,5 +1,5 @@
-// The files of a raster dataset: copied, renamed, deleted, saved in another form, and what the file system says of
-// them.
+// Operations on the files of a raster dataset: copying, renaming, deleting, saving in another format, and their size
+// and times.
 #include "dataset/raster_dataset.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
@@ -29,7 +29,7 @@ constexpr HRESULT renameFailed = static_cast<HRESULT>(0x80048004), copyFailed = 
 
 bool isGrid(std::string_view format) { return format == "GRID" || format == "GRID Stack 7.x"; }
 
-// Names of grids are folders of an old kind of file system.
+// Grids are stored as folders, whose format limits the length of their names.
 void checkGridName(std::string_view format, size_t bands, std::string_view name) {
     if (!isGrid(format)) return;
     if (bands == 1 && name.size() > 13) fail(E_INVALIDARG, messageText(message::gridNameTooLong));
@@ -53,7 +53,8 @@ HRESULT RasterDataset::CanCopy(VARIANT_BOOL* can) {
     *can = VARIANT_FALSE;
     return guarded([&] {
         if (equalNoCase(file()->info()->format, "ASRP or USRP Image")) return S_FALSE;
-        return give(can, !IsSubDataset(ownPath()) && !isWholeName(ownPath()));  // it has files of its own
+        // Parts of a file can't be copied as files.
+        return give(can, !IsSubDataset(ownPath()) && !isWholeName(ownPath()));
     });
 }
 HRESULT RasterDataset::CanDelete(VARIANT_BOOL* can) {
@@ -80,11 +81,11 @@ HRESULT RasterDataset::Copy(BSTR name, IWorkspace* target, IDataset** copy) {
         try {
             SaveFolder save(path);
             copyRasterFiles(ownPath(), save.path());
-            // The copy of a write-protected raster is protected once it tells where it lies.
-            std::error_code none;  // on a server nobody is asked
+            // The copy of a write-protected raster is made writable until its georeference is stored.
+            std::error_code none;  // not set for a file that can't have permissions, as on a server
             const fs::perms rights = fs::status(save.path(), none).permissions();
             if (!none) fs::permissions(save.path(), fs::perms::owner_write, fs::perm_options::add, none);
-            tellPlace(save.path());
+            writePlaceIntoFile(save.path());
             if (!none) fs::permissions(save.path(), rights, none);
             save.publish(false);
         } catch (const Failure& failure) {
@@ -105,7 +106,7 @@ HRESULT RasterDataset::Rename(BSTR name) {
         VARIANT_BOOL can = VARIANT_FALSE;
         if (wanted.empty() || wanted == ownName() || CanRename(&can) != S_OK || !can) refuse();
         const auto info = file()->info();
-        // The extension tells of the format, so it stays.
+        // The extension stays, as it tells the format.
         const std::string newPath =
             withExtension(joinPath(splitPath(ownPath()).folder, wanted), extensionOf(ownPath()));
         if (newPath == ownPath()) refuse();
@@ -142,13 +143,13 @@ HRESULT RasterDataset::Delete() {
         const std::shared_ptr<RasterSource> source = open_->exchange(nullptr);
         const std::vector<std::string> journals = source ? journalsOf(*source) : std::vector<std::string>();
         try {
-            if (source) guarded([&] { source->flush(); });  // what is written later would bring companions back
+            if (source) guarded([&] { source->flush(); });  // a later flush would create companion files again
             removeRasterFiles(ownPath());
         } catch (...) {
-            open_->exchange(source);  // it is as it was
+            open_->exchange(source);  // the dataset stays open
             throw;
         }
-        // What was edited is gone, too, and doesn't turn up in the next raster of this name.
+        // Uncommitted edits are deleted, too: otherwise they would show in the next raster of this name.
         for (const std::string& journal : journals) guarded([&] { removeJournal(journal); });
         permanent_ = true;
         leaveWorkspace();
@@ -186,7 +187,7 @@ HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, B
         check(
             all.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(name, workspace, format, storage, properties, saved.out()));
         VARIANT_BOOL can = VARIANT_FALSE;
-        if (get_CanEditMetadata(&can) == S_OK) {  // there is a description to take along
+        if (get_CanEditMetadata(&can) == S_OK) {  // there is a description to copy
             Ref<IPropertySet> description;
             check(get_Metadata(description.out()));
             check(saved.query<IMetadata>()->put_Metadata(description.get()));
@@ -204,9 +205,9 @@ HRESULT RasterDataset::Write() {
         if (way) place = sixNumbersOf(way.get(), info->grid());
         if (!place || target.empty()) return S_FALSE;
         replaceFile(target, worldFileText(*place));
-        // Whoever opens it next may find that its format looks at such files, and counts from there.
+        // The format may read the new world file, which then changes the grid that the stored transform starts from.
         if (const RasterInfo next = describedAnew(ownPath()); way && next.transform != info->transform)
-            storeXform(next, untoldWay(next, way.get(), info->grid(), true).get());
+            storeXform(next, transformForCompanion(next, way.get(), info->grid(), true).get());
         return S_OK;
     });
 }
@@ -229,7 +230,7 @@ HRESULT RasterDataset::get_StatSize64(int64_t* size) {
     if (!size) return E_POINTER;
     *size = 0;
     return guarded([&] {
-        Ref<IName> name;  // which tells it without the dataset, too
+        Ref<IName> name;  // the name knows the size without opening the dataset
         check(get_FullName(name.out()));
         return name.query<IDatasetNameFileStat3>()->get_StatSize64(size);
     });

@@ -1,5 +1,6 @@
-// Other rasters written into a dataset. Where they lie inside of it, only their part of the file changes; else the file is
-// made anew in the grid that holds both. Either way a copy takes the dataset's place when it is whole.
+// Writes other rasters into a dataset. If they lie inside of it, only that part of the file changes; else the file is
+// made anew in a grid that holds both. Either way the changes go into a copy, which takes the dataset's place when it
+// is whole.
 #include <vexa/mosaic_raster.h>
 #include <vexa/packings.h>
 #include <vexa/table.h>
@@ -26,7 +27,7 @@ namespace {
 
 constexpr int32_t tileSize = 1024;
 
-// With the rule of the source, when that is a mosaic itself.
+// A new mosaic, with the mosaic rule of the source if that is a mosaic itself.
 Ref<IRaster> newMosaic(IRaster* source) {
     const auto mosaic = create<IRaster>(classes::MosaicRaster);
     if (const auto from = queryAs<IMosaicRaster>(source)) {
@@ -49,8 +50,8 @@ Ref<IRaster> newMosaic(IRaster* source) {
     return mosaic;
 }
 
-// The cells that cover the area, on those of the dataset. An empty one may have no place yet; where that is told, others may lie,
-// too.
+// A grid over the area, aligned to the dataset's cells. An empty dataset may have no cell size or no origin yet; then
+// those of the source apply.
 GridGeometry cellsOver(Box2 area, const GridGeometry& own, const GridGeometry& source, bool isEmpty) {
     const bool hasCells = !isEmpty || !empty_raster::hasCellSize(own.cellWidth, own.cellHeight);
     const double width = hasCells ? own.cellWidth : source.cellWidth,
@@ -64,15 +65,16 @@ GridGeometry cellsOver(Box2 area, const GridGeometry& own, const GridGeometry& s
     return cells;
 }
 
-// Thrown when somebody gave the dataset other cells while we waited for our turn to write.
+// Thrown when the dataset's grid was changed while this thread waited for its turn to write.
 struct OtherCells {};
 
 void checkCells(const RasterSource& file, const RasterInfo& expected) {
     if (file.info()->grid() != expected.grid()) throw OtherCells();
 }
 
-// A dataset without pixels of its own, and without a scale, gets one along with the numbers; floats hold the true values.
-bool takesNumbers(const RasterSource& file, const SourceBands& pixels) {
+// Whether the dataset takes the source's stored integers together with their scale. Only an empty dataset of integers
+// without a scale does; all others get the scaled values.
+bool keepsStoredIntegers(const RasterSource& file, const SourceBands& pixels) {
     const auto info = file.info();
     return info->columns == 1 && info->rows == 1 && isInteger(info->type()) &&
            typeHolding(info->type(), pixels.source->shape()->type()) == info->type() &&
@@ -102,7 +104,7 @@ HRESULT RasterDataset::Mosaic(IRaster* source, double) {
             throw;
         }
         fireEvent("MOSAIC_SUCCEEDED");
-        // Listeners that keep something of the old file hear that another one has its name now.
+        // Tells listeners that the name now stands for another file than the one they know.
         fireEvent("DELETE", Variant(ownPath()));
         fireEvent("RENAME_BEGIN");
         fireEvent("RENAME_SUCCEEDED");
@@ -110,7 +112,7 @@ HRESULT RasterDataset::Mosaic(IRaster* source, double) {
 }
 
 bool RasterDataset::writeMosaic(IRaster* source) {
-    open_->exchange(openFile(ownPath()));  // as it is now, whoever changed it
+    open_->exchange(openFile(ownPath()));  // the current file, whoever has changed it
     const std::shared_ptr<RasterSource> file = this->file();
     const auto info = file->info();
     const bool isEmpty = info->columns == 1 && info->rows == 1;
@@ -118,7 +120,7 @@ bool RasterDataset::writeMosaic(IRaster* source) {
     const auto members = mosaic.query<IRasterCollection>();
     const auto properties = mosaic.query<IRasterProps>();
     const SourceBands pixels = pixelsOf(source),
-                      stored = takesNumbers(*file, pixels) ? pixels : storedAs(pixels, *file);
+                      stored = keepsStoredIntegers(*file, pixels) ? pixels : storedAs(pixels, *file);
     check(members->Append(stored.source == pixels.source ? source : rasterOver(stored.source).get()));
 
     Ref<IRaster> all;
@@ -126,7 +128,8 @@ bool RasterDataset::writeMosaic(IRaster* source) {
     check(CreateFullRaster(all.out()));
     const auto own = all.query<IRasterProps>();
     check(own->get_SpatialReference(reference.out()));
-    // Some formats call the place of an empty raster by a name of their own, from where nothing leads to a map.
+    // Some formats give an empty raster a local reference of their own, from which nothing can be projected. It is
+    // ignored.
     const SpatialReference system = systemOf(reference.get());
     const bool isNoPlace = isEmpty && system.kind() == SpatialReference::Kind::local;
     if (system.isKnown() && !isNoPlace) check(properties->put_SpatialReference(reference.get()));
@@ -152,7 +155,7 @@ bool RasterDataset::writeMosaic(IRaster* source) {
     } catch (const OtherCells&) {
         return false;
     }
-    open_->exchange(openFile(ownPath()));  // bands that callers hold go on with it
+    open_->exchange(openFile(ownPath()));  // bands that callers hold go on with the new file
     extent_.reset();
     return true;
 }
@@ -180,7 +183,7 @@ void RasterDataset::changePart(const Ref<IRaster>& mosaic, const GridGeometry& g
     });
 }
 
-// What the dataset says of itself goes along: colours, its attribute table, properties and description.
+// Rewrites the file in the mosaic's grid, and keeps the dataset's colours, attribute table, properties and description.
 void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
     const std::shared_ptr<RasterSource> file = this->file();
     const auto info = file->info();
@@ -190,7 +193,7 @@ void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
     if (bandList()->size() == 1) {
         check(bandAt(0)->get_Colormap(colors.out()));
         if (const auto stored = storedValueTable(file, 1))
-            table = newTable(*stored);  // nobody needs its counts any more
+            table = newTable(*stored);  // its counts aren't needed any more
         if (colors) check(more->putref_Colormap(colors.get()));
         if (table) check(more->putref_AttributeTable(table.get()));
     }
@@ -206,7 +209,7 @@ void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
         Ref<IRasterDataset> saved;
         check(mosaic.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(Bstr(made), nullptr, Bstr(info->format), storage.get(),
                                                                  nullptr, saved.out()));
-        // Those of the other raster would colour the dataset's own pixels, too.
+        // Deletes the colormap that came with the added raster: it would colour the dataset's own pixels, too.
         if (!isEmpty && !colors && RasterSource::open(made)->info()->bands[0].hasColors)
             check(saved.query<IRasterDatasetEdit2>()->DeleteColormap());
         std::vector<Description> told = descriptionsOf(*file);

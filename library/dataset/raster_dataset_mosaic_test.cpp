@@ -1,4 +1,4 @@
-// Rasters written into datasets, as GDAL and hosts find them there afterwards.
+// Rasters that are written into datasets, read again by GDAL and by hosts.
 #include <vexa/colormap.h>
 #include <vexa/dataset_edit.h>
 #include <vexa/events.h>
@@ -22,7 +22,8 @@ namespace {
 
 class DatasetMosaic : public RampFolder {
 protected:
-    // One value over some cells of 10 metres, from so many metres right of the ramp's corner and below it.
+    // A patch with a single value in cells of 10 metres, placed this many metres right of and below the corner of the
+    // ramp.
     Ref<IRaster> patch(double right, double down, int32_t width, int32_t height, double value, int32_t bands = 1) {
         const std::string name = "patch" + std::to_string(patches_++) + ".tif";
         Ref<IRasterDataset> dataset;
@@ -32,7 +33,7 @@ protected:
         const Ref<IPixelBlock> block = newPixelBlock({bands, width, height, PT_S32});
         for (const Plane& plane : planesOf(block.get())) {
             std::fill_n(plane.as<int32_t>().pixels, width * height, static_cast<int32_t>(value));
-            plane.valid.clear(0);  // one hole
+            plane.valid.clear(0);  // one NoData pixel
         }
         check(full(dataset).query<IRasterEdit>()->Write(newPnt(0, 0).get(), block.get()));
         check(dataset.query<IRawBlocks>()->Flush());
@@ -41,7 +42,7 @@ protected:
     static HRESULT mosaic(const Ref<IRasterDataset>& into, const Ref<IRaster>& source) {
         return into.query<IRasterDatasetEdit>()->Mosaic(source.get(), 0);
     }
-    // As somebody else reads it; nothing where a pixel has no data.
+    // The file as GDAL reads it; pixels without data are empty.
     struct Seen {
         int columns = 0, rows = 0;
         double left = 0, top = 0;
@@ -107,7 +108,7 @@ TEST_F(DatasetMosaic, PastesOntoTheNearestCellsAndGrowsWhereItHasTo) {
     }
 }
 
-// Also where datasets begin that wait for their first raster, and when a host has shown another part of it.
+// Also for datasets that are still empty, and if a host has shown another part of the dataset.
 TEST_F(DatasetMosaic, KeepsItsCellsWhereTheyAre) {
     const auto lay = [](const Ref<IRasterDataset>& dataset, double x) {
         const double place[] = {10, 0, 0, -10, x + 5, 26};
@@ -122,7 +123,7 @@ TEST_F(DatasetMosaic, KeepsItsCellsWhereTheyAre) {
         if (isShown) check(dataset.query<IRasterGeometryOps>()->SetExtent(newEnvelope({21, -369, 621, 31}).get(), 0));
         ASSERT_EQ(mosaic(dataset, full(added)), S_OK);
         const Seen seen = inFile("a.tif");
-        const int own = isShown ? 2 : 1;  // the column where it began
+        const int own = isShown ? 2 : 1;  // the column in which it began
         EXPECT_EQ(std::pair(seen.left, seen.top), std::pair(41.0 - own * cell, 31.0));
         EXPECT_EQ(seen.at(own + 1, 1), -7);
         EXPECT_EQ(seen.at(own + 20, 10), valueAt(20, 10));
@@ -175,12 +176,12 @@ TEST_F(DatasetMosaic, CopiesAllOfADatasetIntoAnEmptyOne) {
     EXPECT_TRUE(hasStatistics && hasHistogram && hasTable);
     EXPECT_EQ(systemOf(reference.get()).code(), 32633);
 
-    // What has pixels keeps its place, and what it says of them.
+    // A target with pixels keeps its georeference and its metadata.
     ASSERT_EQ(dataset.query<IRasterDatasetImpl>()->CopyTo(make("c.tif", 1, PT_S32).get()), S_OK);
     EXPECT_EQ(inFile("c.tif").pixels, original.pixels);
 }
 
-// Whether the file is changed or made anew.
+// Both if the file is changed in place and if it is made anew.
 TEST_F(DatasetMosaic, KeepsWhatTheDatasetSaysOfItself) {
     for (const double right : {100.0, 550.0}) {
         SCOPED_TRACE(right);
@@ -232,8 +233,8 @@ TEST_F(DatasetMosaic, RefusesFilesThatWereCut) {
     EXPECT_EQ(std::filesystem::file_size(path("a.tif")), size);
 }
 
-// A full disk and a killed process, wherever they strike: the old pixels or the new.
-// A host's bar, on which somebody may have pressed Cancel.
+// A full disk and a killed process must leave either the old pixels or the new ones, whenever they strike.
+// A host's progress bar on which somebody may have pressed Cancel.
 class Bar final : public Object<Bar, IRasterStatusEvent> {
 public:
     HRESULT Start(int32_t, int32_t) override { return S_OK; }

@@ -1,5 +1,5 @@
-// Names of raster datasets: a text within a workspace name, which opens the dataset there. They also tell, without
-// opening it, of its files and its description.
+// Names of raster datasets: a text within a workspace name, which opens the dataset there. A name also gives the size,
+// times and description of its dataset without opening it.
 #include <vexa/metadata.h>
 #include <vexa/mosaic.h>
 
@@ -27,7 +27,8 @@ struct RasterDatasetNameState : RasterNameState {
     int32_t subsetIndex = -1, kind = OrdinaryRaster;
 
     void fields(auto& a) {
-        // The oldest names have no version in front; what was read as one belongs to the first text.
+        // The oldest names have no version number. The four bytes that were read as the version belong to the first
+        // text, so the stream goes back to them.
         if constexpr (requires { a.in; })
             if (a.version == 0) vexa::check(a.in.stream()->Seek(-4, IStream::FromCurrent, nullptr));
         texts(a);
@@ -39,7 +40,7 @@ struct RasterDatasetNameState : RasterNameState {
 };
 
 struct FileFacts {
-    int64_t times[3] = {-1, -1, -1};  // of the last access, of the last change of its state, of its content
+    int64_t times[3] = {-1, -1, -1};  // last access, last change of the file's state, last change of its content
     int64_t size = -1;
     int32_t mode = 0;
 };
@@ -79,13 +80,13 @@ public:
     static constexpr vexaDatasetType datasetType = DatasetRaster;
     State state;
 
-    // A raster of the web has no folder: a name that was stored with one finds itself in that for temporary files.
+    // A raster on the web has no folder: a name that was stored with one gets the folder for temporary files.
     void stateChanged() {
         Bstr folder;
         if (!state.workspace) return;
         check(state.workspace->get_PathName(folder.out()));
-        const std::string file = joinPath(folder.str(), state.name), now = MovedFolder::now(file);
-        if (now != file) {  // the name may lead through the folder that is called otherwise by now
+        const std::string file = joinPath(folder.str(), state.name), now = MovedFolder::newPathOf(file);
+        if (now != file) {  // the folder in the name may have been renamed since
             check(state.workspace->put_PathName(Bstr(splitPath(now).folder)));
             state.name = splitPath(now).name;
         }
@@ -125,8 +126,8 @@ public:
     HRESULT put_Kind(int32_t kind) override { return state.kind = kind, S_OK; }
     HRESULT get_Kind(int32_t* kind) override { return give(kind, state.kind); }
 
-    // The workspace keeps the descriptions of its datasets; those of products are made from the data, and can't be
-    // changed.
+    // The workspace stores the descriptions of its datasets. Those of sensor products are made from the data and can't
+    // be changed.
     HRESULT get_Metadata(IPropertySet** metadata) override {
         if (!metadata) return E_POINTER;
         *metadata = nullptr;
@@ -173,29 +174,29 @@ public:
         return S_OK;
     }
     HRESULT get_StatTime(int32_t which, int32_t* time) override {
-        return look(time, timesKnown(), [&] { return timeOf(which); });
+        return giveFact(time, timesKnown(), [&] { return timeOf(which); });
     }
     HRESULT get_StatTime64(int32_t which, int64_t* time) override {
-        return look(time, timesKnown(), [&] { return timeOf(which); });
+        return giveFact(time, timesKnown(), [&] { return timeOf(which); });
     }
     HRESULT put_StatSize(int32_t size) override { return facts_.size = size, S_OK; }
     HRESULT put_StatSize64(int64_t size) override { return facts_.size = size, S_OK; }
     HRESULT get_StatSize(int32_t* size) override {
-        return look(size, facts_.size >= 0, [&] { return std::min<int64_t>(facts_.size, INT32_MAX); });
+        return giveFact(size, facts_.size >= 0, [&] { return std::min<int64_t>(facts_.size, INT32_MAX); });
     }
     HRESULT get_StatSize64(int64_t* size) override {
-        return look(size, facts_.size >= 0, [&] { return facts_.size; });
+        return giveFact(size, facts_.size >= 0, [&] { return facts_.size; });
     }
     HRESULT get_FileSize(int64_t* size) override { return get_StatSize64(size); }
     HRESULT put_StatMode(int32_t mode) override { return facts_.mode = mode, S_OK; }
     HRESULT get_StatMode(int32_t* mode) override {
-        return look(mode, facts_.mode != 0, [&] { return facts_.mode; });
+        return giveFact(mode, facts_.mode != 0, [&] { return facts_.mode; });
     }
     HRESULT Refresh() override {
         return guarded([&] {
             int32_t type = -1;
             Bstr folder;
-            // Only folders have files.
+            // Only workspaces that are folders have files.
             if (!state.workspace || state.workspace->get_Type(&type) != S_OK || type != 0) return;
             check(state.workspace->get_PathName(folder.out()));
             facts_ = factsOfFile(joinPath(folder.str(), state.name));
@@ -216,7 +217,7 @@ private:
         return isContainer() || state.kind == RasterProductPart || state.kind == MultidimensionalVariable;
     }
 
-    // What people wrote, completed by what the data tells.
+    // The stored description, completed by what the data tell.
     static Ref<IPropertySet> described(const Ref<IUnknown>& dataset) {
         Ref<IPropertySet> metadata;
         vexa::check(forward(dataset, &IMetadata::get_Metadata, metadata.out()));
@@ -245,7 +246,7 @@ private:
 
     bool timesKnown() const { return std::find(facts_.times, std::end(facts_.times), -1) == std::end(facts_.times); }
     int64_t timeOf(int32_t which) const { return which >= 0 && which < 3 ? facts_.times[which] : 0; }
-    template<class T, class Value> HRESULT look(T* out, bool isKnown, Value&& value) {
+    template<class T, class Value> HRESULT giveFact(T* out, bool isKnown, Value&& value) {
         if (!out) return E_POINTER;
         const HRESULT result = isKnown ? S_OK : Refresh();
         *out = static_cast<T>(value());
@@ -262,8 +263,9 @@ public:
 };
 REGISTER_CLASS(RasterDatasetName);
 
-// Behind the fields of an old name may stand that it means one image of the catalog that they name: a mark, then numbered
-// items, the image's id and a text that says no more than the id does. Null when there is no mark.
+// Reads the name of a catalog's image: an old name can stand for one image of the catalog that its fields describe. In
+// its stored form, the fields are then followed by a mark, numbered items, the image's id, and a text that repeats the
+// id. Returns null when there is no mark.
 Ref<IName> imageBehind(const RasterDatasetNameState& state, IStream* stream) {
     constexpr int32_t mark = 0xFF00FA;
     int32_t next = 0;
@@ -293,8 +295,8 @@ Ref<IName> imageBehind(const RasterDatasetNameState& state, IStream* stream) {
     return image.query<IName>();
 }
 
-// A name as an older generation of documents knows it. It is stored as an ordinary one, unless it is told otherwise or
-// stands for an image of a catalog: then it is that image's name in all that it does.
+// A name in the form of an older generation of documents. It is stored as an ordinary name unless a caller chooses the
+// old form. If it stands for an image of a catalog, it behaves like that image's name in everything.
 class RasterDatasetName83 final : public RasterDatasetNameObject<RasterDatasetName83, IRasterDatasetName83Impl> {
 public:
     static constexpr Guid clsid = classes::RasterDatasetName83;
@@ -336,7 +338,7 @@ public:
     }
 
 private:
-    Ref<IName> image_;  // that this name stands for
+    Ref<IName> image_;  // the catalog image that this name stands for
     bool asCurrentName_ = true;
 };
 REGISTER_CLASS(RasterDatasetName83);

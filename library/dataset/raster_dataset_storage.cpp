@@ -1,4 +1,4 @@
-// How a raster dataset is stored.
+// The storage of a raster dataset: its definition, files, geotransform and pyramids.
 #include "dataset/raster_dataset.h"
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
@@ -45,13 +45,13 @@ HRESULT RasterDataset::get_Files(IStringArray** paths) {
 HRESULT RasterDataset::ReplaceBy(BSTR path) {
     return guarded([&] {
         const std::string copy = absolutePath(bstrToUtf8(path));
-        const size_t bands = openFile(copy)->info()->bands.size();  // it is a raster
+        const size_t bands = openFile(copy)->info()->bands.size();  // raises if the copy is no raster
         const auto old = file();
         const auto turn = old->turn();
         old->flush();
         replaceRasterFiles(ownPath(), copy);
         const bool same = bands == file()->info()->bands.size();
-        open_->exchange(openFile(ownPath()));  // bands that callers hold go on with it
+        open_->exchange(openFile(ownPath()));  // bands that callers hold go on with the new file
         if (same) return;
         dropBands();
         makeBands();

@@ -24,7 +24,8 @@ class RasterDatasetTest : public RampFolder {};
 
 TEST_F(RasterDatasetTest, ReadsWhatWasWrittenInsideAndBeyondTheEdges) {
     const Ref<IRasterDataset> dataset = make("a.tif", 3);
-    EXPECT_TRUE(sameObject(dataset.get(), open("a.tif").get()));  // as long as the first lives
+    // The same object as long as the first caller holds it.
+    EXPECT_TRUE(sameObject(dataset.get(), open("a.tif").get()));
     const Ref<IRaster> raster = full(dataset);
     const auto properties = raster.query<IRasterProps>();
     int32_t width = 0, height = 0;
@@ -62,7 +63,7 @@ TEST_F(RasterDatasetTest, ReadsWhatWasWrittenInsideAndBeyondTheEdges) {
 TEST_F(RasterDatasetTest, RegridsByTheMethodAskedFor) {
     const Ref<IRaster> raster = full(make("a.tif"));
     const auto properties = raster.query<IRasterProps>();
-    // Half as many cells, over an extent that is moved by three cells.
+    // Half as many cells, over an extent that is shifted by three cells.
     check(properties->put_Width(columns / 2));
     check(properties->put_Height(rows / 2));
     const Box2 moved{left + 3 * cell, top - (rows + 3) * cell, left + (columns + 3) * cell, top - 3 * cell};
@@ -121,7 +122,8 @@ TEST_F(RasterDatasetTest, ProjectsOnTheFlyAndLeavesTheSourceAlone) {
     check(dataset.query<IGeoDataset>()->get_SpatialReference(own.out()));
     EXPECT_EQ(systemOf(own.get()).code(), 32633);
 
-    // An extent that a caller gave stays where it is on the earth, and a clone measures in the same reference.
+    // An extent that was set stays in its place on the earth when the reference changes. A clone uses the same
+    // reference.
     check(properties->put_SpatialReference(newReference(metres).get()));
     const Box2 part{left + 100, top - 300, left + 500, top - 100};
     check(properties->put_Extent(newEnvelope(part).get()));
@@ -135,7 +137,7 @@ TEST_F(RasterDatasetTest, ProjectsOnTheFlyAndLeavesTheSourceAlone) {
     check(raster.query<IClone>()->Clone(clone.out()));
     check(clone.query<IRasterAnalysisProps>()->get_PixelWidth(&width));
     EXPECT_LT(width, 0.001);
-    // Its pixels are no cells of the file, so they can't be written into it.
+    // Pixels that aren't cells of the file can't be written.
     EXPECT_EQ(raster.query<IRasterEdit>()->Write(newPnt(0, 0).get(), read(raster, 0, 0, 4, 4).get()), E_FAIL);
 }
 
@@ -145,7 +147,7 @@ public:
     std::string heard;
 };
 
-// What callers hold goes through the life of the file with it, or fails cleanly.
+// Objects that callers hold follow the file through renaming and reopening, or fail with an error.
 TEST_F(RasterDatasetTest, BandsAndRastersOutliveTheirFile) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     Ref<IRasterBand> band;
@@ -162,7 +164,7 @@ TEST_F(RasterDatasetTest, BandsAndRastersOutliveTheirFile) {
         dataset.query<IConnectionPointContainer>()->FindConnectionPoint(IRasterDataManagementEvents::iid, point.out()));
     check(point->Advise(listener.query<IUnknown>().get(), &cookie));
 
-    std::ofstream(path("b.tif.aux.xml")) << "<PAMDataset/>";  // of a raster that was removed
+    std::ofstream(path("b.tif.aux.xml")) << "<PAMDataset/>";  // left by a raster that was removed
     check(files->Rename(Bstr("b.img")));
     EXPECT_EQ(listing(), (std::set<std::string>{"b.tif"}));
     EXPECT_EQ(readable(), S_OK);
@@ -206,7 +208,7 @@ TEST_F(RasterDatasetTest, IsDeletedFromStoresWithItsOwnFiles) {
     EXPECT_TRUE(store.files.contains("x/a.tif.dm"));
 }
 
-// A band in use on one thread ends cleanly when another closes its file.
+// A reader on one thread ends with an error, and without a crash, when another thread closes the file.
 TEST_F(RasterDatasetTest, ClosingDisturbsNoReader) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     for (int turn = 0; turn < 20; ++turn) {
@@ -235,10 +237,10 @@ TEST_F(RasterDatasetTest, TemporaryDatasetsGoWithTheirLastReference) {
     Ref<IRasterDataset> dataset = make("a.tif");
     check(dataset.query<IRasterDatasetPrivate>()->put_Permanent(VARIANT_FALSE));
     Ref<IRasterBandCollection> bands = dataset.query<IRasterBandCollection>();
-    check(bands->AppendBands(bands.get()));  // its own band twice
+    check(bands->AppendBands(bands.get()));  // adds its own band a second time
     Ref<IRaster> raster = full(dataset);
     bands = nullptr, dataset = nullptr;
-    EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));  // the raster's band still needs it
+    EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));  // the raster's band still needs the temporary file
     raster = nullptr;
     EXPECT_TRUE(listing().empty());
 
@@ -261,7 +263,7 @@ TEST_F(RasterDatasetTest, FoldersWithinTheWorkspaceBelongToIt) {
     check(opened.query<IRasterDataset>()->get_CompleteName(file.out()));
     EXPECT_EQ(file.str(), path("sub/x.tif"));
 
-    // Another object for the same file doesn't take the first one's place, also not when it goes.
+    // A second object for the same file doesn't replace the first one in the workspace, nor remove it when it ends.
     check(create<IRasterDatasetPrivate>(classes::RasterDataset)->Init(dataset.get(), place.get()));
     EXPECT_TRUE(sameObject(open("sub/x.tif").get(), dataset.get()));
 
@@ -277,7 +279,7 @@ TEST_F(RasterDatasetTest, FoldersWithinTheWorkspaceBelongToIt) {
     EXPECT_EQ(property(description.get(), "title").text(), "below");
 }
 
-// Adds up what lies around a pixel; a chain of two sees twice as far.
+// A filter that sums up the neighbours of a pixel; two of them in a chain need a margin twice as wide.
 class Around final : public Object<Around, IPixelFilter> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000003"};
@@ -316,7 +318,7 @@ TEST_F(RasterDatasetTest, FiltersSeeTheSameSurroundingsInAnyBlocks) {
         }
 }
 
-// A clone shares the filter of its raster, and each sees it in its own place.
+// A clone shares the filter of its raster, and both are clipped at the same place in the map.
 TEST_F(RasterDatasetTest, RastersWithOneFilterAreClippedAtTheSamePlace) {
     const auto clip = create<IClipFilter>(classes::ClipFilter);
     const Coord corner{left + 20 * cell, top - 20 * cell};
@@ -371,7 +373,7 @@ TEST_F(RasterDatasetTest, FollowsTheBandsUntilCallersSayOtherwise) {
     EXPECT_EQ(emptied.query<IRasterDataset2>()->get_IsEmpty(&isEmpty), S_OK);
     EXPECT_TRUE(isEmpty);
     check(bands->Clear());
-    Ref<IClone> clone;  // of nothing: it follows its own bands
+    Ref<IClone> clone;  // made while the raster has no bands; it follows its own
     check(raster.query<IClone>()->Clone(clone.out()));
     check(clone.query<IRasterBandCollection>()->AppendBands(dataset.query<IRasterBandCollection>().get()));
     int32_t clonedColumns = 0;
@@ -402,7 +404,7 @@ TEST_F(RasterDatasetTest, KeyPropertiesStayWithTheFileAndRastersShowThem) {
         Variant value;
         return properties->GetBandProperty(Bstr(name), band, value.out()) == S_OK ? value.text() : std::string("none");
     };
-    // The second band of the file is the raster's only one.
+    // The second band of the file is the only band of the raster.
     const Ref<IRaster> raster = create<IRaster>(classes::GenericRaster);
     Ref<IRasterBand> second;
     check(dataset.query<IRasterBandCollection>()->Item(1, second.out()));
@@ -420,11 +422,13 @@ TEST_F(RasterDatasetTest, KeyPropertiesStayWithTheFileAndRastersShowThem) {
 TEST_F(RasterDatasetTest, BlocksAreWrittenWholeOrNotAtAll) {
     const auto blocks = make("a.tif", 2).query<IRawBlocks>();
     const Ref<IPixelBlock> one = newPixelBlock({1, 4, 4, PT_F64});
-    EXPECT_EQ(blocks->WriteBlock(0, 0, 0, -1, one.get()), E_INVALIDARG);  // for two bands
+    // The block has fewer planes than there are bands.
+    EXPECT_EQ(blocks->WriteBlock(0, 0, 0, -1, one.get()), E_INVALIDARG);
     EXPECT_EQ(blocks->WriteBlock(0, 0, 0, 1, one.get()), S_OK);
 }
 
-// Bands of files that begin elsewhere get their pixels where these show; a file that ends before the block keeps its own.
+// Bands whose files begin elsewhere get their pixels at the place where these show. A file that ends before the block
+// stays as it is.
 TEST_F(RasterDatasetTest, WritesEachBandWhereItLies) {
     const Ref<IRasterDataset> first = make("first.tif");
     Ref<IRasterDataset> second;
@@ -437,7 +441,7 @@ TEST_F(RasterDatasetTest, WritesEachBandWhereItLies) {
         check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
         check(both.query<IRasterBandCollection>()->AppendBand(band.get()));
     }
-    for (const auto& [x, y] : {std::pair(30, 20), {5, 2}}) {  // the second lies in the first file alone
+    for (const auto& [x, y] : {std::pair(30, 20), {5, 2}}) {  // the second place lies in the first file alone
         const Ref<IPixelBlock> block = newPixelBlock({2, 4, 3, PT_F64});
         for (const Plane& plane : planesOf(block.get())) std::fill_n(plane.as<double>().pixels, 12, -7.0);
         check(both.query<IRasterEdit>()->Write(newPnt(x, y).get(), block.get()));

@@ -1,4 +1,4 @@
-// Edits of where a raster lies, and the space of its image, on real files.
+// Edits of a raster's georeference, and image spaces, with real files.
 #include <vexa/function_raster.h>
 #include <vexa/image_space.h>
 #include <vexa/mosaic_raster.h>
@@ -35,7 +35,7 @@ protected:
         check(list->AddPoints(static_cast<int32_t>(points.size()), points.begin()));
         return list;
     }
-    // An image that nobody has placed.
+    // An image without a georeference.
     Ref<IRasterDataset> image(const char* name) {
         GDALAllRegister();
         GDALDataset* const made =
@@ -67,7 +67,7 @@ TEST_F(RasterGeometryTest, MovesTheExtentWithTheRaster) {
         std::function<HRESULT(IRaster*)> work;
         Box2 extent;
         int32_t levels;
-        std::pair<int, int> shown;  // the cell of the file at column 3, row 5
+        std::pair<int, int> shown;  // the cell of the file that shows at column 3, row 5
     };
     const Edit edits[]{
         {"shift",
@@ -88,7 +88,7 @@ TEST_F(RasterGeometryTest, MovesTheExtentWithTheRaster) {
          {whole.xMin, whole.yMin, whole.xMin + 2 * w, whole.yMin + 3 * h},
          3,
          {3, 5}},
-        // Two points one above the other: a turn by 90 degrees.
+        // Two points, one above the other: a rotation by 90 degrees.
         {"two points",
          [&](IRaster* r) {
              return proc->FitTwoPointSimilarity(listed({{left, top}, {left, top - 100}}).get(),
@@ -129,7 +129,7 @@ TEST_F(RasterGeometryTest, MovesTheExtentWithTheRaster) {
         EXPECT_EQ(proc->Reset(raster.get()), S_OK);
         EXPECT_TRUE(near(extentOf(raster), whole)) << edit.name;
     }
-    // What can't be done leaves the raster as it was.
+    // An edit that fails leaves the raster as it was.
     const Ref<IRaster> raster = full(dataset);
     EXPECT_EQ(proc->Shift(10, 0, raster.get()), S_OK);
     const auto twice = listed({{1, 1}, {1, 1}});
@@ -141,7 +141,7 @@ TEST_F(RasterGeometryTest, MovesTheExtentWithTheRaster) {
     EXPECT_TRUE(near(extentOf(raster), {whole.xMin + 10, whole.yMin, whole.xMax + 10, whole.yMax}));
 }
 
-// Such as a polynomial through control points, which a host made itself.
+// For example a polynomial that a host has fitted to control points itself.
 TEST_F(RasterGeometryTest, TransformsWithoutAReferenceStayInTheLastOne) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     const auto chains = proc.query<IRasterGeometryProc4>();
@@ -168,7 +168,7 @@ TEST_F(RasterGeometryTest, TransformsWithoutAReferenceStayInTheLastOne) {
     }
 }
 
-// Boxes around boxes would make it larger with every step.
+// The extent must not grow with every step, as it would if it were the bounding box of the previous one.
 TEST_F(RasterGeometryTest, ManySmallTurnsAreOneLargeOne) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     const Ref<IRaster> once = full(dataset), often = full(dataset);
@@ -229,7 +229,7 @@ TEST_F(RasterGeometryTest, LaysGrids) {
               S_OK);
     EXPECT_EQ(size(raster).first, 9);
 
-    // 10 m cells over degrees: the grid is laid in the reference that it ends in.
+    // With cells of 10 m for a raster in degrees, the grid is aligned in the target reference.
     const Ref<IRaster> degrees = full(dataset);
     check(degrees.query<IRasterProps>()->put_SpatialReference(newReference(SpatialReference::fromCode(4326)).get()));
     Ref<IRaster> rectified;
@@ -306,7 +306,7 @@ TEST_F(RasterGeometryTest, StoresThePlaceOfAnImageForOtherPrograms) {
     const std::string text = lines(path("i.tfw"));
     EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 6);
 
-    // All of a place, or nothing: the reference has no room here.
+    // The whole georeference is stored or nothing: here there is no room for the reference.
     const Ref<IRaster> other = full(image("j.tif"));
     std::filesystem::create_directories(path("j.tif.aux.xml/taken"));
     const auto points = listed({{0, 0}, {10, 0}, {0, 10}}),
@@ -316,7 +316,7 @@ TEST_F(RasterGeometryTest, StoresThePlaceOfAnImageForOtherPrograms) {
     EXPECT_TRUE(failed(proc->StoreGeoreference(other.get())));
     EXPECT_FALSE(std::filesystem::exists(path("j.tfw")));
 
-    // This format doesn't look at world files.
+    // This format ignores world files.
     image("k.tif");
     GDALDataset* const from = GDALDataset::Open(path("k.tif").c_str());
     GDALClose(GetGDALDriverManager()->GetDriverByName("HFA")->CreateCopy(path("k.img").c_str(), from, FALSE, nullptr,
@@ -328,7 +328,7 @@ TEST_F(RasterGeometryTest, StoresThePlaceOfAnImageForOtherPrograms) {
     EXPECT_TRUE(near(extentOf(full(open("k.img"))), extentOf(imagine)));
 }
 
-// Who warps an image again gives the points of the image again, not those of the map.
+// When an image is warped again, the points are in image coordinates, not in map coordinates.
 TEST_F(RasterGeometryTest, ControlPointsComeBackWithTheirImage) {
     const auto points = listed({{0, 0}, {10, 0}, {0, 10}}),
                there = listed({{left, top}, {left + 90, top}, {left, top + 90}});
@@ -363,7 +363,7 @@ TEST_F(RasterGeometryTest, AnAlignedImageIsPlacedAnewByTwoPoints) {
     EXPECT_TRUE(near(extentOf(full(open("i.tif"))), wanted));
 }
 
-// Other programs see where the points lead, each time anew, and nothing more once they are taken away.
+// Other programs see the result of the control points after each change, and no georeference after they are removed.
 TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
     image("up.tif"), image("turned.tif"), image("UP.TIF");
     GDALDataset* const from = GDALDataset::Open(path("up.tif").c_str());
@@ -413,7 +413,7 @@ TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
         EXPECT_EQ(std::abs(told(name).t[5]), 1);
     }
 
-    // A bent way isn't told by six numbers, and old ones would lead elsewhere.
+    // A transform that isn't affine can't be stored as six numbers, and the old ones would be wrong.
     const auto points = listed({{0, 0}, {9, 0}, {0, -9}, {9, -9}, {20, -5}, {5, -15}}),
                first = listed({{left, top},
                                {left + 90, top},
@@ -458,7 +458,7 @@ TEST_F(RasterGeometryTest, FunctionRastersKeepTheirPlaceInTheirFile) {
     EXPECT_TRUE(near(extentOf(full(file)), whole)) << "the raster below stays where it is";
 }
 
-// A degree of longitude is half as long there as one of latitude.
+// At this latitude a degree of longitude is half as long as one of latitude.
 TEST_F(RasterGeometryTest, TheTopOfAnImageInDegreesIsToldAsPeopleSeeIt) {
     image("degrees.tif");
     constexpr double small = 1e-4;  // rows run to the south-east, columns to the north-east
@@ -479,7 +479,7 @@ TEST_F(RasterGeometryTest, TheTopOfAnImageInDegreesIsToldAsPeopleSeeIt) {
     EXPECT_NEAR(angle, 45, 0.2);
 }
 
-// The rows of this image run north, its columns east: it is shown as it was taken, or with north up.
+// The rows of this image run north and its columns east. It can be shown as it was taken, or with north up.
 TEST_F(RasterGeometryTest, RastersAreShownInTheSpaceOfTheirImage) {
     image("turned.tif");
     double t[6]{left, 0, cell, top, cell, 0};
@@ -492,7 +492,7 @@ TEST_F(RasterGeometryTest, RastersAreShownInTheSpaceOfTheirImage) {
     for (const auto& [topup, isSwitched] :
          {std::pair{VARIANT_FALSE, false}, {VARIANT_TRUE, false}, {VARIANT_FALSE, true}, {VARIANT_TRUE, true}}) {
         Ref<IRasterDataset> dataset = open("turned.tif");
-        if (isSwitched) {  // it shows the image's own pixels before it is asked for
+        if (isSwitched) {  // the raster shows the image's own pixels already
             const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
             const auto chain = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
             check(arguments->PutValue(Bstr("Raster"), Variant(Ref<IUnknown>(dataset)).get()));
@@ -520,7 +520,7 @@ TEST_F(RasterGeometryTest, ShapesLieInTheSpaceOfAnImage) {
     const auto utm = newReference(SpatialReference::fromCode(32633));
     const auto turn = create<IPolynomialXform>(classes::PolynomialXform);
     check(turn->putref_SpatialReference(utm.get()));
-    for (const auto direction : {TransformForward, TransformReverse}) {  // an image of 60 x 40 pixels of 10 m, turned
+    for (const auto direction : {TransformForward, TransformReverse}) {  // a rotated image of 60 x 40 pixels of 10 m
         const bool forward = direction == TransformForward;
         check(turn->Rotate(direction, nullptr, forward ? 90 : -90));
         check(turn->Scale(direction, forward ? 10 : 0.1, forward ? 10 : 0.1));
@@ -549,7 +549,7 @@ TEST_F(RasterGeometryTest, ShapesLieInTheSpaceOfAnImage) {
     ASSERT_EQ(space->ComputeCellSizeAt(place.get(), VARIANT_FALSE, &width, &height), S_OK);
     EXPECT_NEAR(width, 10, 1e-6);
 
-    // A coordinate transform leads there, too, and back.
+    // A coordinate transform also leads to the image space and back.
     const auto way = create<ICoordinateXform2>(classes::CoordinateXform);
     check(way->putref_InputSpatialReference(utm.get()));
     check(way->putref_SpatialReference(space.get()));
@@ -575,7 +575,7 @@ TEST_F(RasterGeometryTest, ShapesLieInTheSpaceOfAnImage) {
     ASSERT_EQ(copy.query<IClone>()->Assign(space.query<IClone>().get()), S_OK);
     EXPECT_EQ(copy->IsSame(space.get(), &same), S_OK);
 
-    // Four degrees around 180; places there have several longitudes.
+    // An image of four degrees across the date line, where longitudes are ambiguous.
     const auto degrees = newReference(SpatialReference::fromCode(4326));
     const auto far = create<IPolynomialXform>(classes::PolynomialXform);
     check(far->putref_SpatialReference(degrees.get()));

@@ -1,5 +1,5 @@
-// Loads rasters into datasets that exist: settles what becomes of colours and background, and lets the dataset write the
-// pixels. All that a load changes of a raster it changes of a copy.
+// Loads rasters into existing datasets. The loader decides how colours and background are handled and lets the dataset
+// write the pixels. It never changes the raster that is loaded, only a copy of it.
 #include <vexa/dataset_edit.h>
 #include <vexa/focal_filters.h>
 #include <vexa/mosaic_raster.h>
@@ -24,15 +24,16 @@ constexpr HRESULT hasColormap = static_cast<HRESULT>(0x80048021u);
 
 std::vector<int32_t> packedColors(IRasterColormap* colormap) {
     Variant colors;
-    if (!colormap || failed(colormap->get_Colors(colors.out()))) return {};  // it has none yet
+    if (!colormap || failed(colormap->get_Colors(colors.out()))) return {};  // the band has no colormap yet
     return colors.list<int32_t>();
 }
 
-// The colours of the values that occur. Files fill their colour maps up to the end, and would have no room for others.
+// The colours of the values that occur. Files pad their colormap to its full length, which would leave no room for new
+// colours.
 Ref<IRasterColormap> usedColors(IRasterBand* band, IRasterColormap* colormap) {
     std::vector<int32_t> colors = packedColors(colormap);
     size_t end = colors.size();
-    // One of them may be transparent: that of pixels without data.
+    // Alpha isn't compared: one of the padding colours may be transparent, as that of NoData pixels.
     while (end > 1 && ((colors[end - 1] ^ colors[end - 2]) & 0xFFFFFF) == 0) --end;
     if (end < colors.size()) {
         Ref<IRasterStatistics> statistics;
@@ -97,7 +98,7 @@ public:
             if (count == 1) {
                 check(band->get_Colormap(own.out()));
                 if (const auto more = queryAs<IRaster2>(source)) check(more->get_Colormap(theirs.out()));
-                // Some formats have colours before there are any pixels.
+                // An empty target may have a colormap already, because some formats always have one.
                 if (mode_ == RefuseColormaps && (theirs || (own && !isEmpty(target))))
                     fail(hasColormap, errorMessage(hasColormap));
             }
@@ -110,9 +111,9 @@ public:
                 palette.colors = usedColors(band.get(), own.get());
             const std::vector<int32_t> known = packedColors(palette.colors.get());
             const Ref<IRaster> prepared = prepare(source, palette);
-            // New colours behind those that are there change no pixel, so they can come first.
+            // New colours are appended, which changes no pixel; so they can be stored before the pixels.
             if (std::vector<int32_t> colors = packedColors(palette.colors.get()); colors != known) {
-                // Black ones at the end were taken for filling, but some values may have them.
+                // Black colours at the end were taken for padding, but some values may have them.
                 if (colors.size() < known.size())
                     colors.insert(colors.end(), known.begin() + static_cast<ptrdiff_t>(colors.size()), known.end());
                 const auto all = create<IRasterColormap>(classes::RasterColormap);
@@ -130,8 +131,8 @@ public:
 private:
     struct Palette {
         rstPixelType type;            // of the dataset
-        double values = 0;            // that can stand for colours: from 0 on
-        Ref<IRasterColormap> colors;  // that other codes are matched to; null: none are
+        double values = 0;            // how many values can stand for colours, from 0 on
+        Ref<IRasterColormap> colors;  // the colormap to which colours are matched; null: colours aren't matched
     };
 
     static bool isEmpty(IRasterDataset* dataset) {
@@ -140,7 +141,7 @@ private:
         return is != VARIANT_FALSE;
     }
 
-    // Of many rasters each has its own edges and colours.
+    // In a collection, background and colours are prepared for each raster by itself.
     Ref<IRaster> prepare(IRaster* source, const Palette& palette) const {
         const auto members = queryAs<IRasterCollection>(source);
         if (!members) return prepareOne(source, palette);
@@ -182,7 +183,7 @@ private:
         }
         if (filters.size() == 1) return Ref(raster);
         const Ref<IRaster> copy = filteredCopy(raster, filters);
-        // The filters' values have room in the pixels.
+        // The pixel type must hold the values that the filters give.
         const auto properties = copy.query<IRasterProps>();
         rstPixelType type = palette.type;
         check(properties->get_PixelType(&type));

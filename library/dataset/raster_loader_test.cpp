@@ -24,7 +24,7 @@ protected:
         RampFolder::TearDown();
     }
 
-    // Rows of cells of 10 metres from so many cells right of the ramp's corner; below 0: no data.
+    // A raster with cells of 10 metres, placed this many cells right of the ramp's corner; negative cells are NoData.
     Ref<IRasterDataset> write(const char* name, int32_t right, const std::vector<std::vector<int>>& cells,
                               const Colors& colors = {}, rstPixelType type = PT_U8) {
         const auto width = static_cast<int32_t>(cells[0].size()), height = static_cast<int32_t>(cells.size());
@@ -50,7 +50,7 @@ protected:
         writer.finish();
         return open(name);
     }
-    // A letter for each pixel of the file: its colour; '.' without data.
+    // A letter for the colour of each pixel in the file; '.' for NoData.
     std::string shown(const char* name) const {
         const auto file = RasterSource::open(path(name));
         const auto info = file->info();
@@ -76,13 +76,14 @@ protected:
     }
 
     Ref<IRasterLoader> loader;
-    std::optional<double> noData;  // of what is written
+    std::optional<double> noData;  // NoData value of the raster that is loaded
 };
 
 TEST_F(LoaderTest, SettlesWhatBecomesOfColours) {
     struct Case {
         int32_t mode;
-        const char* after;  // of black, white, black, white with two cells of green and red over its end
+        // The pixels afterwards: black, white, black, white, with two cells of green and red loaded over their end.
+        const char* after;
     };
     Colors theirs(8, black);
     theirs[5] = green, theirs[7] = red;
@@ -97,7 +98,7 @@ TEST_F(LoaderTest, SettlesWhatBecomesOfColours) {
         check(source.query<IDataset>()->Delete());
     }
 
-    // The codes come as they are, and stand for the colours of the one or the other.
+    // The codes are copied unchanged. Their colours are those of the dataset or of the raster that is loaded.
     for (const int32_t mode : {KeepColormap, TakeColormap}) {
         SCOPED_TRACE(mode);
         const Ref<IRasterDataset> target = write("a.tif", 0, {{0, 1, 0, 1}}, {black, white});
@@ -110,7 +111,7 @@ TEST_F(LoaderTest, SettlesWhatBecomesOfColours) {
     }
 }
 
-// Some have a reference, or colours, of their format's making.
+// Some formats give empty datasets a reference or colours of their own.
 TEST_F(LoaderTest, FillsEmptyDatasetsOfAllFormats) {
     const Ref<IRasterDataset> source = write("a.tif", 0, {{7, 8, 9}});
     Ref<IWorkspace> folder;
@@ -124,7 +125,7 @@ TEST_F(LoaderTest, FillsEmptyDatasetsOfAllFormats) {
     }
 }
 
-// Which files fill up to the end, where pixels without data are transparent.
+// Files pad their colormaps to the full length, and the colour of NoData may be transparent.
 TEST_F(LoaderTest, FindsRoomForColoursInFullColourMaps) {
     Colors all(256, black), theirs(8, black);
     all[1] = white, noData = 255;
@@ -134,7 +135,7 @@ TEST_F(LoaderTest, FindsRoomForColoursInFullColourMaps) {
     ASSERT_EQ(load(target, write("b.tif", 1, {{5, 7}}, theirs)), S_OK);
     EXPECT_EQ(shown("a.tif"), "kgrwk");
 
-    // None of them becomes what pixels without data have: where there is no room left, the most similar one is taken.
+    // No colour may get the code of NoData: when the colormap is full, the most similar colour is used.
     for (size_t i = 2; i < 254; ++i) all[i] = {static_cast<uint8_t>(i), 0, 0};
     const Ref<IRasterDataset> packed = write("c.tif", 0, {{0, 1, 0, 1}}, all);
     ASSERT_EQ(load(packed, open("b.tif")), S_OK);
@@ -149,14 +150,14 @@ TEST_F(LoaderTest, MatchesManyColourMapsAtOnce) {
     far[300] = red;
     const auto sources = create<IArray>(classes::Array);
     check(sources->Add(full(write("b.tif", 0, {{0, 1}}, {green, blue})).get()));
-    check(sources->Add(loader.get()));  // no raster: passed over
+    check(sources->Add(loader.get()));  // not a raster, so it is skipped
     check(sources->Add(full(write("c.tif", 2, {{300, 0}}, far, PT_U16)).get()));
     check(loader->put_ColormapMode(MatchColormaps));
     ASSERT_EQ(loader->LoadRasters(empty.get(), sources.get()), S_OK);
     EXPECT_EQ(shown("a.tif"), "gbrk");
 }
 
-// Also where the raster is larger than what is read at once.
+// Also for rasters that are larger than a single read.
 TEST_F(LoaderTest, LeavesOutWhatLiesAroundTheData) {
     constexpr int width = 1100;
     std::vector<int> line(width, 9);
@@ -186,7 +187,7 @@ TEST_F(LoaderTest, GivesOnesAnotherValueAndRefusesWhatDoesntFit) {
     const Ref<IRasterDataset> target = write("a.tif", 0, {{7, 7, 7, 7}});
     check(loader->put_ColormapMode(KeepColormap));
     check(loader->put_NoData(Variant(5)));
-    check(loader->put_Background(Variant("black")));  // no number: no background
+    check(loader->put_Background(Variant("black")));  // not a number, so there is no background
     ASSERT_EQ(load(target, write("b.tif", 0, {{0, 1, 2}})), S_OK);
     const Ref<IPixelBlock> block = read(full(target), 0, 0, 4, 1);
     const uint8_t* pixels = planeOf(block.get(), 0).as<uint8_t>().pixels;

@@ -49,7 +49,7 @@ std::string textOf(const Ref<IUnknown>& name) {
     return text.str();
 }
 
-// Empty for what is no dataset.
+// The path of a dataset; empty for any other object.
 std::string pathOf(const Ref<IUnknown>& object) {
     Bstr path;
     if (const auto dataset = object.query<IRasterDataset>()) check(dataset->get_CompleteName(path.out()));
@@ -62,7 +62,7 @@ int32_t indexOf(const Ref<IUnknown>& band) {
     return index;
 }
 
-// What a name is after it was read from these bytes.
+// The name that is loaded from these stored parts.
 template<class... Parts> Ref<IUnknown> loaded(const Guid& classId, const Parts&... parts) {
     const Ref<IBlobStream> stream = newMemoryStream();
     StreamWriter out(stream.get());
@@ -103,7 +103,7 @@ TEST_F(RasterNames, ReadWhatOlderDocumentsHold) {
     const Ref<IUnknown> fourth =
         loaded(classes::RasterDatasetName, int32_t{4}, "a", "", "", "", place, int32_t{-1}, int32_t{RasterProduct});
     EXPECT_TRUE(fourth.query<IRasterDatasetContainerName>());
-    // Without a version it begins with the first text.
+    // A stored name without a version begins with the first text.
     EXPECT_EQ(textOf(loaded(classes::RasterDatasetName, "", "category", "", "", place)), "");
 
     EXPECT_EQ(indexOf(opened(loaded(classes::RasterBandName, int32_t{1}, "a.tif\\Band_2", "", "", uint16_t{1}, name))),
@@ -183,7 +183,7 @@ TEST_F(RasterNames, LeadToTheDescriptionOfTheirDataset) {
     check(metadata->get_Metadata(description.out()));
     setProperty(description.get(), "idinfo/title", "Hills");
     check(metadata->put_Metadata(description.get()));
-    const Ref<IPropertySet> plain = newPropertySet();  // which has another stored form
+    const Ref<IPropertySet> plain = newPropertySet();  // property sets have another stored form
     setProperty(plain.get(), "idinfo/title", "Hills");
     check(metadata->put_Metadata(plain.get()));
     const auto band = create<IRasterBandName>(classes::RasterBandName);
@@ -195,7 +195,8 @@ TEST_F(RasterNames, LeadToTheDescriptionOfTheirDataset) {
     VARIANT_BOOL can = VARIANT_FALSE;
     check(name.query<IMetadataEdit>()->get_CanEditMetadata(&can));
     EXPECT_TRUE(can);
-    check(name.query<IRasterDatasetNameImpl>()->put_Kind(RasterProduct));  // whose description follows from the data
+    // The description of a product is made from its data.
+    check(name.query<IRasterDatasetNameImpl>()->put_Kind(RasterProduct));
     check(name.query<IMetadataEdit>()->get_CanEditMetadata(&can));
     EXPECT_FALSE(can);
     EXPECT_EQ(metadata->put_Metadata(description.get()), E_FAIL);

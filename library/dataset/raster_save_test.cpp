@@ -1,4 +1,4 @@
-// Rasters and datasets saved by their interfaces; GDAL says what came of it.
+// Rasters and datasets that are saved through their interfaces, checked by GDAL.
 #include <vexa/pixel_filter.h>
 
 #include "dataset/test_ramps.h"
@@ -33,7 +33,7 @@ TEST_F(RasterSaveTest, SavesWhatIsSeen) {
     check(properties->put_PixelType(PT_F32));
     check(raster.query<ISaveAs>()->SaveAs(Bstr("changed.tif"), place.get(), Bstr("TIFF"), changed.out()));
     EXPECT_NE(raster.query<ISaveAs>()->SaveAs(Bstr("a.tif"), place.get(), Bstr("TIFF"), again.out()),
-              S_OK);  // over its own file
+              S_OK);  // the target is its own file
     EXPECT_EQ(save(raster, "named", ""), S_OK);
     EXPECT_TRUE(std::filesystem::exists(path("named.tif")));
     EXPECT_NE(raster.query<ISaveAs>()->SaveAs(Bstr("x"), place.get(), Bstr("no such"), again.out()), S_OK);
@@ -47,7 +47,7 @@ TEST_F(RasterSaveTest, SavesWhatIsSeen) {
     EXPECT_EQ(planeOf(read(raster, 0, 0, 1, 1).get(), 0).type, PT_F32);  // the raster is as it was
 }
 
-// Copied as a file and read block by block.
+// Both if a raster is copied as a file and if it is read block by block.
 TEST_F(RasterSaveTest, OthersReadWhatWasSaved) {
     for (const rstPixelType type : {PT_U8, PT_S16, PT_U16, PT_S32, PT_F32, PT_F64})
         for (const auto& [name, format] :
@@ -57,7 +57,7 @@ TEST_F(RasterSaveTest, OthersReadWhatWasSaved) {
                              (asFile ? ", as a file" : ", by blocks"));
                 const Ref<IRasterDataset> source = make("source.tif", 2, type);
                 const Ref<IRaster> raster = full(source);
-                if (!asFile) {  // the lower half alone
+                if (!asFile) {  // the lower half only
                     const auto properties = raster.query<IRasterProps>();
                     check(properties->put_Height(rows / 2));
                     check(properties->put_Extent(
@@ -100,7 +100,7 @@ TEST_F(RasterSaveTest, OthersReadWhatWasSaved) {
             }
 }
 
-// Bands that mark their holes by different values: none of them becomes a hole of the others.
+// Bands with different NoData values: the NoData value of one band must stay valid in the others.
 TEST_F(RasterSaveTest, NoDataOfOneBandIsDataInAnother) {
     const Ref<IRaster> raster = full(make("a.tif", 2));
     const auto properties = raster.query<IRasterProps>();
@@ -117,7 +117,7 @@ TEST_F(RasterSaveTest, NoDataOfOneBandIsDataInAnother) {
     EXPECT_FALSE(planeOf(after.get(), 0).valid.isValid(5));
 }
 
-// Passes some blocks, and ends the process with the next.
+// A filter that lets some blocks pass and kills the process at the next one.
 class Deadly final : public Object<Deadly, IPixelFilter> {
 public:
     explicit Deadly(int passes) : passes_(passes) {}
@@ -168,7 +168,7 @@ TEST_F(RasterSaveTest, NothingIsLeftOfWhatFails) {
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
     EXPECT_EQ(inChild([&](const auto& raster) { larger(raster, 1); }), -SIGKILL);
     EXPECT_FALSE(std::filesystem::exists(path("b.tif")));
-    EXPECT_EQ(save(full(dataset), "b.tif", "TIFF"), S_OK);  // sweeps up
+    EXPECT_EQ(save(full(dataset), "b.tif", "TIFF"), S_OK);  // removes what the killed process has left
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "b.tif"}));
 }
 

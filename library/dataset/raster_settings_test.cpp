@@ -1,5 +1,5 @@
-// What somebody says of a raster's place counts, and not in which order he says it; edits of the place lose nothing of the
-// raster.
+// The result of a raster's settings doesn't depend on the order in which they are made, and edits of the georeference
+// lose no pixels.
 #include <vexa/mosaic_raster.h>
 #include <vexa/persist.h>
 #include <vexa/pixel_filter.h>
@@ -33,7 +33,7 @@ protected:
     struct Shown {
         GridGeometry grid;
         int reference = 0;
-        std::vector<double> pixels;  // not-a-number where there is none
+        std::vector<double> pixels;  // not-a-number for NoData
         bool operator==(const Shown& other) const {
             const auto same = [](double a, double b) { return a == b || (std::isnan(a) && std::isnan(b)); };
             return grid == other.grid && reference == other.reference && std::ranges::equal(pixels, other.pixels, same);
@@ -119,7 +119,7 @@ TEST_F(RasterSettingsTest, GiveTheSameRasterInAnyOrder) {
                     EXPECT_GT(validOf(now), 500) << name;
                 }
                 ASSERT_TRUE(now == *first) << name << ": " << now.grid.columns << " x " << now.grid.rows;
-                // Neither a clone nor what was kept and put back is another one.
+                // A clone and a stored and restored raster show the same.
                 Ref<IClone> clone;
                 check(raster.query<IClone>()->Clone(clone.out()));
                 ASSERT_TRUE(shownBy(clone.query<IRaster>()) == now) << name;
@@ -129,7 +129,7 @@ TEST_F(RasterSettingsTest, GiveTheSameRasterInAnyOrder) {
             } while (std::ranges::next_permutation(order).found);
         }
 
-    // What can't be done changes nothing.
+    // A setting that fails changes nothing.
     const Ref<IRaster> raster = full(other);
     const Shown before = shownBy(raster);
     const auto flat = create<IPolynomialXform>(classes::PolynomialXform);
@@ -139,7 +139,7 @@ TEST_F(RasterSettingsTest, GiveTheSameRasterInAnyOrder) {
     EXPECT_TRUE(shownBy(raster) == before);
 }
 
-// A value that marks holes is that of the bands, another one, or none.
+// The NoData value can be that of the bands, another one, or none.
 TEST_F(RasterSettingsTest, HolesAreWhatCallersSay) {
     GDALAllRegister();
     GDALDataset* const file =
@@ -186,7 +186,7 @@ TEST_F(RasterSettingsTest, HolesStayWithThePropertiesOfARasterWithoutAny) {
     EXPECT_EQ(validOf(shownBy(raster)), before);
 }
 
-// Paints over holes: 10 more than they have.
+// A filter that fills invalid pixels with their value plus 10.
 class Painter final : public Object<Painter, IPixelFilter> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000009"};
@@ -203,7 +203,8 @@ public:
     }
 };
 
-// Who asks no mask knows them by that. Filters get them so, and what these leave in them stays.
+// Callers that don't read the mask recognise NoData by its value. Filters also get pixels with it, and values that they
+// write there stay.
 TEST_F(RasterSettingsTest, HolesHaveTheValueOfTheirBandInAnyGrid) {
     const Ref<IRasterDataset> dataset = make("a.tif", 2);
     const std::pair<const char*, std::function<HRESULT(IRasterProps&)>> grids[] = {
@@ -237,7 +238,7 @@ Ref<IRaster> storedAndOpened(const Ref<IRaster>& raster) {
     return fromJson(toJson(storableRaster(raster.get()).get())).query<IRaster>();
 }
 
-// Settings of a raster's transformer are those of the raster, until the raster gets others.
+// Settings made on a raster's transformer apply to the raster, until the raster gets others.
 TEST_F(RasterSettingsTest, TheTransformerStaysWithItsRaster) {
     const Ref<IRaster> raster = full(make("a.tif"));
     check(raster.query<IRasterProps>()->put_Width(columns * 3));
@@ -254,7 +255,8 @@ TEST_F(RasterSettingsTest, TheTransformerStaysWithItsRaster) {
     check(raster.query<IRaster2>()->get_RasterXformer(other.out()));
     EXPECT_TRUE(sameObject(one.get(), other.get()));
 
-    // Pyramids may be left aside. Cells of the file are whole hundreds and even numbers, their means aren't.
+    // Pyramids can be ignored. In this file the cells are whole hundreds and even numbers; the means in its pyramids
+    // aren't.
     make("b.tif");
     GDALDataset* const file = GDALDataset::Open(path("b.tif").c_str(), GDAL_OF_UPDATE);
     int levels[]{2, 4};
@@ -271,14 +273,14 @@ TEST_F(RasterSettingsTest, TheTransformerStaysWithItsRaster) {
     }
 }
 
-// Each edit twice on one raster, also on one that is shown in another reference, or in other cells.
+// Each edit is applied twice, also on rasters that are shown in another reference or with other cells.
 TEST_F(RasterSettingsTest, EditsKeepAllPixels) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     using Edit = std::function<HRESULT(IRaster*)>;
     const struct {
         const char* name;
         Edit work;
-        double cellWidth;  // of the raster in metres after the second time
+        double cellWidth;  // of the raster, in metres, after the second edit
     } edits[]{
         {"shift", [&](IRaster* r) { return proc->Shift(0.001, 0.001, r); }, cell},
         {"rescale", [&](IRaster* r) { return proc->Rescale(2, 2, r); }, 4 * cell},
@@ -316,13 +318,13 @@ TEST_F(RasterSettingsTest, EditsKeepAllPixels) {
                 ASSERT_EQ(work(raster.get()), S_OK);
                 ASSERT_EQ(work(raster.get()), S_OK);
                 const Shown now = shownBy(raster);
-                // In degrees the corners are cut where the grid is turned against the image.
+                // In degrees the grid is rotated against the image, which cuts its corners.
                 EXPECT_NEAR(static_cast<double>(validOf(now)), static_cast<double>(before), before * 0.06);
                 if (now.reference == 32633) EXPECT_NEAR(now.grid.cellWidth, cellWidth * coarser, 1e-6);
             }
 }
 
-// A host's own raster: it tells and takes its place through the public interfaces alone.
+// A host's own raster, which can only be edited through the public interfaces.
 class Hosted final : public Object<Hosted> {
 public:
     Hosted() {
@@ -354,7 +356,7 @@ TEST_F(RasterSettingsTest, RastersOfHostsMoveToo) {
     EXPECT_NEAR(gridOf(raster.get()).left, left, 1e-6);
 }
 
-// Points, storing and the list of transforms know the reference in which the raster shows.
+// Points, storing and the list of transforms use the reference in which the raster is shown.
 TEST_F(RasterSettingsTest, EditsKnowTheReferenceShown) {
     const auto list = proc.query<IRasterGeometryProc4>();
     const SpatialReference degrees = SpatialReference::fromCode(4326), metres = SpatialReference::fromCode(32633);
@@ -390,7 +392,7 @@ TEST_F(RasterSettingsTest, EditsKnowTheReferenceShown) {
     EXPECT_EQ(shownBy(again).reference, 32633);
     EXPECT_EQ(validOf(shownBy(again)), columns * rows - 1);
 
-    // Onto targets in degrees, and through a projection that is appended.
+    // With targets in degrees, and with a projection appended to the chain.
     const Ref<IRaster> warped = full(make("b.tif")), appended = full(make("c.tif"));
     const Projection toDegrees(metres, degrees);
     const Coord a = toDegrees.apply(Coord{left, top}), b = toDegrees.apply(Coord{left + 600, top}),
@@ -411,7 +413,7 @@ TEST_F(RasterSettingsTest, EditsKnowTheReferenceShown) {
     }
 }
 
-// Which way leads from datum to datum is the caller's choice, and some metres lie between one and another.
+// Callers can choose the datum transformation; the results differ by some metres.
 TEST_F(RasterSettingsTest, DatumsAreTransformedAsCallersWish) {
     make("a.tif");
     GDALDataset* const file = GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_UPDATE);
@@ -431,7 +433,7 @@ TEST_F(RasterSettingsTest, DatumsAreTransformedAsCallersWish) {
         check(raster.query<IRaster2>()->putref_GeoTransformations(set.get()));
         extents.push_back(gridOf(raster.get()).extent());
         EXPECT_EQ(gridOf(storedAndOpened(raster).get()), gridOf(raster.get()));
-        EXPECT_GT(validOf(shownBy(raster)), columns * rows * 95 / 100);  // the pixels go the same way
+        EXPECT_GT(validOf(shownBy(raster)), columns * rows * 95 / 100);  // the pixels are transformed in the same way
 
         const CoordinateChain way(SpatialReference::fromCode(23033), SpatialReference::fromCode(32633), set.get());
         std::vector<Coord> corners{{left, top}, {left + 600, top}, {left, top - 400}, {left + 600, top - 400}};

@@ -29,7 +29,7 @@ TEST_F(RasterStorageTest, tellsAndChangesHowADatasetIsStored) {
     EXPECT_EQ(std::pair(x, y), std::pair(left, top));
     const auto info = RasterSource::open(path("a.tif"))->info();
     EXPECT_EQ(std::pair(width, height), std::pair(info->bands[0].blockWidth, info->bands[0].blockHeight));
-    EXPECT_EQ(width, info->columns);  // a small raster has no larger tiles
+    EXPECT_EQ(width, info->columns);  // tiles aren't larger than the raster
 
     check(storage->BuildPyramids(2, ResampleBilinear, Bstr("DEFLATE"), 0));
     EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->bands[0].pyramids.size(), 2u);
@@ -58,7 +58,7 @@ TEST_F(RasterStorageTest, tellsAndChangesHowADatasetIsStored) {
     EXPECT_EQ(std::get<std::vector<double>>(table[1].cells), (std::vector<double>{3, 4e9}));
 }
 
-// A copy with changes takes the place of the dataset, whose rasters go on with it.
+// An edited copy replaces the dataset's file, and rasters over the dataset go on with it.
 TEST_F(RasterStorageTest, isReplacedByACopy) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     const Ref<IRaster> raster = full(dataset);

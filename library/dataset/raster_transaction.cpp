@@ -1,5 +1,5 @@
-// A band's edits as blocks that a caller stashes and lays over others itself. They are the band's own: what is stashed here
-// is seen by whoever reads the band, as long as the transaction is open.
+// A transaction in which a caller stashes blocks of edits and lays them over pixels itself. The edits are those of the
+// band: as long as the transaction is open, everyone who reads the band sees them.
 #include "platform/com/class_entry.h"
 #include "platform/raster_core/block_planes.h"
 #include "raster/edit_journal.h"
@@ -65,7 +65,7 @@ private:
         return *band_;
     }
     const BandTransaction* closer() const override { return this; }
-    // Callers mark blocks that lie nowhere by places far to the left or above.
+    // Blocks at a position far to the left or above are callers' mark for "no position".
     template<class Work> static HRESULT at(double x, double y, const Plane& plane, Work&& work) {
         constexpr double nowhere = -(1 << 30);
         if (x + plane.width < nowhere || y + plane.height < nowhere) return S_FALSE;

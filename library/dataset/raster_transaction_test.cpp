@@ -1,4 +1,4 @@
-// Editing a dataset's band as a host does, seen through every road to its pixels.
+// Edits a dataset's band as a host does, and checks them in every way in which its pixels can be read.
 #include <vexa/dataset_edit.h>
 #include <vexa/raster_edit.h>
 
@@ -22,7 +22,7 @@ namespace {
 
 class RasterTransactionTest : public RampFolder {
 protected:
-    // What is kept aside lies among the temporary files.
+    // Puts the journals into a folder of the test's own.
     void SetUp() override {
         RampFolder::SetUp();
         std::filesystem::create_directory(path("temporary"));
@@ -59,7 +59,7 @@ protected:
         write(band, x, y, width, height, value);
         check(transaction->EndOperation());
     }
-    // One pixel through the band, through a raster, through blocks, and through a raster of half the resolution.
+    // Reads a pixel through the band, through a raster, through blocks, and through a raster of half the resolution.
     static std::vector<double> seen(const Ref<IRasterDataset>& dataset, int32_t x, int32_t y) {
         std::vector<double> values;
         const auto add = [&](const Ref<IPixelBlock>& block, int32_t column, int32_t row) {
@@ -105,7 +105,8 @@ protected:
         GDALClose(file);
     }
 
-    // LZW as programs wrote it before 1990, with the bits the other way round: nothing of today makes such a file.
+    // Writes a file with LZW compression in its form from before 1990, with reversed bit order, which no present
+    // library writes.
     static void saveWithOldLzw(GDALDataset& source, const std::string& path) {
         constexpr uint32_t start = 256, end = 257, rowsInStrip = 10, strips = rows / rowsInStrip;
         std::string file("II*\0\0\0\0\0", 8);
@@ -126,7 +127,7 @@ protected:
                 for (count += 9; count >= 8; count -= 8) number(bits, 1), bits >>= 8;
             };
             for (size_t i = 0; i < pixels.size(); ++i) {
-                if (i % 200 == 0) put(start);  // before codes get longer
+                if (i % 200 == 0) put(start);  // before codes become longer
                 put(pixels[i]);
             }
             put(end), put(0);
@@ -158,7 +159,7 @@ TEST_F(RasterTransactionTest, ShowsEditsEverywhereButInTheFileUntilTheyAreCommit
         EXPECT_EQ(transaction->BeginOperation(), E_PENDING);
         check(transaction->put_MaxOperations(3));
         edit(band, 10, 8, 12, 10, 7);
-        edit(band, 14, 12, 30, 30, 9);  // over the lower edge
+        edit(band, 14, 12, 30, 30, 9);  // reaches beyond the lower edge
         EXPECT_EQ(seen(dataset, 11, 9), four(7));
         EXPECT_EQ(seen(dataset, 15, 13), four(9));
         EXPECT_EQ(seen(dataset, 5, 5)[0], valueAt(5, 5));
@@ -182,7 +183,7 @@ TEST_F(RasterTransactionTest, ShowsEditsEverywhereButInTheFileUntilTheyAreCommit
         EXPECT_EQ(box.yMax, top - 8 * cell);
         EXPECT_EQ(box.xMax, vexa::left + 44 * cell);
     }
-    // The next day.
+    // The program is started again.
     dataset = nullptr;
     dataset = open("a.tif");
     EXPECT_EQ(seen(dataset, 15, 13)[0], valueAt(15, 13));
@@ -223,12 +224,12 @@ TEST_F(RasterTransactionTest, CommitsIntoFilesOfAnyFormatAndType) {
         const double untouched = inFile(path(name), 50, 30);
         check(transaction->put_MaxOperations(1));
         edit(band, 8, 8, 16, 16, 0);
-        edit(band, 8, 8, 8, 8, 1);  // the first one can't be undone any more, and stays
+        edit(band, 8, 8, 8, 8, 1);  // the first operation can't be undone any more, and its edits stay
         check(transaction->Commit());
         EXPECT_NEAR(inFile(path(name), 12, 12), 1, name == std::string("JPEG") ? 3 : 0);
         EXPECT_NEAR(inFile(path(name), 20, 20), 0, name == std::string("JPEG") ? 3 : 0);
         EXPECT_NEAR(inFile(path(name), 50, 30), untouched, name == std::string("JPEG") ? 6 : 0);
-        // By one handle, which may take the packing of the rows that it reads first for that of all.
+        // GDAL reads all rows with one handle, which may assume the compression of the first rows for all.
         GDALDataset* const file = GDALDataset::Open(path(name).c_str());
         for (const auto& [x, y, expected] : {std::tuple(50, 30, untouched), {12, 12, 1.0}}) {
             double found = -1;
@@ -254,7 +255,8 @@ TEST_F(RasterTransactionTest, LeavesTheOtherBandsAlone) {
     for (const int other : {1, 3}) EXPECT_EQ(inFile(path("a.mrf"), 9, 9, other), valueAt(9, 9, other - 1));
 }
 
-// In a file with one mask for all bands, a hole of one would be a hole of all, or data. A commit finds a value for it.
+// The file has one mask for all bands, so NoData in a single band can't be stored in it. The commit finds a NoData
+// value for that band.
 TEST_F(RasterTransactionTest, KeepsHolesOfOneBand) {
     for (const auto& [name, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMAGINE Image"}}) {
         SCOPED_TRACE(name);
@@ -280,7 +282,7 @@ TEST_F(RasterTransactionTest, KeepsHolesOfOneBand) {
     }
 }
 
-// No value is left for those of one band alone, and larger pixels would be another raster.
+// All values are in use, so a single band can't get a NoData value, and a larger pixel type would change the raster.
 TEST_F(RasterTransactionTest, KeepsHolesOfAllBandsOfAPictureTogether) {
     const Ref<IRasterDataset> dataset = make("a.tif", 3, PT_U8);
     const Ref<IPixelBlock> all = newPixelBlock({3, columns, rows, PT_U8}), hole = filled(4, 4, 7, PT_U8);
@@ -306,7 +308,8 @@ TEST_F(RasterTransactionTest, KeepsHolesOfAllBandsOfAPictureTogether) {
     }
 }
 
-// Headers have one value for all bands. Others take it as long as they lose no hole by that.
+// Many formats have one NoData value for all bands. It is set for all as long as the other bands lose no NoData pixels
+// by that.
 TEST_F(RasterTransactionTest, AValueForNoDataIsThatOfOneBand) {
     for (const char* format : {"TIFF", "ERS"})
         for (const bool hasHoles : {true, false}) {
@@ -388,11 +391,11 @@ TEST_F(RasterTransactionTest, CommitsIntoTheFileBehindALinkUnlessItIsReadOnly) {
     check(transaction->put_MaxOperations(5));
     edit(band, 10, 8, 12, 10, 7);
 
-    // Its owner may write the folder, and so could put another file in its place.
+    // The folder is writable, so that a new file could take the place of the read-only one.
     std::filesystem::permissions(path("real"), std::filesystem::perms::all);
     std::filesystem::permissions(path("real/a.tif"), std::filesystem::perms{0444});
     const uid_t user = ::geteuid();
-    ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // nothing is read-only to root
+    ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // root could write read-only files, too
     const HRESULT refused = transaction->Commit();
     ASSERT_EQ(::seteuid(user), 0);
     EXPECT_EQ(refused, STG_E_ACCESSDENIED);
@@ -427,7 +430,7 @@ TEST_F(RasterTransactionTest, LeavesEditsWithTheirRaster) {
     }
     EXPECT_EQ(resume(make("b.tif"))[0], valueAt(11, 9));
 
-    // Another program puts a raster in its place, in the very same file.
+    // Another program writes another raster into the very same file.
     {
         const Ref<IRasterDataset> dataset = open("b.tif");
         resume(dataset);
@@ -443,7 +446,8 @@ TEST_F(RasterTransactionTest, LeavesEditsWithTheirRaster) {
     std::filesystem::copy_file(path("old.tif"), path("b.tif"), std::filesystem::copy_options::overwrite_existing);
     EXPECT_EQ(resume(open("b.tif")), four(7));
 
-    std::filesystem::copy_file(path("b.tif"), path("next.tif"));  // a new edition, with one other pixel
+    // A new version of the raster in which one pixel differs.
+    std::filesystem::copy_file(path("b.tif"), path("next.tif"));
     changeByGdal(path("next.tif"), 6, 5, 1, 1);
     std::filesystem::rename(path("next.tif"), path("b.tif"));
     {
@@ -451,12 +455,12 @@ TEST_F(RasterTransactionTest, LeavesEditsWithTheirRaster) {
         EXPECT_EQ(resume(dataset)[0], valueAt(11, 9));
         edit(bandOf(dataset), 10, 8, 12, 10, 8);
     }
-    std::filesystem::copy_file(path("b.tif"), path("next.tif"));  // one that is copied into the same file
+    std::filesystem::copy_file(path("b.tif"), path("next.tif"));  // another raster that is copied into the same file
     changeByGdal(path("next.tif"), 30, 20, 7, 5);
     std::filesystem::copy_file(path("next.tif"), path("b.tif"), std::filesystem::copy_options::overwrite_existing);
     EXPECT_EQ(resume(open("b.tif"))[0], valueAt(11, 9));
 
-    for (const char* which : {"first", "second"}) {  // empty rasters are all alike, but not the same
+    for (const char* which : {"first", "second"}) {  // empty rasters look alike, but are different ones
         std::filesystem::remove(path("empty.tif"));
         GDALClose(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path("empty.tif").c_str(), columns, rows, 1,
                                                                            GDT_Byte, nullptr));
@@ -503,7 +507,7 @@ TEST_F(RasterTransactionTest, KeepsEditsWhereOtherProgramsTouchTheFile) {
     }
 }
 
-// While nobody has the edits open.
+// The edits aren't open in any program when the file changes.
 TEST_F(RasterTransactionTest, KeepsEditsWhateverElseChangesInTheFile) {
     using Change = void (*)(const Ref<IRasterDataset>&);
     const std::pair<const char*, Change> changes[] = {
@@ -557,7 +561,7 @@ TEST_F(RasterTransactionTest, KeepsEditsWhateverElseChangesInTheFile) {
         for (const auto& [what, change] : changes) {
             SCOPED_TRACE(std::string(file) + ", " + what);
             change(open(file));
-            std::filesystem::last_write_time(path(file), {});  // by another program
+            std::filesystem::last_write_time(path(file), {});  // changed by another program
             const Ref<IRasterDataset> dataset = open(file);
             check(bandOf(dataset).query<IRasterTransaction2>()->put_MaxOperations(5));
             EXPECT_EQ(seen(dataset, 11, 9)[0], 7);
@@ -595,7 +599,7 @@ TEST_F(RasterTransactionTest, LeavesNoFilesWithoutEdits) {
     }
     check(bandOf(dataset).query<IRasterTransaction2>()->Commit());
     dataset = nullptr;
-    EXPECT_EQ(scratch(), 3u);  // of the second band, which is still the same raster's
+    EXPECT_EQ(scratch(), 3u);  // the edits of the second band, which still belong to this raster
     {
         const auto second = bandOf(open("a.tif"), 1).query<IRasterTransaction2>();
         check(second->put_MaxOperations(5));
@@ -605,7 +609,7 @@ TEST_F(RasterTransactionTest, LeavesNoFilesWithoutEdits) {
     EXPECT_EQ(inFile(path("a.tif"), 11, 9, 2), 7);
 }
 
-// An editor, and a panel that only looks.
+// Two programs hold the edits: an editor, and a panel that only reads.
 TEST_F(RasterTransactionTest, StaysOpenForOthersWhenOneIsClosed) {
     for (const bool isPanelFirst : {false, true}) {
         const Ref<IRasterDataset> dataset = make(isPanelFirst ? "a.tif" : "b.tif");
@@ -631,7 +635,7 @@ TEST_F(RasterTransactionTest, StaysOpenForOthersWhenOneIsClosed) {
     }
 }
 
-// A tool that fails goes without an end.
+// A tool that fails doesn't end its operation.
 TEST_F(RasterTransactionTest, TakesBackNoMoreThanWhatAFailedToolHasBegun) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     const Ref<IRasterBand> band = bandOf(dataset);

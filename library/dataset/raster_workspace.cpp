@@ -1,5 +1,5 @@
-// A folder as a workspace of rasters: it finds, opens and makes datasets and keeps their descriptions. A dataset
-// is open once: who asks for it again gets the same object, as long as that lives.
+// A folder as a workspace of rasters: it finds, opens and creates datasets and stores their descriptions. A dataset is
+// opened once: further callers get the same object as long as it lives.
 #include <vexa/function_raster.h>
 #include <vexa/globe_raster.h>
 #include <vexa/mosaic.h>
@@ -46,17 +46,18 @@ namespace {
 constexpr HRESULT alreadyConnected = static_cast<HRESULT>(0x80040252), noPermission = static_cast<HRESULT>(0x80048007),
                   notCreated = static_cast<HRESULT>(0x80048017);
 
-// Both ask for the type, and mean different things.
+// IDataset and IWorkspace both declare `get_Type`, with different meanings, so each is implemented in a struct of its
+// own.
 struct DatasetFace : IDataset {
     OBJECT_PART(IDataset);
     HRESULT get_Type(vexaDatasetType* type) final { return give(type, DatasetContainer); }
 };
 struct WorkspaceFace : IWorkspace {
     OBJECT_PART(IWorkspace);
-    HRESULT get_Type(int32_t* type) final { return give(type, 0); }  // on the disk
+    HRESULT get_Type(int32_t* type) final { return give(type, 0); }  // a workspace in the file system
 };
 
-// The names that threads are opening datasets by.
+// The names of datasets that threads are opening at this moment.
 class OpeningNames {
 public:
     class Turn {
@@ -126,7 +127,8 @@ public:
     // ---- IWorkspaceConnection
     HRESULT Connect() override {
         if (connected_) return alreadyConnected;
-        connected_ = isFolder(path_) || IsDatasetURL(path_) || hasExtension(path_, ".qstac");  // whose items it opens
+        // A .qstac file names a web catalog whose items the workspace opens.
+        connected_ = isFolder(path_) || IsDatasetURL(path_) || hasExtension(path_, ".qstac");
         return connected_ ? S_OK : E_FAIL;
     }
     HRESULT CreateAndConnect() override {
@@ -157,7 +159,7 @@ public:
             Variant names, values;
             check(properties->GetAllProperties(names.out(), values.out()));
             check(own->SetProperties(names, values));
-            path_ = absolutePath(folder.text());  // wherever the process goes later
+            path_ = absolutePath(folder.text());  // stays valid when the process changes its folder
             properties_ = own;
         });
     }
@@ -194,7 +196,7 @@ public:
         return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER;
     }
     HRESULT CanDelete(VARIANT_BOOL* can) override { return give(can, true); }
-    // With all that is in the folder; links are taken away and not followed.
+    // Deletes the folder with all that is in it; symbolic links are removed, not followed.
     HRESULT Delete() override {
         return guarded([&] {
             const std::string folder =
@@ -218,7 +220,8 @@ public:
             if (!renameIfFree(path_, target)) fail(E_FAIL, target + " exists.");
             moveEdits(path_, target);
             path_ = target;
-            if (properties_) setProperty(properties_.get(), "DATABASE", path_);  // who connects by them finds it
+            // Connecting by these properties must find the new folder.
+            if (properties_) setProperty(properties_.get(), "DATABASE", path_);
         });
     }
 
@@ -266,24 +269,25 @@ public:
         *dataset = nullptr;
         return guarded([&] {
             const std::string given = fullName(bstrToUtf8(name));
-            // What the host put aside for its thread comes first: it is asked by the full name, as two
-            // folders may hold one name.
+            // Objects that the host has cached for its thread come first. They are looked up by full name, as two
+            // folders may hold the same name.
             const auto cache = create<IMemoizer>(classes::RasterObjectCache);
             Ref<IUnknown> kept;
             if (cache->Lookup(Variant(given), kept.out()) == S_OK) return give(dataset, kept.query<IRasterDataset>());
             const std::string full = rasterNamed(given);
-            // A name that stands for no file is the host's own.
+            // The host may also have cached an object under a name that stands for no file.
             if (cache->Lookup(Variant(bstrToUtf8(name)), kept.out()) == S_OK && !files::exists(ExtractFileName(full)))
                 return give(dataset, kept.query<IRasterDataset>());
-            // These open others here in turn. A mosaic dataset's tables belong to one thread: whoever asks gets his own.
+            // Datasets of other classes open datasets of this workspace in turn, so no lock is held. They aren't shared
+            // either, as the tables of a mosaic dataset belong to one thread.
             if (const Guid kind = datasetClass(full); kind != classes::RasterDataset) {
                 const auto made = create<IRasterDataset>(kind);
                 check(made->OpenFromFile(Bstr(full)));
                 return give(dataset, made);
             }
 
-            // One at a time, so that two who ask for the same name don't get two objects. Whoever wants another raster doesn't
-            // wait: a server may take minutes to answer.
+            // Threads that open the same name wait for each other, so that both get the same object. Other names aren't
+            // blocked, as a server may take minutes to answer.
             const OpeningNames::Turn alone(opening_, normalPath(full));
             Ref<IUnknown> there;
             if (FindOpenDataset(Bstr(full), there.out()) == S_OK) return give(dataset, there.query<IRasterDataset>());
@@ -294,7 +298,7 @@ public:
         });
     }
     HRESULT Reserved() override { return E_NOTIMPL; }
-    // "a.tif/Band_2"; a dataset's name alone stands for its first band.
+    // Opens "a.tif/Band_2"; the name of a dataset alone stands for its first band.
     HRESULT OpenRasterBand(BSTR name, IRasterBand** band) override {
         if (!band) return E_POINTER;
         *band = nullptr;
@@ -324,7 +328,7 @@ public:
         return dataset ? (*dataset = nullptr, E_NOTIMPL) : E_POINTER;
     }
 
-    // ---- making
+    // ---- creating datasets
     HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth,
                                 double cellHeight, int32_t bands, rstPixelType type, ISpatialReference* reference,
                                 VARIANT_BOOL permanent, IRasterDataset** dataset) override {
@@ -358,7 +362,8 @@ public:
             shape.transform = {x, cellWidth, 0, y + rows * cellHeight, 0, -cellHeight};
             const Ref<IEnvelope> extent =
                 newEnvelope({x, y, x + columns * cellWidth, y + rows * cellHeight}, reference);
-            const auto globe = create<IGlobeRasterDef>(classes::GlobeRasterDef);  // whose rasters lie in its own grid
+            // Rasters in the globe's reference are fitted to the globe's own grid.
+            const auto globe = create<IGlobeRasterDef>(classes::GlobeRasterDef);
             if (check(globe->AdjustExtent(reference, extent.get(), &columns, &rows)) == S_OK)
                 shape.transform = transformOf(GridGeometry::divided(boxOf(extent.get()), columns, rows));
             shape.columns = columns, shape.rows = rows, shape.bands = bands, shape.type = type;
@@ -379,7 +384,7 @@ public:
         });
     }
 
-    // ---- descriptions: documents beside the datasets
+    // ---- descriptions: files beside the datasets
     HRESULT GetMetadata(vexaDatasetType type, BSTR name, IPropertySet** metadata) override {
         if (!name || !metadata) return E_POINTER;
         *metadata = nullptr;
@@ -417,7 +422,7 @@ public:
             struct stat facts;
             if (const auto part = partNamed(name)) return descriptionOf(*part).empty() ? S_FALSE : S_OK;
             const std::string file = descriptionPath(type, name);
-            if (IsCloudStorage(file)) return S_OK;  // who may not write there hears it from the store
+            if (IsCloudStorage(file)) return S_OK;  // the store itself refuses a write without permission
             if (stat(file.c_str(), &facts) != 0) return S_FALSE;
             return give(can, (facts.st_mode & 0222) != 0);
         });
@@ -445,11 +450,11 @@ private:
         const auto partIn = [&](const std::string& found) {
             return std::string(name).replace(name.find(file), file.size(), found);
         };
-        if (!file.starts_with('/')) {  // in this folder, as others that are named so; else where the process works
+        if (!file.starts_with('/')) {  // relative to this workspace if the file is there, else to the process's folder
             const std::string here = joinPath(path_, file);
             return fileExists(here) ? partIn(here) : name;
         }
-        // One that is named with its full path may have moved with the workspace since then.
+        // A dataset with a full path may have moved together with the workspace: the end of the path is looked up here.
         if (!file.starts_with(joinPath(path_, "")))
             for (size_t at = file.find('/'); at != std::string::npos; at = file.find('/', at + 1))
                 if (const std::string here = joinPath(path_, file.substr(at + 1)); at > 0 && fileExists(here))
@@ -457,7 +462,8 @@ private:
         return name;
     }
 
-    // Descriptions of rasters that are parts of a file stand in its companion.
+    // The name of a dataset that is a part of a file. The descriptions of such parts are stored in the file's
+    // companion.
     std::optional<std::string> partNamed(BSTR name) const {
         const std::string full = fullName(bstrToUtf8(name)), part = fileExists(full) ? full : rasterNamed(full);
         return IsSubDataset(part) ? std::optional(part) : std::nullopt;
@@ -488,7 +494,7 @@ private:
 
     std::string path_, displayName_;
     bool connected_ = false;
-    std::map<std::string, IUnknown*> open_;  // uncounted: a dataset leaves before it ends
+    std::map<std::string, IUnknown*> open_;  // uncounted references: a dataset leaves the map before it ends
     OpeningNames opening_;
     Ref<IPropertySet> properties_;
     Ref<IWorkspaceFactory> factory_;

@@ -77,7 +77,7 @@ TEST_F(RasterWorkspaceTest, PlacesNewRastersByACornerInAnotherReference) {
     EXPECT_NEAR(boxOf(extent.get()).yMin, 5538630.703, 0.001);
 }
 
-// They have a mask from the start, which would show all that is written as valid.
+// New rasters have a mask from the start, in which every written pixel would be valid.
 TEST_F(RasterWorkspaceTest, NewRastersObeyTheValueForNoData) {
     const Ref<IWorkspace> workspace = openFolder(path(""));
     for (const int32_t bands : {1, 3}) {
@@ -100,7 +100,7 @@ TEST_F(RasterWorkspaceTest, NewRastersObeyTheValueForNoData) {
             for (size_t i = 0; i < 4; ++i) found += planeOf(block.get(), 0).valid.isValid(i) ? 'x' : '.';
             return found;
         };
-        for (const int value : {9, 0})  // somebody thinks again
+        for (const int value : {9, 0})  // the value is changed a second time
             for (int32_t band = 0; band < bands; ++band)
                 check(bandOf(band).query<IRasterProps>()->put_NoDataValue(Variant(value)));
         write(0, {0, 9, 0, 2});
@@ -143,7 +143,7 @@ TEST_F(RasterWorkspaceTest, FindsNoDatasetWhoseRasterIsGone) {
     int32_t bands = 0;
     check(now.query<IRasterBandCollection>()->get_Count(&bands));
     EXPECT_EQ(bands, 3);
-    old = nullptr;  // doesn't take the new one with it
+    old = nullptr;  // the new dataset stays when the old object ends
     check(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("a.tif"), found.out()));
     EXPECT_TRUE(sameObject(found.get(), now.get()));
 }
@@ -206,7 +206,7 @@ TEST_F(RasterWorkspaceTest, ListsAndFindsNames) {
     EXPECT_EQ(found("below", "b.tif"), "b.tif");
     EXPECT_EQ(found("below", "a.tif"), "none");
     EXPECT_EQ(found("", "gone.tif"), "none");
-    std::filesystem::create_directory(path("city.qmd"));  // no mosaic dataset, for all its name
+    std::filesystem::create_directory(path("city.qmd"));  // a folder with this extension that is no mosaic dataset
     make(workspace, "city.qmd/a.tif"), make(workspace, "city.qmd/raster.tif");
     EXPECT_EQ(found("", "city.qmd/a.tif"), "a.tif");
     EXPECT_EQ(found("", "city.qmd/raster.tif"), "raster.tif");
@@ -243,7 +243,7 @@ TEST_F(RasterWorkspaceTest, KeepsDescriptionsBesideTheData) {
     check(metadata->get_Metadata(description.out()));
     EXPECT_EQ(property(description.get(), "idinfo/title").text(), "Hills & <dales>");
     EXPECT_EQ(description->SetProperty(Bstr("idinfo/my title"), Variant("lost")),
-              E_INVALIDARG);  // no document could be read again
+              E_INVALIDARG);  // such a document couldn't be read again
 
     VARIANT_BOOL can = VARIANT_FALSE;
     const auto editing = workspace.query<IWorkspaceMetadataEditImpl>();
@@ -266,7 +266,7 @@ TEST_F(RasterWorkspaceTest, KeepsDescriptionsInStores) {
     EXPECT_EQ(property(description.get(), "idinfo/title").text(), "Hills");
 }
 
-// Of several folders that have a file of this name, each gives its own.
+// If several folders have a file of this name, each gives its own.
 TEST_F(RasterWorkspaceTest, OpensWhatTheHostPutAsideByItsName) {
     const Ref<IWorkspace> workspace = openFolder(path(""));
     const Ref<IRasterDataset> kept = make(workspace, "a.tif");

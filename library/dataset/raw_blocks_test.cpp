@@ -1,4 +1,4 @@
-// Pixels of datasets in their own blocks.
+// Reads and writes the pixels of datasets in the blocks in which they are stored.
 #include <vexa/persist.h>
 
 #include "dataset/test_ramps.h"

@@ -1,5 +1,5 @@
-// What is saved is what is shown: the same pixels in the same place, and the same holes, whatever lies between the bands and
-// the raster.
+// A saved raster equals the one that was shown: the same pixels and the same NoData in the same place, whatever
+// settings and filters the raster has.
 #include <vexa/colormap.h>
 #include <vexa/focal_filters.h>
 #include <vexa/mosaic_raster.h>
@@ -20,7 +20,8 @@ namespace {
 
 class SavedAsShown : public RampFolder {
 protected:
-    // 40 x 30 cells with all values of the type's lower end, holes of each band, and a value for no data where one is given.
+    // A file of 40 x 30 cells with all values from the type's lowest on, with NoData pixels in each band, and with a
+    // NoData value where one is given.
     Ref<IRasterDataset> source(const char* name, GDALDataType type, std::vector<std::optional<double>> noData,
                                bool isMasked, std::array<double, 6> transform = {left, cell, 0, top, 0, -cell}) {
         GDALAllRegister();
@@ -53,7 +54,7 @@ protected:
         return open(name);
     }
 
-    // The first difference; none: "".
+    // The first difference; "" if there is none.
     static std::string difference(const Ref<IRaster>& shown, const Ref<IRaster>& saved) {
         const GridGeometry a = gridOf(shown.get()), b = gridOf(saved.get());
         if (a.columns != b.columns || a.rows != b.rows)
@@ -162,7 +163,8 @@ TEST_F(SavedAsShown, HolesAndValuesWhateverLiesBetween) {
     }
 }
 
-// Some formats can't take back what they were told of holes: they have a mask then, or refuse what they can't keep.
+// Some formats can't change a NoData value once it is stored. They get a mask then, or refuse values that they can't
+// keep.
 TEST_F(SavedAsShown, ValuesOfHolesInFormatsThatKeepThem) {
     const Ref<IRaster> raster = full(source("a.tif", GDT_Byte, {0}, false));
     for (const int least : {4, 2}) {
@@ -181,7 +183,7 @@ TEST_F(SavedAsShown, ValuesOfHolesInFormatsThatKeepThem) {
     }
 }
 
-// Written by parts, they would always have four bands.
+// If they were written in parts, such files would always have four bands.
 TEST_F(SavedAsShown, PicturesInGeoPackages) {
     for (const size_t bands : {1, 3, 4}) {
         const Ref<IRasterDataset> dataset = source("a.tif", GDT_Byte, std::vector<std::optional<double>>(bands), false);
@@ -196,7 +198,7 @@ TEST_F(SavedAsShown, PicturesInGeoPackages) {
     }
 }
 
-// Codes of few bits through a table that gives others, and codes with colours, of which the first one is no hole.
+// Codes of a few bits that a table recodes, and codes with colours, of which the first one isn't NoData.
 TEST_F(SavedAsShown, CodesStayCodes) {
     const Ref<IRasterDataset> few = make("few.tif", 1, PT_U4);
     const Ref<IRaster> raster = full(few);
@@ -224,7 +226,7 @@ TEST_F(SavedAsShown, CodesStayCodes) {
     }
 }
 
-// In whatever place: turned and south-up files, a part, another reference, mosaics of them, with pyramids or without.
+// Rotated and south-up files, parts, other references and mosaics of all these, with and without pyramids.
 TEST_F(SavedAsShown, PlacesWhateverLiesBetween) {
     const std::array<double, 6> north{left, cell, 0, top, 0, -cell}, south{left, cell, 0, top, 0, cell},
         turned{left, 8, 6, top, 6, -8};
@@ -286,7 +288,7 @@ TEST_F(SavedAsShown, PlacesWhateverLiesBetween) {
         }
 }
 
-// Their extent counts in pixels of the file, and what somebody drew over it does, too.
+// The extent of such a scan is in pixels of the file, and so is everything that was drawn over it.
 TEST_F(SavedAsShown, ScansWithoutAPlaceInOtherCells) {
     GDALAllRegister();
     GDALDataset* const file =

@@ -1,5 +1,5 @@
-// Selected rows of a raster's attribute table. Another selection does the selecting; this one knows the raster, and
-// saves the cells whose values were selected, with these rows as the attribute table.
+// Selected rows of a raster's attribute table. The selection itself is delegated to another selection set; this class
+// saves the cells with the selected values as a new raster, with the selected rows as its attribute table.
 #include <vexa/dataset_edit.h>
 #include <vexa/persist.h>
 #include <vexa/pixel_filters.h>
@@ -23,7 +23,7 @@ template<class I> Ref<I> ask(IUnknown* object, const char* otherwise) {
     return answer;
 }
 
-// In memory: the table that the rows come from may change, or be the one that is written.
+// A copy in memory: the table that the rows come from may change, or may be the one that is written.
 Table copyOf(ISelectionSet* selection, IQueryFilter* filter) {
     Ref<ICursor> rows;
     Ref<IFields> fields;
@@ -34,7 +34,7 @@ Table copyOf(ISelectionSet* selection, IQueryFilter* filter) {
     return copy;
 }
 
-// Lets whole numbers pass that are in the rows; every other pixel becomes NoData.
+// A filter that keeps the integers found in the rows and turns every other pixel into NoData.
 Ref<IPixelFilter> onlyValuesOf(const Table& rows) {
     const int place = rows.schema().find("Value");
     if (place < 0) fail(E_INVALIDARG, "The selected rows have no field \"Value\".");
@@ -43,7 +43,7 @@ Ref<IPixelFilter> onlyValuesOf(const Table& rows) {
     Row row;
     for (Cursor cursor = rows.search(); cursor.next(row);) {
         const Value& found = row.values[static_cast<size_t>(place)];
-        // A filter that asks for other fields alone would select no cell, and nobody would be told.
+        // A selection without the field "Value" would otherwise select no cell, without any error.
         if (isNull(found)) fail(E_INVALIDARG, "A selected row has no \"Value\".");
         if (const auto* whole = std::get_if<int64_t>(&found)) {
             const auto value = static_cast<double>(*whole);
@@ -52,11 +52,11 @@ Ref<IPixelFilter> onlyValuesOf(const Table& rows) {
     }
     int32_t count = 0;
     check(remap->get_ClassCount(&count));
-    if (count == 0) check(remap->AddNoDataClass(0, 0));  // without classes it would let everything pass
+    if (count == 0) check(remap->AddNoDataClass(0, 0));  // without classes the filter would keep every value
     return remap.query<IPixelFilter>();
 }
 
-// A copy of the raster that shows only what passes the filter. What passes keeps its colour.
+// A copy of the raster that shows only the pixels that the filter keeps, in their colours.
 Ref<IRaster> filtered(IRaster* raster, const Ref<IPixelFilter>& first) {
     const Ref<IRaster> copy = filteredCopy(raster, std::array{first, Ref<IPixelFilter>()});
     Ref<IPixelFilter> own;
@@ -135,7 +135,8 @@ public:
                 check(ask<IRasterDatasetEdit2>(saved.get(), "The new dataset takes no attribute table.")
                           ->AlterAttributeTable(newTable(rows).get()));
             } catch (const Failure&) {
-                if (const auto half = saved.query<IDataset>()) half->Delete();  // the first failure is the one to tell
+                // An error of Delete is ignored, as the first error is raised.
+                if (const auto half = saved.query<IDataset>()) half->Delete();
                 throw;
             }
             return give(dataset, saved);

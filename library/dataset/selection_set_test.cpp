@@ -11,7 +11,7 @@
 namespace vexa {
 namespace {
 
-// The ramp, and a table that names some of its values.
+// The ramp, with a table that has names for some of its values.
 class RasterSelection : public RampFolder {
 protected:
     void SetUp() override {
@@ -79,7 +79,7 @@ TEST_F(RasterSelection, SavesTheCellsAndRowsThatWereSelected) {
     EXPECT_EQ(valuesOf(fewer), (std::vector<int32_t>{4, 302}));
     EXPECT_EQ(classesOf(fewer), "class 4;class 302;");
 
-    // Real numbers select no cells.
+    // Fractions select no cells.
     check(set->putref_SelectionSet(select(FieldType::real, "").get()));
     EXPECT_EQ(valuesOf(save("real.tif")), std::vector<int32_t>());
 
@@ -102,12 +102,12 @@ TEST_F(RasterSelection, LeavesNothingBehindWhereItFails) {
     EXPECT_EQ(saves(), E_INVALIDARG);
 
     check(set->putref_QueryFilter(nullptr));
-    check(raster.query<IRasterProps>()->put_PixelType(PT_F32));  // real numbers have no attribute table
+    check(raster.query<IRasterProps>()->put_PixelType(PT_F32));  // floating-point rasters have no attribute table
     EXPECT_TRUE(failed(saves()));
     EXPECT_FALSE(fileExists(path("half.tif")));
 }
 
-// What the raster's own filters make of the values comes after the selection, and they stay the raster's.
+// The raster's own filters are applied after the selection, and stay with the raster.
 TEST_F(RasterSelection, LeavesTheFiltersOfTheRaster) {
     const auto remap = create<IRemapFilter>(classes::RemapFilter);
     const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);

@@ -1,4 +1,4 @@
-// Deliveries of sensors, laid out as their suppliers describe it and with the least that has to stand there.
+// Sensor products with the folders that their suppliers specify and the least that the files must contain.
 #include <vexa/raster_dataset.h>
 
 #include "dataset/dataset_entries.h"
@@ -40,7 +40,7 @@ struct SensorProducts : TestFolder {
         return "<" + name + ">" + inside + "</" + name.substr(0, name.find(' ')) + ">";
     }
 
-    // Radar: an image, a description and a table of calibration for each polarisation.
+    // A radar product: an image, a description and a calibration table for each polarisation.
     void sentinel1(const std::string& folder) const {
         std::string units, metadata, objects;
         for (const std::string way : {"vv", "vh"}) {
@@ -80,7 +80,7 @@ struct SensorProducts : TestFolder {
                  "</metadataSection><dataObjectSection>" + objects + "</dataObjectSection></xfdu:XFDU>");
     }
 
-    // Bands of three resolutions in tiles. The first has nothing but holes.
+    // Bands of three resolutions in tiles. The first tile has only NoData.
     void sentinel2(const std::string& folder) const {
         const std::string tile = "GRANULE/L1C_T32TQM_A000001_20200101T000000";
         std::string bands, images, places;
@@ -124,7 +124,7 @@ struct SensorProducts : TestFolder {
                  places + "</Tile_Geocoding></n1:Geometric_Info></n1:Level-1C_Tile_ID>");
     }
 
-    // What was made of the same later: reflectances at the ground, and classes of what lies there.
+    // The processed product of the same scene: surface reflectances and land cover classes.
     void sentinel2AtGround(const std::string& folder) const {
         const std::string tile = "GRANULE/L2A_T32TQM_A000001_20200101T000000", kind = "Level-2A_User_Product";
         std::string images;
@@ -213,9 +213,9 @@ TEST_F(SensorProducts, AreOneEntryAndOpenWithTheirParts) {
     sentinel1("a.SAFE"), sentinel2("b.SAFE"), dimap("c"), radarsat("d"), nitf("e.ntf");
     const struct {
         const char* name;
-        int value;  // of the first cell of the whole
+        int value;  // of the first cell of the whole product
         size_t parts;
-        const char* part;  // one of them
+        const char* part;  // the name of one of its parts
         int partValue;
         std::string sensor;
     } products[] = {{"a.SAFE", 5, 3, "UNCALIB:IW_VH:AMPLITUDE", 6, "S1A"},
@@ -274,7 +274,7 @@ TEST_F(SensorProducts, OfSentinel2HaveHolesAndADateAndTellOfBandsWithoutFile) {
     EXPECT_EQ(told("AcquisitionDate"), "2020-01-01T12:00:00.000Z");
     EXPECT_EQ(told("Name"), "b");
 
-    // A picture for people has all bands in a file that is called by none of them.
+    // The true-colour image has all bands in one file, whose name is that of no band.
     image("b.SAFE/GRANULE/L1C_T32TQM_A000001_20200101T000000/IMG_DATA/T32TQM_20200101T000000_TCI.jp2", 60, 60, 9, "JP2",
           3);
     const OwnedPlane picture(1, 1, PT_U8);
@@ -303,7 +303,7 @@ TEST_F(SensorProducts, OfSentinel2HaveHolesAndADateAndTellOfBandsWithoutFile) {
     EXPECT_EQ(days.add({path("b.SAFE")}).refused.size(), 1u);
 }
 
-// Many leave them where they are. Zeros would be classes, or ground without clouds.
+// Many users don't download the classes. Zeros in their place would be a class, or ground without clouds.
 TEST_F(SensorProducts, OfSentinel2HaveHolesWhereClassesWerentDownloaded) {
     sentinel2AtGround("c.SAFE");
     const std::string name = path("c.SAFE/60m:EPSG_32632");
@@ -326,7 +326,8 @@ TEST_F(SensorProducts, OfSentinel2HaveHolesWhereClassesWerentDownloaded) {
 }
 
 TEST_F(SensorProducts, OfLandsatTellWhenTheyWereTaken) {
-    const std::pair<const char*, const char*> groups[] = {{"L1_METADATA_FILE", "PRODUCT_METADATA"},  // of collection 1
+    // The names in collection 1.
+    const std::pair<const char*, const char*> groups[] = {{"L1_METADATA_FILE", "PRODUCT_METADATA"},
                                                           {"LANDSAT_METADATA_FILE", "IMAGE_ATTRIBUTES"}};
     for (const auto& [all, inner] : groups) {
         const std::string scene = std::string("LC08_L1TP_042034_20200620_") + inner;

@@ -1,4 +1,4 @@
-// Objects of a few lines: what a host relies on.
+// Small objects that hosts use.
 #include <vexa/dataset.h>
 #include <vexa/memoizer.h>
 #include <vexa/raster_dataset.h>

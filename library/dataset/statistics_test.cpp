@@ -1,4 +1,4 @@
-// Statistics of rasters in files, and those that a filter gathers while somebody reads.
+// Statistics of rasters in files, and statistics that a filter gathers while pixels are read.
 #include <vexa/dataset_edit.h>
 #include <vexa/pixel_filters.h>
 #include <vexa/statistics.h>
@@ -33,11 +33,11 @@ Ref<IArray> newTargets(int count) {
     return targets;
 }
 
-// In one change: band by band, a raster of 300 bands takes minutes.
+// All bands are stored in one change: band by band, a raster of 300 bands would take minutes.
 TEST_F(Statistics, OfAllBandsAreStoredAtOnce) {
     constexpr int32_t bands = 20;
     make("many.tif", bands, PT_S32);
-    for (const int32_t highest : {7000000, 8000000}) {  // the second time in place of the first
+    for (const int32_t highest : {7000000, 8000000}) {  // the second run replaces the results of the first
         const Ref<IRasterDataset> dataset = open("many.tif");
         const Ref<IPixelBlock> corner = newPixelBlock({bands, 1, 1, PT_S32});
         for (const Plane& plane : planesOf(corner.get())) plane.as<int32_t>().at(0, 0) = highest;
@@ -88,7 +88,7 @@ TEST_F(Statistics, AreGatheredWhileARasterIsRead) {
         const auto values = create<IUniqueValues2>(classes::UniqueValues);
         check(filter->putref_StatsHistograms(gathered.get()));
         check(filter->putref_UniqueValues(values.get()));
-        // Another one looks around, so that it gets pixels of neighbouring blocks. They don't count twice.
+        // Another filter has a window, so it reads pixels of neighbouring blocks. These must not be counted twice.
         const auto same = create<IRasterConvolutionFilter>(classes::RasterConvolutionFilter);
         put(same, {0, 0, 0, 0, 1, 0, 0, 0, 0});
         const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
@@ -131,7 +131,7 @@ TEST_F(Statistics, AreGatheredWhileARasterIsRead) {
     }
 }
 
-// Many threads read what the filter then counts, tile after tile.
+// Many threads read, and the filter counts one tile after the other.
 TEST_F(Statistics, AreThoseOfWhatIsSavedMeanwhile) {
     const Ref<IRaster> raster = full(make("a.tif", 1, PT_S32));
     const auto filter = create<IStatsHistogramFilter>(classes::StatsHistogramFilter);
@@ -188,7 +188,7 @@ TEST_F(Statistics, PixelsWithoutDataAreOfNoValue) {
     EXPECT_EQ(answers([](size_t) { return false; }), std::tuple(true, true, true));
 }
 
-// Blocks go on as they came, whatever is counted.
+// The filter passes blocks on unchanged, whatever it counts.
 TEST(StatsHistogramFilter, MeasuresPhasesWhereTheyAreWanted) {
     const Pixels row = {complex(0, 2), complex(-1, 0, false), complex(5, 0)};
     const double quarter = std::atan(1.0) * 2;

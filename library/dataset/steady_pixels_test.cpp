@@ -1,5 +1,5 @@
-// What a raster shows at a place doesn't depend on the block that it is read with: not its size, not its corner, whatever the
-// cells of the raster are, however they are mixed, and with a pyramid below as without.
+// The pixel of a raster at a place must not depend on the size or corner of the block that it is read with, for any
+// cell size and resampling method, with pyramids and without.
 #include <vexa/focal_filters.h>
 #include <vexa/function_raster.h>
 #include <vexa/mosaic_raster.h>
@@ -17,7 +17,7 @@ class SteadyPixelsTest : public RampFolder {
 protected:
     static constexpr int width = 701, height = 503;
 
-    // Neighbours that have nothing in common, so that one cell beside the right one shows; holes of all sizes.
+    // Writes noise, so that a read of a neighbouring cell shows at once, with NoData areas of all sizes.
     template<class T>
     void noise(const std::string& name, GDALDataType type, const std::vector<int>& levels, double cellSize = 10) {
         setUpGdal();
@@ -52,14 +52,14 @@ TEST_F(SteadyPixelsTest, DoNotDependOnTheBlock) {
     noise<float>("float.tif", GDT_Float32, {2, 4});
     struct Case {
         int32_t columns, rows;  // over the whole extent
-        double shift = 0;       // of the extent, in cells of the file
+        double shift = 0;       // shift of the extent, in cells of the file
         int32_t reference = 32633;
     };
     const Case cases[]{{width, height}, {width, height, 0.5}, {350, 251},          {351, 252, 0.25},
                        {234, 168},      {233, 501},           {100, 70, 0.3},      {41, 29},
                        {1402, 1006},    {1000, 700, 0.1},     {400, 300, 0, 4326}, {150, 110, 0, 3857}};
     noise<uint8_t>("coarse.tif", GDT_Byte, {2}, 17);
-    // Two files of other cells: side by side and one on top of the other, taken from each other, smoothed.
+    // Two files with different cells: side by side, overlapping, subtracted, and smoothed.
     const auto made = [&](const std::string& name) {
         if (name.ends_with(".tif")) return full(open(name.c_str()));
         const Ref<IRaster> fine = full(open("levels.tif")), coarse = full(open("coarse.tif"));
@@ -86,7 +86,8 @@ TEST_F(SteadyPixelsTest, DoNotDependOnTheBlock) {
         for (const Case& c : cases)
             for (const rstResamplingTypes method :
                  {ResampleNearest, ResampleBilinear, ResampleCubic, ResampleMajority}) {
-                if (method == ResampleMajority && (file == "float.tif" || file == "difference")) continue;  // has none
+                // Floating-point values have no majority.
+                if (method == ResampleMajority && (file == "float.tif" || file == "difference")) continue;
                 const Ref<IRaster> raster = made(file);
                 const auto props = raster.query<IRasterProps>();
                 if (c.reference != 32633)

@@ -1,5 +1,5 @@
-// A folder as a workspace, with rasters whose every cell is known: a ramp over 60 x 40 cells of 10 metres, with
-// one hole.
+// A fixture with a folder as a workspace, and rasters whose cells are all known: a ramp over 60 x 40 cells of 10
+// metres, with one NoData cell.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -43,7 +43,7 @@ protected:
                     for (int32_t x = 0; x < columns; ++x)
                         view.at(x, y) = static_cast<typename decltype(view)::Value>(valueAt(x, y, band));
             });
-            plane.valid.clear(5);  // one hole
+            plane.valid.clear(5);  // one NoData cell
             ++band;
         }
         VARIANT_BOOL can = VARIANT_FALSE;

@@ -1,4 +1,4 @@
-// Files with several variables, by their paths, by the names of their variables and through names of datasets.
+// Files with several variables, opened by their paths, by the names of variables, and through names of datasets.
 #include <vexa/multidimensional.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/statistics.h>
@@ -22,7 +22,7 @@ namespace {
 constexpr size_t times = 3, rows = 4, columns = 5, cells = rows * columns;
 
 struct Variables : TestFolder {
-    // Rows begin in the south; the value of a cell is its number in the file, and 1000 more for each variable.
+    // Rows begin in the south. The value of a cell is its number in the file, plus 1000 for each variable.
     void makeSea(const std::vector<std::string>& names) const {
         setUpGdal();
         GDALDriver* driver = GetGDALDriverManager()->GetDriverByName("netCDF");
@@ -49,7 +49,7 @@ struct Variables : TestFolder {
                 ->Write(first, counts + (names[i] == "depth"), nullptr, nullptr, real, values.data());
         }
     }
-    // The upper left cell of a band, or what was wrong.
+    // The upper left cell of a band, or the error.
     static std::string corner(const std::string& name, int32_t band) {
         try {
             const OwnedPlane cell(1, 1, PT_F64);
@@ -68,7 +68,7 @@ TEST_F(Variables, areOpenedByName) {
     EXPECT_EQ(corner(path("sea.nc/salt"), 1), text(2000 + north));
     EXPECT_EQ(corner(path("sea.nc\\temp"), 3), text(1000 + 2 * cells + north));
     EXPECT_EQ(corner(path("sea.nc/depth"), 1), text(north));
-    EXPECT_EQ(corner(path("sea.nc"), 1), text(1000 + north));  // the first of the largest
+    EXPECT_EQ(corner(path("sea.nc"), 1), text(1000 + north));  // the first of the largest variables
     EXPECT_EQ(corner(path("sea.nc/snow"), 1), "failed");
     EXPECT_EQ(RasterSource::open(path("sea.nc")), RasterSource::open(path("sea.nc/temp")));
     makeSea({"ice"});
@@ -214,7 +214,7 @@ TEST_F(Variables, areDescribedInTheirFileAndMoveWithIt) {
         check(dataset.query<IMetadata>()->get_Metadata(about.out()));
         return about->GetProperty(Bstr("idinfo/descript/abstract"), text.out()) == S_OK ? text.text() : "";
     };
-    for (const bool isGone : {false, true}) {  // the file under the old name
+    for (const bool isGone : {false, true}) {  // whether the file is gone from its old name
         if (isGone) std::filesystem::remove(path("sea.nc"));
         Ref<IRasterDataset> there, other;
         Bstr found;
@@ -229,7 +229,7 @@ TEST_F(Variables, areDescribedInTheirFileAndMoveWithIt) {
         EXPECT_TRUE(can);
     }
 
-    // One without a full path lies in the workspace, though another one has its last name.
+    // A name without a full path refers to the workspace, even if a file elsewhere has the same last name.
     std::filesystem::create_directory(path("moved/older"));
     std::filesystem::copy(path("moved/sea.nc"), path("moved/older/sea.nc"));
     Ref<IRasterDataset> older;

@@ -1,4 +1,5 @@
-// Values of properties as texts for people, and back. Numbers are as everywhere; dates are written as dates.
+// Converts values of properties to texts for people, and back. Numbers don't depend on the locale; dates have a format
+// of their own.
 #pragma once
 
 #include "platform/com/variant.h"

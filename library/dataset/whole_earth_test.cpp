@@ -1,5 +1,5 @@
-// Rasters of the whole earth and of its ends, in maps that end elsewhere. The cells of each tell their own longitude and
-// latitude: shown in whatever map, they have to be where these lie, all that the map has room for, and nothing beside them.
+// Rasters of the whole earth and of its borders (poles, date line), in maps that end elsewhere. Each cell holds its own
+// longitude and latitude. In any map the cells must lie where these belong, fill the map, and appear nowhere else.
 #include <vexa/raster_geometry.h>
 
 #include "dataset/test_ramps.h"
@@ -26,11 +26,11 @@ struct Area {
     double columns() const { return std::round(box.width() / cell); }
     double rows() const { return std::round(box.height() / cell); }
 };
-enum Way { down, up, tilted, shifted, aligned, later };  // how its rows run, or what a host did to it
+enum Way { down, up, tilted, shifted, aligned, later };  // direction of its rows, or what a host has done to it
 
 class WholeEarthTest : public RampFolder {
 protected:
-    // From columns and rows to the map, as the file tells it.
+    // From columns and rows to the map, as in the file's georeference.
     static Affine placeOf(const Area& area, Way way) {
         const double turn = way == tilted ? 0.06 : 0, x = area.cell * std::cos(turn), y = area.cell * std::sin(turn),
                      sign = way == up ? -1 : 1;
@@ -63,7 +63,7 @@ protected:
         GDALClose(made);
     }
 
-    // By half a cell to the right.
+    // Shifts the raster by half a cell to the right.
     static void edit(const Ref<IRaster>& raster, const Area& area, Way way) {
         const auto proc = create<IRasterGeometryProc>(classes::RasterGeometryProc);
         if (way == shifted) check(proc->Shift(area.cell / 2, 0, raster.get()));
@@ -77,7 +77,7 @@ protected:
         check(proc->Warp(source.get(), newPoints(to).get(), 1, raster.get()));
     }
 
-    // From a map to degrees or back; not-a-number for what lies beyond its outline.
+    // From a map to degrees or back; not-a-number for places outside of the map.
     static std::vector<Coord> moved(std::vector<Coord> places, const SpatialReference& map,
                                     vexaTransformDirection way) {
         const Projection projection(map, degrees);
@@ -139,7 +139,7 @@ TEST_F(WholeEarthTest, cellsAreWhereTheirPlacesLie) {
                                          there = moved(earth, own, TransformReverse);
                 int shown = 0, lost = 0, beyond = 0, wrong = 0;
                 for (size_t i = 0; i < middles.size(); ++i) {
-                    double inside = -INFINITY;  // cells from the source's edge
+                    double inside = -INFINITY;  // distance from the edge of the source, in cells
                     for (const double turn : {-360, 0, 360}) {
                         const Coord at = toCells({there[i].x - shift + (own.isGeographic() ? turn : 0), there[i].y});
                         if (std::isfinite(at.x))
@@ -148,7 +148,8 @@ TEST_F(WholeEarthTest, cellsAreWhereTheirPlacesLie) {
                     }
                     const bool isValid = x.valid.isValid(i);
                     shown += isValid, lost += !isValid && inside > 0.6;
-                    beyond += isValid && inside < -0.6 && !map.sameAs(own);  // its own cells may lie there, too
+                    // In its own reference, cells may lie there.
+                    beyond += isValid && inside < -0.6 && !map.sameAs(own);
                     if (!isValid || inside < -0.6) continue;
                     const double across = std::cos(earth[i].y * std::numbers::pi / 180);
                     wrong += !(std::hypot(std::remainder(x.pixels[i] - earth[i].x, 360) * across,
@@ -168,7 +169,7 @@ TEST_F(WholeEarthTest, cellsAreWhereTheirPlacesLie) {
                 int outside = 0;
                 for (const Coord p : moved(moved(cells, own, TransformForward), map, TransformReverse)) {
                     bool isFound =
-                        !(std::hypot(p.x, p.y) < 2.5e7);  // maps end somewhere before a pole that lies at no end
+                        !(std::hypot(p.x, p.y) < 2.5e7);  // some maps end before a pole that isn't at their edge
                     for (const int turns : {-1, 0, 1})
                         isFound |= extent.contains({p.x + (turn ? 2 * turns * turn->second : 0), p.y});
                     outside += !isFound;

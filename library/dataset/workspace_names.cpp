@@ -31,7 +31,7 @@ Ref<IEnumDatasetName> subsetNamesOf(IUnknown* dataset) {
     return names;
 }
 
-// The name without the dataset that it stands in.
+// The name without that of the dataset that contains it.
 std::string ownName(IDatasetName* name) {
     Bstr text;
     check(name->get_Name(text.out()));

@@ -1,4 +1,4 @@
-// How a raster workspace lists its datasets and finds them by name, without opening more than it has to.
+// Lists the datasets of a raster workspace and finds them by name, opening no more than needed.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -9,7 +9,7 @@
 
 namespace vexa {
 
-// The workspace tells where it lies; everything else is here.
+// The workspace supplies `self` and `folder`; all else is done here.
 struct WorkspaceNames : IWorkspaceImpl2, IWorkspaceNameImpl2, IRasterWorkspaceNameEnum {
     OBJECT_PART(IWorkspaceImpl2, IWorkspaceNameImpl2, IRasterWorkspaceNameEnum);
 
@@ -20,10 +20,10 @@ struct WorkspaceNames : IWorkspaceImpl2, IWorkspaceNameImpl2, IRasterWorkspaceNa
     HRESULT get_SubsetNames(IUnknown* name, IEnumDatasetName** names) final;
 
 protected:
-    // Whether there can be datasets of this type; nothing else is looked for.
+    // Whether a raster workspace can hold datasets of this type; other types aren't searched for.
     static bool holds(vexaDatasetType type) {
         return type == DatasetAny || type == DatasetRaster || type == DatasetRasterBand || type == DatasetMosaic ||
-               type == 3;  // whatever holds rasters
+               type == 3;  // 3: containers of rasters
     }
     virtual IWorkspace* self() = 0;
     virtual const std::string& folder() const = 0;

@@ -1,4 +1,4 @@
-// Two small faces of a raster workspace: the events that it passes on, and what it says it can do.
+// Two small parts of a raster workspace: the events that it forwards, and the list of its capabilities.
 #pragma once
 
 #include <vexa/dataset.h>

@@ -56,7 +56,7 @@ GridGeometry cellsOver(const Box2& area, double cellWidth, double cellHeight, co
     if (!(cellWidth > 0) || !(cellHeight > 0)) fail(E_INVALIDARG, "The cells have no size.");
     Box2 box = area;
     if (blocks.width > 0 && blocks.height > 0) {
-        // The blocks of the first and of the last cell; a side within half a cell of a block's end is at it.
+        // Extends the area to whole blocks. A side within half a cell of a block's edge counts as lying on it.
         const auto [left, right] =
             std::pair{(area.xMin - blocks.corner.x) / cellWidth, (area.xMax - blocks.corner.x) / cellWidth};
         const auto [top, bottom] =

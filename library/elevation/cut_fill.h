@@ -1,5 +1,5 @@
-// How far one surface lies above or below another, cell by cell: what has to be cut away from the first, and what has to be
-// filled up, to make it the second.
+// Cut and fill: the volume to remove from a surface, and the volume to add to it, to reshape it into a reference
+// surface. It is computed cell by cell.
 #pragma once
 
 #include "platform/raster_core/pixel_source_object.h"
@@ -9,26 +9,28 @@
 namespace vexa {
 
 struct CutFill {
-    double cut = 0, fill = 0;  // sums of heights above and, below 0, of heights below
+    double cut = 0, fill = 0;  // sums of positive and of negative height differences
     int64_t cutCells = 0, fillCells = 0, cells = 0;
 };
 
-// Fills a plane of floats with the heights of the cells of a grid; where there are none, cells become invalid.
+// Fills a plane of floats with the heights of a grid's cells. Cells without a height become invalid.
 using HeightsOf = std::function<void(const GridGeometry& grid, const Plane& heights)>;
-HeightsOf heightsOf(const SourceBands& raster);  // between the raster's cells they are mixed
+HeightsOf heightsOf(const SourceBands& raster);  // interpolated bilinearly between the raster's cells
 
-// Works on so many rows at a time, on several threads. `take` gets the differences row after row, as planes of floats.
+// Processes blocks of `rowsAtOnce` rows on several threads. `take` receives the differences in order of the rows, as
+// planes of floats.
 CutFill cutAndFill(const GridGeometry& grid, const HeightsOf& surface, const HeightsOf& reference,
                    int32_t rowsAtOnce = 128,
                    const std::function<void(int32_t row, const Plane& differences)>& take = {});
 
-// The blocks of a file that has to be written in whole ones; none has the size 0.
+// The block layout of an output file that is written in whole blocks. A width of 0 means that any cells can be written.
 struct StorageBlocks {
     Coord corner;  // upper left
     int32_t width = 0, height = 0;
 };
 inline int32_t rowsFor(const StorageBlocks& blocks) { return blocks.height > 0 ? std::max(blocks.height, 512) : 128; }
-// Whole cells, or whole blocks, over an area. Less than a fifth of a cell at the far edges is left out.
+// A grid over the area, in whole cells or whole blocks. A remainder of less than a fifth of a cell at the right or
+// lower edge is dropped.
 GridGeometry cellsOver(const Box2& area, double cellWidth, double cellHeight, const StorageBlocks& blocks = {});
 
 }  // namespace vexa

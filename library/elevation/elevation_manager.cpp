@@ -30,7 +30,7 @@ std::pair<double, double> meanCellSize(const Ref<IRasterProps>& raster) {
     return coordsOf(size.get());
 }
 
-// Longitudes go round: an area that reaches beyond the end of their turn holds places that are counted from its begin.
+// Whether an area contains another one, also if their longitudes differ by a full circle.
 bool holds(const Box2& area, const Box2& wanted, ISpatialReference* reference) {
     if (area.holds(wanted)) return true;
     const SpatialReference system = systemOf(reference);
@@ -59,7 +59,7 @@ public:
     }
     HRESULT Remove(int32_t index) override {
         if (!has(index)) return E_INVALIDARG;
-        current_ = {};  // it may be this one
+        current_ = {};  // it may be the removed source
         sources_.erase(sources_.begin() + index);
         return S_OK;
     }
@@ -169,7 +169,7 @@ private:
                 ProjectCellSize(own.get(), reference.get(), width, height);
             }
             const double dx = cellWidth - width, dy = cellHeight - height;
-            const double distance = (dx * dx + dy * dy) * (dx < 0 || dy < 0 ? 2 : 1);  // coarser ones count double
+            const double distance = (dx * dx + dy * dy) * (dx < 0 || dy < 0 ? 2 : 1);  // coarser sources count double
             if (distance < nearest) nearest = distance, best = {source, std::sqrt(distance)};
         }
         return best;
@@ -191,7 +191,7 @@ private:
     }
 
     std::vector<Ref<IElevation>> sources_;
-    Current current_;  // serves until a point lies elsewhere
+    Current current_;  // the last source; used until a point lies outside of it
     std::optional<std::string> installFolder_;
 };
 REGISTER_CLASS(ElevationManager);

@@ -13,11 +13,11 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t most = 4096;  // columns and rows
+constexpr int32_t mostCells = 4096;  // in a row or column
 constexpr int32_t rowsAtOnce = 64;
 
-// From heights of the DEM to heights above the ellipsoid: what lies between the two changes so slowly that it is worked
-// out for some places only.
+// Converts heights of the DEM into ellipsoidal heights. The geoid undulation changes slowly, so it is computed on a
+// coarse grid and interpolated.
 class HeightCorrection {
 public:
     HeightCorrection(const GridGeometry& grid, const SpatialReference& reference)
@@ -58,7 +58,7 @@ public:
     }
 
 private:
-    double factor_;  // metres a unit
+    double factor_;  // metres per unit
     int32_t across_, down_;
     double columnsEach_, rowsEach_;
     std::vector<double> shifts_;
@@ -66,8 +66,8 @@ private:
 
 double turnOf(int32_t reference) { return reference == 3857 ? 2 * std::numbers::pi * Ellipsoid().semiMajorAxis : 360; }
 
-// The window in cells of the DEM where those are coarse enough, else in cells of the size that was asked for. A DEM that
-// goes round the earth has no end at the date line.
+// The grid that is read: the DEM's own cells if they aren't finer than requested, otherwise cells of the requested
+// size. In a DEM that covers all longitudes the window may cross the date line.
 GridGeometry windowAround(const Box2& area, const GridGeometry& dem, int32_t reference, double cellSize) {
     const Box2 window = inTurnOf(dem.extent(), reference, area.grown(area.width() / 2, area.height() / 2));
     if (window.isEmpty() || !(window.width() > 0) || !(window.height() > 0))
@@ -79,7 +79,7 @@ GridGeometry windowAround(const Box2& area, const GridGeometry& dem, int32_t ref
     if (cellSize <= std::min(dem.cellWidth, dem.cellHeight)) {
         const CellWindow cells = dem.window(window).common({-beyond, 0, dem.columns + 2 * beyond, dem.rows});
         const Box2 extent = dem.extentOf(cells);
-        if (cells.columns <= most && cells.rows <= most)
+        if (cells.columns <= mostCells && cells.rows <= mostCells)
             return {extent.xMin,
                     extent.yMax,
                     dem.cellWidth,
@@ -87,7 +87,7 @@ GridGeometry windowAround(const Box2& area, const GridGeometry& dem, int32_t ref
                     static_cast<int32_t>(cells.columns),
                     static_cast<int32_t>(cells.rows)};
     }
-    const auto sizeFor = [&](double length) { return std::max(cellSize, length / most); };
+    const auto sizeFor = [&](double length) { return std::max(cellSize, length / mostCells); };
     return GridGeometry::fitted(window, sizeFor(window.width()), sizeFor(window.height()), CellCount::whole);
 }
 

@@ -1,4 +1,4 @@
-// A window of a DEM, read and brought to heights above the ellipsoid: what a terrain is built of.
+// Reads a part of a DEM and converts it to ellipsoidal heights, from which a terrain is built.
 #pragma once
 
 #include "elevation/terrain.h"
@@ -9,21 +9,22 @@
 
 namespace vexa {
 
-// The vertical system in which a DEM counts when it doesn't say: heights above the geoid EGM2008 where the coordinate
-// systems' own data is installed, else above EGM96.
+// The vertical reference of DEMs that don't name one: the geoid EGM2008 if the additional coordinate system data are
+// installed, otherwise EGM96.
 int32_t DefaultVerticalCoordinateSystemCode();
 
-// Less than three quarters of the window have heights: coarser cells may do.
+// Less than three quarters of the cells have a height. Coarser cells may still work.
 struct TooFewHeights : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// The area in the turn of the earth that `extent` lies in: longitudes of a DEM may count from 0 to 360.
+// Shifts the area by full circles to the longitudes of `extent`, as a DEM may count them from 0 to 360.
 Box2 inTurnOf(const Box2& extent, int32_t reference, const Box2& area);
 
-// Raises E_DEM_REFERENCE, E_DEM_EXTENT, TooFewHeights, and E_FAIL where the way to the ellipsoid isn't known. Around `area`
-// as much again is read, in cells of this size or coarser ones: not finer than the DEM's own, and at most 4096 in a row.
-// `cellSize` becomes the one that was taken, also when the window then turns out to be of no use.
+// Reads `area` with a margin of half its size on each side. The cells have the requested size, but aren't finer than
+// the DEM's, and there are at most 4096 in a row or column. `cellSize` returns the size that was used, even if the
+// function throws. Raises E_DEM_REFERENCE, E_DEM_EXTENT, TooFewHeights, or E_FAIL if there is no transformation to
+// ellipsoidal heights.
 ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, double& cellSize);
 
 }  // namespace vexa

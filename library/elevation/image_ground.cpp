@@ -1,5 +1,5 @@
-// The outline starts with the four sides of the image; where the view leaves the ground between two corners, a side is put in
-// that follows the line up to which ground is seen.
+// The outline begins with the four sides of the image. Where an oblique image shows the horizon between two corners, an
+// additional side is inserted that follows the line where the visible ground ends.
 #include "elevation/image_ground.h"
 
 #include "platform/com/error.h"
@@ -16,9 +16,9 @@ double squared(Coord a) { return a.x * a.x + a.y * a.y; }
 bool isGround(const Geocentric& point) { return std::isfinite(point[0]); }
 
 struct Side {
-    Coord start, end;     // in the image
-    Geocentric ground;    // that is seen at the start
-    bool across = false;  // put in where the view leaves the ground
+    Coord start, end;     // image coordinates
+    Geocentric ground;    // the ground point at `start`
+    bool across = false;  // follows the end of the visible ground
     double weight = 0;
 };
 
@@ -42,7 +42,7 @@ Geocentric ImageGround::last(Coord& seeing, Coord& blind) const {
     return at(seeing);
 }
 
-// From a point on, along `step` and its doubles, up to the line where ground begins or ends.
+// Moves from a point along `step`, which doubles each time, until visible ground begins or ends there.
 Geocentric ImageGround::beside(Coord from, Coord step) const {
     const bool sees = isAt(from);
     for (int probe = 0; probe <= 20; ++probe, step = step * 2) {
@@ -76,7 +76,7 @@ std::vector<Geocentric> ImageGround::outline(const Box2& area, int32_t pointCoun
 
     std::vector<Geocentric> outline;
     double whole = 0;
-    for (size_t i = 0; i < sides.size(); ++i) {  // as the camera sees them from the earth's centre
+    for (size_t i = 0; i < sides.size(); ++i) {  // weighted by the area between the side and the point below the camera
         const Geocentric& next = sides[(i + 1) % sides.size()].ground;
         sides[i].weight = std::fabs(dot(image_.position, cross(sides[i].ground, next))) * (sides[i].across ? 3 : 1);
         whole += sides[i].weight;

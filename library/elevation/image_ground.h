@@ -1,6 +1,6 @@
-// What an image shows of the ground, whatever that is made of: a terrain, or the ellipsoid raised to some height. Who makes one
-// says how far away the ground is along a direction; where the ground ends in the image, and how the part of it lies that the
-// image shows, is found out here.
+// The part of the ground that an image shows. The ground may be a terrain or an ellipsoid at some height: the caller
+// supplies a function that intersects a ray with it. This class finds ground points, the edge of the visible ground,
+// and the image's footprint.
 #pragma once
 
 #include "platform/geometry/geodesy.h"
@@ -10,28 +10,29 @@
 
 namespace vexa {
 
-// How a camera sees: the ray of the image point (u, v) has the direction u * axisU + v * axisV + axisW.
+// Interior and exterior orientation as rays: image point (u, v) has the direction u * axisU + v * axisV + axisW.
 struct ImageRays {
     Geocentric position, axisU, axisV, axisW;
-    Geocentric directionOf(Coord at) const;  // of length 1
+    Geocentric directionOf(Coord at) const;  // unit vector
 };
 
 class ImageGround {
 public:
-    // For a direction of length 1 from the camera. Not finite: there is no ground.
+    // Returns the distance to the ground along a unit vector from the camera, or a non-finite value if there is none.
     using Distance = std::function<double(const Geocentric& direction)>;
-    // Where ground ends is found to `exactness`, a part of a pixel.
+    // The edge of the visible ground is found to within `exactness` image units.
     ImageGround(const ImageRays& image, Distance distance, double exactness)
         : image_(image), distance_(std::move(distance)), exactness_(exactness) {}
 
-    Geocentric at(Coord image) const;  // not-a-number where there is none
+    Geocentric at(Coord image) const;  // not-a-number if there is no ground
     bool isAt(Coord image) const { return std::isfinite(distance_(image_.directionOf(image))); }
 
-    // The last ground on the way from a point that sees some to one that sees none; both move there.
+    // Bisects between a point that sees ground and one that doesn't. Both move to the edge, and the ground point there
+    // is returned.
     Geocentric last(Coord& seeing, Coord& blind) const;
 
-    // About `pointCount` points of the ground around what the part `area` of the image shows, the first not repeated; none when
-    // no corner of it sees ground.
+    // The footprint of the image part `area` as a ring of about `pointCount` points, without repeating the first one.
+    // Empty if no corner of the area shows ground.
     std::vector<Geocentric> outline(const Box2& area, int32_t pointCount) const;
 
 private:

@@ -1,4 +1,5 @@
-// Memory for tables that are read here and there: in few large pages, so that the processor knows where they all lie.
+// An allocator for large tables with random access. It uses huge pages, which need fewer entries in the processor's
+// address translation (TLB).
 #pragma once
 
 #include <sys/mman.h>
@@ -8,7 +9,7 @@
 
 namespace vexa {
 
-template<class T> struct LargePages {  // an allocator
+template<class T> struct LargePages {  // a standard allocator
     using value_type = T;
     LargePages() = default;
     template<class U> LargePages(const LargePages<U>&) {}

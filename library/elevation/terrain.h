@@ -1,13 +1,14 @@
-// The ground that cameras look at: a window of a DEM as triangles between its posts, which rays meet in a microsecond.
+// A terrain model for sensor models: a part of a DEM as triangles between its posts, with ray intersection in about a
+// microsecond.
 //
 //     const std::shared_ptr<const TerrainHelper> ground = GetTerrainHelper(dem, area);   // terrain_service.h
 //     const double distance = ground->Intersect(camera, direction);
 //     if (std::isfinite(distance)) ...
 //     ground->GetHeights(places, heights);
 //
-// Places are longitudes and latitudes in degrees, heights are metres above the WGS 84 ellipsoid, points in space are
-// metres from the earth's centre (geodesy.h). Where there is no ground, the answer isn't finite: test that, and nothing
-// else. Nothing changes once it is built: any number of threads may ask.
+// Places are longitude and latitude in degrees, heights are metres above the WGS 84 ellipsoid, and points in space are
+// geocentric in metres (geodesy.h). Where there is no ground the result isn't finite; test for just that. A terrain is
+// immutable, so any number of threads may use it.
 #pragma once
 
 #include "elevation/image_ground.h"
@@ -19,22 +20,24 @@
 
 namespace vexa {
 
-// What heights are those of: a band of a file, which any number of rasters may show as it is, or whatever else gives them.
+// Identifies the source of a terrain's heights: a band of a file, which several rasters may share, or any other source
+// in memory.
 struct DemIdentity {
-    std::string location;  // of the file
+    std::string location;  // path of the file
     int32_t band = 1;
-    std::shared_ptr<const void>
-        source;            // where there is more than a file: a filter, say. It lives as long as the terrain
-    int64_t revision = 0;  // of either
+    // Set if there is more than a file, for example a filter; kept alive by the terrain.
+    std::shared_ptr<const void> source;
+    int64_t revision = 0;  // of the file or the source
     int32_t reference = 0;
     bool operator==(const DemIdentity&) const = default;
 };
 
-// A window of a DEM, of which a terrain is built.
+// A part of a DEM from which a terrain is built.
 struct ElevationSource {
     TerrainPosts posts;
-    std::pair<float, float> range;  // the lowest and the highest height, as the DEM counts them
-    bool finest = true;             // the posts are the DEM's own: there is no more to see of a part of them
+    std::pair<float, float> range;  // lowest and highest value in the DEM's own height system
+    // Whether the posts have the DEM's full resolution, so that a smaller area would show no more detail.
+    bool finest = true;
     DemIdentity dem;
 };
 
@@ -53,20 +56,21 @@ public:
     void GetHeights(std::span<const Coord> places, double* heights) const;
     Geocentric GetSurfacePoint(Coord place) const;  // not-a-number where there is no ground
 
-    // How far away the nearest ground is, in lengths of the direction; `maxDistance` when there is none before it.
+    // The distance to the nearest ground along the ray, in multiples of `direction`'s length; `maxDistance` if there is
+    // none before.
     double Intersect(const Geocentric& origin, const Geocentric& direction, double maxDistance = unlimited) const {
         return tree_.nearest(posts_.toLocal(origin), posts_.turned(direction), maxDistance);
     }
-    // Whether there is any: takes less time.
+    // Whether the ray meets any ground, which is quicker to determine.
     bool IsOccluded(const Geocentric& origin, const Geocentric& direction, double maxDistance = unlimited) const {
         return tree_.meetsAny(posts_.toLocal(origin), posts_.turned(direction), maxDistance);
     }
     bool IsBelowTerrain(const Geocentric& point) const { return IsOccluded(point, point); }
 
-    // What an image shows of it, up to that distance. The terrain has to outlive the answer.
+    // The ground that an image shows, up to `maxDistance`. The terrain must outlive the result.
     ImageGround groundIn(const ImageRays& image, double maxDistance = unlimited) const;
 
-    std::pair<float, float> GetElevationRange() const { return range_; }  // as the DEM counts heights
+    std::pair<float, float> GetElevationRange() const { return range_; }  // in the DEM's own height system
     Box2 extent() const { return posts_.grid().extent(); }                // in the DEM's coordinates
     const DemIdentity& dem() const { return dem_; }
     bool isFinest() const { return finest_; }

@@ -44,7 +44,7 @@ Terrain TerrainCache::findOrMake(const std::function<bool(const TerrainHelper&)>
 
 void TerrainCache::startWatch() {
     if (watched_) return;
-    if (watch_.joinable()) watch_.join();  // it has ended, or does nothing more than that
+    if (watch_.joinable()) watch_.join();  // its thread has ended or is about to
     try {
         watch_ = std::thread([this, alive = std::make_unique<LiveThread>()] {
             std::unique_lock lock(mutex_);
@@ -54,7 +54,7 @@ void TerrainCache::startWatch() {
         });
         watched_ = true;
     } catch (const std::system_error&) {
-        sweepLocked(Clock::now());  // no thread to be had: whoever makes the next terrain looks after the others
+        sweepLocked(Clock::now());  // without a thread, each new terrain triggers the cleaning
     }
 }
 
@@ -69,7 +69,7 @@ void TerrainCache::sweepLocked(Clock::time_point now) {
     std::erase_if(kept_, [&](const Kept& kept) { return kept.isIdle() && kept.used + idleTime < now; });
     const auto idle = static_cast<size_t>(std::ranges::count_if(kept_, &Kept::isIdle));
     if (idle <= mostIdle) return;
-    std::ranges::sort(kept_, {}, &Kept::used);  // those in use have the latest times
+    std::ranges::sort(kept_, {}, &Kept::used);  // terrains in use have the latest times
     kept_.erase(kept_.begin(), kept_.begin() + static_cast<ptrdiff_t>(idle - mostIdle));
 }
 

@@ -1,5 +1,5 @@
-// Terrains that were asked for lately: each stays for three minutes after its last user has gone, and no more than sixteen
-// of them wait like that. A thread looks after them as long as there are any.
+// A cache of terrains. A terrain stays for three minutes after its last use, and at most sixteen unused ones are kept.
+// A thread removes the others, and ends when the cache is empty.
 #pragma once
 
 #include "elevation/terrain.h"
@@ -22,11 +22,12 @@ public:
     TerrainCache() = default;
     ~TerrainCache();
 
-    // The first that is fit, else a new one. Who wants another terrain meanwhile waits, and may find this one.
+    // Returns the first terrain that fits, or makes a new one. Other callers that need a new terrain wait for it, and
+    // search the cache again before they make their own.
     Terrain findOrMake(const std::function<bool(const TerrainHelper&)>& fits, const std::function<Terrain()>& make);
 
-    void sweep(Clock::time_point now);  // what the thread does every ten seconds
-    bool release();                     // all that nobody uses; true when nothing is left
+    void sweep(Clock::time_point now);  // called by the thread every ten seconds
+    bool release();                     // removes all unused terrains; returns whether the cache is empty
 
 private:
     struct Kept {

@@ -6,7 +6,7 @@ namespace vexa {
 namespace {
 
 constexpr double degree = std::numbers::pi / 180, noHeight = std::numeric_limits<double>::infinity();
-constexpr double border = 1e-6;  // so near to a line between posts, in cells, a place is on it
+constexpr double border = 1e-6;  // tolerance, in cells, for a place on the line between two posts
 
 const Ellipsoid earth;  // WGS 84
 
@@ -28,7 +28,7 @@ TerrainPosts::TerrainPosts(const GridGeometry& grid, bool mercator)
       stride_(static_cast<size_t>(patchColumns()) * patchCells + patchCells) {
     const auto latitudeOf = [&](double y) { return mercator ? mercatorLatitude(y) : y; };
     const int32_t lastColumn = patchColumns() * patchCells, lastRow = patchRows() * patchCells;
-    // A row and columns more than there are posts: below and beside the last of them is a cell, too.
+    // One additional row and column of posts, so that the last posts have cells below and beside them, too.
     heights_.assign(stride_ * static_cast<size_t>(lastRow + 2), std::numeric_limits<float>::quiet_NaN());
 
     const Coord middle = grid.extent().centre();
@@ -51,7 +51,7 @@ TerrainPosts::TerrainPosts(const GridGeometry& grid, bool mercator)
     }
     for (int32_t column = 0; column <= lastColumn; ++column) {
         const double aside = grid.centreOf(column, 0).x * degreesPerUnit_ - longitude, half = Angle(aside / 2).sine;
-        const double bend = 2 * half * half;  // 1 - cosine, exact near 0
+        const double bend = 2 * half * half;  // 1 - cosine, without loss of digits near 0
         columns_.push_back({Angle(aside).sine, bend * y.sine, -bend * y.cosine});
     }
 }
@@ -82,7 +82,8 @@ double TerrainPosts::heightAt(Coord place) const {
     const double height = corners[0] * shares[0] + corners[1] * shares[1] + corners[2] * shares[2];
     if (height == height) return height;
 
-    // Beside a hole: on a line between two posts, or at one, the others don't matter.
+    // A corner of the triangle has no height. On the line between two posts, or exactly at a post, the other corners
+    // aren't needed.
     double sum = 0, whole = 0;
     for (size_t i = 0; i < 3; ++i)
         if (shares[i] > border) sum += corners[i] * shares[i], whole += shares[i];

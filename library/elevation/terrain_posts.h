@@ -1,9 +1,9 @@
-// The posts of a terrain: heights above the WGS 84 ellipsoid at the centres of a grid's cells, and where they stand in
-// space. Between four posts the ground is two triangles that meet along the line from the upper left post to the lower
-// right one. Where a post has no height, the triangles that touch it are missing.
+// The posts of a terrain: ellipsoidal heights (WGS 84) at the centres of a grid's cells, and their positions in space.
+// The ground between four posts consists of two triangles, divided by the line from the upper left post to the lower
+// right one. A triangle is missing if one of its posts has no height.
 //
-// In space the posts have a frame of their own: metres east, north and up of the place below the middle of the grid.
-// Boxes around patches of ground are thin there, and single precision goes far.
+// Positions are computed in a local frame: metres east, north and up from the ellipsoid below the centre of the grid.
+// Bounding boxes around patches of ground are flat there, and single precision is sufficient.
 #pragma once
 
 #include "elevation/large_pages.h"
@@ -18,13 +18,14 @@
 
 namespace vexa {
 
-// What the posts of a row have in common, and what those of a column have. Numbers are doubles or vectors of floats.
+// The terms of a post's position that are common to a row or a column of posts. `Number` is double or a vector of
+// floats.
 template<class Number> struct PostRow {
-    Number radius, cosine;                // from the earth's axis on the ellipsoid, and what each metre of height adds
-    Number north, northward, up, upward;  // at the middle column, with what each metre of height adds
+    Number radius, cosine;                // distance from the earth's axis: on the ellipsoid, and per metre of height
+    Number north, northward, up, upward;  // at the middle column, each with its change per metre of height
 };
 template<class Number> struct PostColumn {
-    Number sine, north, up;  // east, north and up for each metre from the earth's axis
+    Number sine, north, up;  // east, north and up per metre of distance from the earth's axis
 };
 template<class Number>
 [[gnu::always_inline]] inline std::array<Number, 3> placeOfPost(const PostRow<Number>& row,
@@ -35,19 +36,20 @@ template<class Number>
             row.up + height * row.upward + radius * column.up};
 }
 
-// Four rows and four columns of cells: what rays are cast at together.
+// Rays are intersected with patches of 4 x 4 cells at once.
 inline constexpr int32_t patchCells = 4;
 
 class TerrainPosts {
 public:
-    // The grid counts in degrees, or in metres of the web's Mercator map.
+    // The grid is in degrees, or in metres of the Web Mercator projection.
     TerrainPosts(const GridGeometry& grid, bool mercator);
 
-    // Filled by whoever makes the terrain; not-a-number where there is no ground, as everywhere beyond the grid.
+    // The heights of a row of posts, which the caller fills in. Posts without ground are not-a-number, as are all posts
+    // beyond the grid.
     float* heights(int32_t row) { return heights_.data() + static_cast<size_t>(row) * stride_; }
     const float* heights(int32_t row) const { return heights_.data() + static_cast<size_t>(row) * stride_; }
 
-    // The ground at a place in degrees: infinite where there is none, not-a-number where the place is none.
+    // The height at a place in degrees: infinite without ground, not-a-number for invalid coordinates.
     double heightAt(Coord place) const;
 
     const GridGeometry& grid() const { return grid_; }
@@ -57,7 +59,7 @@ public:
     const PostRow<double>& row(int32_t row) const { return rows_[static_cast<size_t>(row)]; }
     const PostColumn<double>& column(int32_t column) const { return columns_[static_cast<size_t>(column)]; }
 
-    // From the earth's centre into the frame of the posts; directions are only turned.
+    // Transforms from the geocentric system into the local frame; directions are only rotated.
     Vector3 turned(const Vector3& direction) const;
     Vector3 toLocal(const Geocentric& point) const {
         return turned({point[0] - origin_[0], point[1] - origin_[1], point[2] - origin_[2]});
@@ -66,8 +68,8 @@ public:
 private:
     GridGeometry grid_;
     bool mercator_;
-    double degreesPerUnit_;  // of x
-    Coord first_;            // the post in the upper left corner
+    double degreesPerUnit_;  // scale of x
+    Coord first_;            // centre of the upper left cell
     size_t stride_;
     std::vector<float, LargePages<float>> heights_;
     std::vector<PostRow<double>> rows_;

@@ -15,10 +15,10 @@
 namespace vexa {
 namespace {
 
-constexpr double metresPerDegree = 111319.49079327357;  // on the equator
+constexpr double metresPerDegree = 111319.49079327357;  // at the equator
 
 constinit std::mutex cacheMutex;
-constinit TerrainCache* theCache = nullptr;  // while it has anything to keep
+constinit TerrainCache* theCache = nullptr;  // exists only while it contains terrains
 
 TerrainCache& cache() {
     const std::lock_guard lock(cacheMutex);
@@ -30,7 +30,8 @@ const Keeper keeper([] {
     if (theCache && theCache->release()) delete std::exchange(theCache, nullptr);
 });
 
-// The file's band that a raster shows as it is. None where a filter, a transform, another grid or other holes lie between.
+// The band of a file that the raster shows unchanged. Nothing if a filter, a transformation, another grid or other
+// NoData lies between.
 std::optional<SourceBands> bandShownBy(IRaster* raster, const SourceShape& shown) {
     Ref<IPixelFilter> filter;
     Ref<IGeodataXform> xform;
@@ -57,7 +58,7 @@ std::optional<SourceBands> bandShownBy(IRaster* raster, const SourceShape& shown
     return isSame ? std::optional(std::move(own)) : std::nullopt;
 }
 
-// The same for a file that was closed and opened again, unless it was written meanwhile.
+// A number that changes when the file is modified, and stays the same when it is only closed and opened again.
 int64_t revisionOf(const RasterSource& file) {
     std::error_code none;
     const auto written = std::filesystem::last_write_time(file.path(), none);
@@ -73,7 +74,7 @@ DemIdentity identityOf(IRaster* dem, const SourceBands& pixels) {
             return identity;
         }
     identity.revision = static_cast<int64_t>(pixels.source->revision());
-    if (queryAs<IPixelSource>(dem)) {  // another one once the raster's settings have changed
+    if (queryAs<IPixelSource>(dem)) {  // the source object changes with the raster's settings
         identity.source = pixels.source;
     } else {
         const auto object = queryAs<IUnknown>(dem);
@@ -88,13 +89,13 @@ bool serves(const TerrainHelper& terrain, const DemIdentity& dem, const Box2& ar
     return fine && extent.holds(inTurnOf(extent, dem.reference, area)) && terrain.dem() == dem;
 }
 
-// In cells of a tenth of a second of arc, or the first coarser ones for which the DEM has enough heights.
+// Builds a terrain with cells of 0.1 arc seconds, or with the first coarser size for which the DEM has enough heights.
 Terrain newTerrain(const SourceBands& pixels, const DemIdentity& dem, const Box2& area) {
     std::exception_ptr last;
     double used = 0;
     for (const double seconds : {0.1, 1 / 3.0, 1.0, 3.0}) {
         double cellSize = seconds / 3600 * (dem.reference == 3857 ? metresPerDegree : 1);
-        if (used > cellSize) continue;  // it couldn't be had even the last time
+        if (used > cellSize) continue;  // the last attempt already used coarser cells
         const Trace trace(5, "Terrain", [&] { return "Build terrain with cells of " + numberText(cellSize) + "."; });
         try {
             ElevationSource source = FetchElevationSource(pixels, area, cellSize);

@@ -1,4 +1,5 @@
-// Terrains are dear to make: those that were made stay for a while, and serve whoever asks for a part of the same ground.
+// Provides terrains for DEMs. Building one is expensive, so terrains are cached and shared by all requests for parts of
+// the same area.
 #pragma once
 
 #include "elevation/terrain.h"
@@ -9,14 +10,15 @@
 
 namespace vexa {
 
-// The ground around an area of a DEM, in the DEM's coordinates. Raises E_DEM_REFERENCE, E_DEM_EXTENT and whatever
-// reading the DEM raises.
+// The terrain around an area, in the DEM's coordinates. Raises E_DEM_REFERENCE, E_DEM_EXTENT, and errors from reading
+// the DEM.
 std::shared_ptr<const TerrainHelper> GetTerrainHelper(IRaster* dem, const Box2& area);
-// For those who have its pixels; the identity is what others will know the DEM by.
+// Does the same for callers that have the DEM's pixels already. Terrains are shared between requests with the same
+// `dem`.
 std::shared_ptr<const TerrainHelper> GetTerrainHelper(const SourceBands& pixels, const DemIdentity& dem,
                                                       const Box2& area);
 
-// Whether a terrain serves that area of that DEM, and isn't much larger and therefore coarser.
+// Whether the terrain covers the area of this DEM, and isn't so much larger that its cells are coarser than necessary.
 bool Matches(const TerrainHelper& terrain, IRaster* dem, const Box2& area);
 
 }  // namespace vexa

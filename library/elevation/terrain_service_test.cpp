@@ -17,7 +17,7 @@ constexpr double second = 1 / 3600.0, web = 111319.49079327357;
 
 double slopeAt(Coord place, double cell) { return 400 + 0.3 * place.x / cell - 0.2 * place.y / cell; }
 
-// A slope that is the same between the cells, so that it shows where each height was put.
+// A plane, in which interpolation is exact, so that any misplaced height is visible.
 SourceBands slope(const GridGeometry& grid, int code, int verticalCode = 0) {
     const auto source =
         std::make_shared<MemorySource>(SourceShape{grid, SpatialReference::fromCode(code, verticalCode), {{PT_F32}}});
@@ -66,7 +66,7 @@ TEST(ElevationSource, heightsAreAboveTheEllipsoid) {
     }
 }
 
-// Heights as a file keeps them that tells a scale.
+// Stored values in decimetres, with a scale as files have it.
 class InDecimetres final : public ColoredSource {
 public:
     explicit InDecimetres(std::shared_ptr<const PixelSource> stored) : stored_(std::move(stored)) {}
@@ -127,7 +127,7 @@ TEST(ElevationSource, refusesWhatIsNoDem) {
 
 TEST(ElevationSource, countsHeightsThatAreNone) {
     const GridGeometry grid{10, 46, second, second, 400, 400};
-    const auto dem = [&](int32_t every) {  // one cell in so many is no number, though it is valid
+    const auto dem = [&](int32_t every) {  // every n-th cell is not-a-number, though marked as valid
         const SourceBands made = slope(grid, 4326);
         const auto view = static_cast<const MemorySource&>(*made.source).plane(1).as<float>();
         for (size_t i = 0; i < view.size(); i += static_cast<size_t>(every)) view.pixels[i] = std::nanf("");

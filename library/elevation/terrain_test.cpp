@@ -11,7 +11,7 @@ namespace {
 
 constexpr double infinity = std::numeric_limits<double>::infinity(), none = std::numeric_limits<double>::quiet_NaN();
 
-// Hills, with a hole of one post where `hole` is.
+// Hills, with one missing post at `hole`.
 TerrainPosts hills(const GridGeometry& grid, bool mercator, double relief,
                    std::pair<int32_t, int32_t> hole = {-1, -1}) {
     TerrainPosts posts(grid, mercator);
@@ -65,7 +65,8 @@ TEST(TerrainPosts, heightsAreThoseOfTheTriangles) {
     }
 }
 
-// The distance to a triangle, and how far inside the ray goes through it: below 0 it passes by.
+// Distance along the ray to a triangle's plane, and how far inside of the triangle the intersection lies; below 0 it
+// lies outside.
 std::pair<double, double> distanceTo(const Vector3& a, const Vector3& b, const Vector3& c, const Vector3& origin,
                                      const Vector3& direction) {
     const Vector3 up = cross(minus(b, a), minus(c, a));
@@ -99,7 +100,7 @@ TEST(TerrainTree, raysMeetTheNearestTriangle) {
         const TerrainTree tree(posts, bytes);
         size_t met = 0;
         for (int i = 0; i < 3000; ++i) {
-            // From above, from the side, along the ground, straight down, and from afar.
+            // Viewing directions: from above, oblique, along the ground, straight down, and from far away.
             const int kind = i % 5;
             const Vector3 target{part(random) * 700, part(random) * 700, 480 + part(random) * 60};
             Vector3 way{part(random), part(random), kind == 0 ? -1 : kind == 1 ? -0.3 : part(random) * 0.02};
@@ -111,7 +112,7 @@ TEST(TerrainTree, raysMeetTheNearestTriangle) {
             for (const auto& [a, b, c] : triangles) {
                 const auto [distance, inside] = distanceTo(a, b, c, origin, way);
                 if (!(distance >= 0)) continue;
-                if (std::fabs(inside) < 1e-4) clear = false;  // an edge: either answer will do
+                if (std::fabs(inside) < 1e-4) clear = false;  // on an edge both results are correct
                 else if (inside > 0) expected = std::min(expected, distance);
             }
             if (!clear) continue;
@@ -127,7 +128,7 @@ TEST(TerrainTree, raysMeetTheNearestTriangle) {
         }
         EXPECT_GT(met, 1000u);
 
-        // Through posts, and along the lines between them: no ray slips through.
+        // Rays through posts and through the lines between them must always hit the ground.
         for (int32_t row = 1; row + 1 < grid.rows; ++row)
             for (int32_t column = 1; column + 1 < grid.columns; ++column)
                 for (const Coord part : {Coord{0, 0}, Coord{0.5, 0}, Coord{0, 0.3}, Coord{0.7, 0.7}}) {
@@ -180,7 +181,7 @@ TEST(TerrainHelper, outlinesWhatAnImageShows) {
     };
     const Box2 image{-500, -400, 500, 400};  // pixels
 
-    // Straight down, a pixel to a metre.
+    // Nadir view with a ground sample distance of 1 m.
     const ImageRays straight{camera, scaled(east, 1), scaled(north, 1), scaled(down, 2000)};
     const auto corners = ground.groundIn(straight).outline(image, 4);
     ASSERT_EQ(corners.size(), 4u);
@@ -196,7 +197,7 @@ TEST(TerrainHelper, outlinesWhatAnImageShows) {
     }
     EXPECT_NEAR(length, 3600 * 1.0, 200);
 
-    // Towards the horizon: the outline follows the end of the ground.
+    // Oblique view of the horizon: the outline follows the end of the ground.
     const ImageRays slanting{camera, scaled(east, 1), scaled(sum(scaled(north, 1), scaled(up, 1)), 1),
                              scaled(sum(scaled(north, 1), scaled(down, 1.2)), 900)};
     const auto seen = ground.groundIn(slanting).outline(image, 60);

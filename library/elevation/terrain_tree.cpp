@@ -7,7 +7,8 @@
 #include <bit>
 #include <utility>
 
-#pragma GCC diagnostic ignored "-Wpsabi"  // vectors are handed only to functions that become part of their callers
+// The warning concerns calls; here all functions with vector arguments are inlined.
+#pragma GCC diagnostic ignored "-Wpsabi"
 
 namespace vexa {
 
@@ -23,7 +24,7 @@ struct TerrainTree::Ground {
 
 namespace {
 
-constexpr float nowhere = 1e30f;  // beyond everything
+constexpr float nowhere = 1e30f;  // larger than any coordinate
 constexpr size_t children = TerrainTree::fanOut, cells = patchCells * patchCells;
 
 using Node = TerrainTree::Node;
@@ -33,7 +34,7 @@ using Ground = TerrainTree::Ground;
 #define INLINE [[gnu::always_inline]] inline
 #define INLINED __attribute__((always_inline))
 
-// work(bytes) with vectors of so many bytes and the instructions that go with them.
+// Calls work(bytes) with the vector width in bytes, compiled for the instructions of that width.
 #ifdef __x86_64__
 template<class Work> [[gnu::target("arch=x86-64-v4"), gnu::flatten]] auto in64(const Work& work) {
     return work(std::integral_constant<size_t, 64>());
@@ -56,7 +57,7 @@ template<size_t bytes> constexpr size_t lanes = bytes / sizeof(float);
 template<size_t bytes> INLINE Floats<bytes> load(const float* from) {
     return *reinterpret_cast<const Floats<bytes>*>(from);
 }
-// Four numbers from each of some rows that lie `stride` apart.
+// Loads four consecutive numbers from each of several rows, which lie `stride` apart.
 template<size_t bytes> INLINE Floats<bytes> loadFours(const float* from, size_t stride) {
     if constexpr (bytes == 16) {
         return load<16>(from);
@@ -69,11 +70,11 @@ template<size_t bytes> INLINE Floats<bytes> loadFours(const float* from, size_t 
         (std::make_index_sequence<lanes<bytes>>());
     }
 }
-// The second where the first is no number.
+// `least` and `most` return `b` if `a` is not-a-number.
 template<class Vector> INLINE Vector least(Vector a, Vector b) { return a < b ? a : b; }
 template<class Vector> INLINE Vector most(Vector a, Vector b) { return a > b ? a : b; }
 
-// Which lanes of a comparison hold, a bit each.
+// A bit for each lane in which the comparison is true.
 template<size_t bytes, class Mask> INLINE uint32_t bitsOf(const Mask& mask) {
     typedef int8_t Bytes __attribute__((vector_size(lanes<bytes>)));
     const Bytes narrow = __builtin_convertvector(mask, Bytes);
@@ -82,7 +83,7 @@ template<size_t bytes, class Mask> INLINE uint32_t bitsOf(const Mask& mask) {
     return static_cast<uint32_t>(_mm_movemask_epi8(all));
 }
 
-// Where the first posts of a patch's cells stand. What doesn't fit into one vector comes in several parts.
+// Positions of the upper left posts of a patch's cells. Narrow vectors need several parts for the 16 cells.
 template<size_t bytes>
 INLINE std::array<Floats<bytes>, 3> postsOf(const Ground& ground, size_t row, size_t column, size_t part) {
     row += part * lanes<bytes> / patchCells;
@@ -94,7 +95,7 @@ INLINE std::array<Floats<bytes>, 3> postsOf(const Ground& ground, size_t row, si
 }
 
 struct Box {
-    std::array<float, 3> low{nowhere, nowhere, nowhere}, high{-nowhere, -nowhere, -nowhere};  // nothing is in it
+    std::array<float, 3> low{nowhere, nowhere, nowhere}, high{-nowhere, -nowhere, -nowhere};  // an empty box
 
     void putInto(Node& node, size_t child) const {
         for (size_t axis = 0; axis < 3; ++axis)
@@ -116,7 +117,7 @@ template<size_t bytes> INLINE Box boxOfPatch(const Ground& ground, size_t row, s
         for (size_t i = 0; i < lanes<bytes>; ++i)
             box.low[axis] = std::min(box.low[axis], low[axis][i]),
             box.high[axis] = std::max(box.high[axis], high[axis][i]);
-        // A little wider: a ray along a side is inside.
+        // The box is slightly enlarged, so that rays along a side hit it despite rounding.
         constexpr float wider = 1e-6f;
         box.low[axis] -= wider * (1 + std::fabs(box.low[axis])),
             box.high[axis] += wider * (1 + std::fabs(box.high[axis]));
@@ -135,15 +136,16 @@ Box boxOf(const Node& node) {
 
 struct Ray {
     float origin[3], inverse[3];
-    size_t entrySide[3], exitSide[3];  // in a node
-    // Triangles are looked at along the ray: the axis that it follows most tells the distance, the others are shifted.
+    size_t entrySide[3], exitSide[3];  // indices of the planes where the ray enters and leaves, in Node::sides
+    // Watertight ray/triangle intersection (Woop, Benthin and Wald 2013): vertices are sheared so that the ray runs
+    // along one axis, the one where its direction is largest.
     size_t axis;
     float aside[2], along;
 
     Ray(const Vector3& from, const Vector3& direction) {
         for (size_t i = 0; i < 3; ++i) {
             origin[i] = static_cast<float>(from[i]);
-            // Straight along a plane: 0 times infinity would be no number.
+            // A direction of exactly 0 would give 0 times infinity, which is not-a-number.
             inverse[i] = static_cast<float>(1 / (std::fabs(direction[i]) < 1e-20 ? 1e-20 : direction[i]));
             entrySide[i] = inverse[i] < 0 ? i + 3 : i;
             exitSide[i] = inverse[i] < 0 ? i : i + 3;
@@ -156,14 +158,15 @@ struct Ray {
     }
 };
 
-// Where a ray met the ground: in which triangle of which cell.
+// The nearest intersection so far: its distance, cell and triangle.
 struct Meeting {
     float distance;
     int32_t row = -1, column = -1;
     bool lowerLeft = false;
 };
 
-// Into which boxes the ray goes before `limit`, and how far away it does.
+// Slab test of a node's 16 boxes. Returns a bit for each box that the ray enters before `limit`, and the distances in
+// `entries`.
 template<size_t bytes> INLINE uint32_t boxesMet(const Node& node, const Ray& ray, float limit, float* entries) {
     uint32_t met = 0;
     for (size_t first = 0; first < children; first += lanes<bytes>) {
@@ -180,9 +183,10 @@ template<size_t bytes> INLINE uint32_t boxesMet(const Node& node, const Ray& ray
     return met;
 }
 
-// Looks for nearer ground in a patch. Two triangles see the line between them alike, so no ray passes it unseen.
+// Intersects the ray with the 32 triangles of a patch. Both triangles of a cell compute their common edge identically,
+// so no ray passes between them.
 template<size_t bytes, size_t axis>
-INLINE void lookAtPatch(const Ground& ground, const Ray& ray, int32_t row, int32_t column, Meeting& best) {
+INLINE void intersectPatch(const Ground& ground, const Ray& ray, int32_t row, int32_t column, Meeting& best) {
     using Vector = Floats<bytes>;
     struct Corner {
         Vector x, y, distance;
@@ -222,14 +226,14 @@ INLINE void lookAtPatch(const Ground& ground, const Ray& ray, int32_t row, int32
 template<size_t bytes, size_t axis> INLINE Meeting scan(const Ground& ground, const Ray& ray, float limit, bool any) {
     struct Part {
         float entry;
-        int32_t level, row, column;  // level 0: a patch
+        int32_t level, row, column;  // level 0 is a patch
     };
-    Part waiting[16 * (children - 1)];  // the nearest last
+    Part waiting[16 * (children - 1)];  // a stack with the nearest on top
     size_t count = 0;
     Meeting best{limit};
     for (Part next{0, ground.levelCount, 0, 0};;) {
         if (next.level == 0) {
-            lookAtPatch<bytes, axis>(ground, ray, next.row * patchCells, next.column * patchCells, best);
+            intersectPatch<bytes, axis>(ground, ray, next.row * patchCells, next.column * patchCells, best);
             if (any && best.row >= 0) return best;
         } else {
             const Level& level = ground.levels[next.level - 1];
@@ -262,8 +266,8 @@ template<size_t bytes, size_t axis> INLINE Meeting scan(const Ground& ground, co
     }
 }
 
-// Where the ray goes through the plane of the triangle that it met.
-double exactly(const Meeting& met, const TerrainPosts& posts, const Vector3& origin, const Vector3& direction) {
+// The distance to the plane of the found triangle, in double precision.
+double exactDistance(const Meeting& met, const TerrainPosts& posts, const Vector3& origin, const Vector3& direction) {
     const auto post = [&](int32_t down, int32_t right) {
         const int32_t row = met.row + down, column = met.column + right;
         return placeOfPost<double>(posts.row(row), posts.column(column), posts.heights(row)[column]);
@@ -300,7 +304,7 @@ TerrainTree::TerrainTree(const TerrainPosts& posts, size_t bytesPerVector)
     nodes_.resize(count);
 
     const Ground ground = this->ground();
-    // make(row, column) gives the boxes below a level.
+    // Fills the nodes of a level; make(row, column) returns the bounding boxes of the level below.
     const auto fill = [&](const Level& level, int32_t rows, int32_t columns, int32_t row, const auto& make) INLINED {
         for (int32_t column = 0; column < level.columns; ++column)
             for (int32_t child = 0; child < static_cast<int32_t>(children); ++child) {
@@ -345,7 +349,7 @@ TerrainTree::Ground TerrainTree::ground() const {
 }
 
 double TerrainTree::meet(const Vector3& origin, const Vector3& direction, double limit, bool any) const {
-    // The way begins where the ray comes near the ground: from there on single precision is fine.
+    // Starts where the ray enters the terrain's bounding box. From there on, single precision is sufficient.
     double entry = 0, exit = limit;
     for (size_t axis = 0; axis < 3; ++axis) {
         const double step = direction[axis] == 0 ? 1e-300 : direction[axis];
@@ -366,7 +370,7 @@ double TerrainTree::meet(const Vector3& origin, const Vector3& direction, double
         if (ray.axis == 1) return scan<bytes, 1>(ground, ray, reach, any);
         return scan<bytes, 2>(ground, ray, reach, any);
     });
-    return met.row < 0 ? limit : std::clamp(exactly(met, posts_, origin, direction), 0.0, limit);
+    return met.row < 0 ? limit : std::clamp(exactDistance(met, posts_, origin, direction), 0.0, limit);
 }
 
 }  // namespace vexa

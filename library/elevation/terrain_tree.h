@@ -1,9 +1,9 @@
-// Finds where rays meet the ground. Sixteen patches of ground share a node that knows the box around each, sixteen such
-// nodes share one of the next level, up to a single one; a ray passes by whatever it can't meet before the nearest
-// ground so far.
+// A bounding volume hierarchy for rays and terrain. A node has the bounding boxes of 4 x 4 patches of ground, and nodes
+// of higher levels those of 4 x 4 nodes, up to a single root. Boxes that the ray misses, or enters beyond the nearest
+// hit so far, are skipped.
 //
-// Boxes and triangles are looked at in single precision, and so that no ray slips through between two of them; how far
-// away the ground is that was met is then worked out in double precision.
+// Boxes and triangles are tested in single precision, without gaps between neighbouring triangles. The distance to the
+// triangle that was hit is then computed in double precision.
 #pragma once
 
 #include "elevation/terrain_posts.h"
@@ -14,13 +14,13 @@ namespace vexa {
 
 class TerrainTree {
 public:
-    // The posts have to outlive the tree. Vectors are as wide as the processor's unless somebody asks for less.
+    // The posts must outlive the tree. By default, vectors are as wide as the processor allows.
     explicit TerrainTree(const TerrainPosts& posts, size_t bytesPerVector = vectorBytes());
     TerrainTree(const TerrainTree&) = delete;
     TerrainTree& operator=(const TerrainTree&) = delete;
 
-    // In the frame of the posts; distances count in lengths of the direction. When nothing is met before `limit`, the
-    // answer is `limit`.
+    // Origin and direction are in the local frame of the posts. Distances are multiples of the direction's length.
+    // Returns `limit` if nothing is hit before.
     double nearest(const Vector3& origin, const Vector3& direction, double limit) const {
         return meet(origin, direction, limit, false);
     }
@@ -28,16 +28,16 @@ public:
         return meet(origin, direction, limit, true) < limit;
     }
 
-    static constexpr size_t fanOut = 16;  // four rows of four
+    static constexpr size_t fanOut = 16;  // 4 rows of 4 children
     struct alignas(64) Node {
-        float sides[6][fanOut];  // the least x, y and z of each box, then the greatest
+        float sides[6][fanOut];  // minimum x, y and z of each child's box, then the maximum
     };
     struct Level {
         int32_t rows, columns;
-        size_t first;  // of its nodes
+        size_t first;  // index of its first node
     };
 
-    struct Ground;  // all of it as the loops see it
+    struct Ground;  // pointers to all tables, for the inner loops
 
 private:
     Ground ground() const;
@@ -45,11 +45,11 @@ private:
 
     const TerrainPosts& posts_;
     const size_t bytesPerVector_;
-    std::array<std::vector<float>, 6> rows_;     // the numbers of PostRow, each four times
-    std::array<std::vector<float>, 3> columns_;  // those of PostColumn
-    std::vector<Level> levels_;                  // from the patches upwards
+    std::array<std::vector<float>, 6> rows_;     // values of PostRow, each repeated four times
+    std::array<std::vector<float>, 3> columns_;  // values of PostColumn
+    std::vector<Level> levels_;                  // from the lowest to the root
     std::vector<Node, LargePages<Node>> nodes_;
-    Vector3 low_, high_;  // the box around everything
+    Vector3 low_, high_;  // bounding box of the whole terrain
 };
 
 }  // namespace vexa

@@ -21,7 +21,7 @@
 namespace vexa {
 namespace {
 
-// A surface with the metres that its units stand for.
+// A surface with its units: metres per horizontal unit and per unit of height.
 struct Surface {
     explicit Surface(const Variant& given) : object(openedInput(given)) {
         const ValueScale scale = scaleOf(object);
@@ -44,8 +44,8 @@ struct Surface {
     bool tellsHeightUnit = false;
 };
 
-// The differences go into a dataset whose cells have the same size. Cells without a difference keep what another zone may
-// have left there.
+// Writes the differences into an existing dataset with the same cell size. Cells without a difference keep their value,
+// which may come from another zone.
 class Output {
 public:
     explicit Output(IRasterDataset* dataset) {
@@ -118,7 +118,7 @@ struct Request {
     int32_t reference;
 };
 
-// In the turn of longitudes that has the surface in its middle: a zone over the date line stays whole.
+// Projects a zone to longitudes that are centred on the surface, so that a zone across the date line isn't divided.
 Shape zoneOver(const GridGeometry& surface, const SpatialReference& system, IGeometry* zone) {
     if (!system.isGeographic()) return shapeIn(zone, system);
     ReferenceState reference(system);
@@ -152,7 +152,7 @@ Json zoneResult(const Surface& surface, IUnknown* given, const Request& request,
                     volume.mean);
 }
 
-// A raster that lies in another reference is seen in that of the surface, and its heights in the same unit.
+// The second surface, projected to the reference of the first one and converted to its unit of height.
 Surface otherSurface(const Variant& given, const Surface& surface) {
     Surface other(given);
     const SpatialReference reference = surface.reference();
@@ -197,7 +197,7 @@ Ref<IGeometry> polygonOf(const Ref<IJSONObject>& json) {
     return polygon;
 }
 
-// Calls work(zone, id) for each zone; an id of 0 is none.
+// Calls work(zone, id) for each zone; the id is 0 for zones that aren't features.
 void forEachZone(const Variant& given, const std::function<void(IUnknown*, int64_t)>& work) {
     Ref<IUnknown> object = given.object(), zones = object;
     Ref<IQueryFilter> filter;

@@ -19,7 +19,7 @@ namespace {
 
 const Attached attached;
 
-// A surface of which a host might hold an object. It fails from some row on, or has holes.
+// A surface that a host might implement itself. It fails from a given row on, or has holes.
 class [[gnu::visibility("hidden")]] Relief final : public Object<Relief, IPixelSource> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000002"};
@@ -148,7 +148,8 @@ TEST(ZoneVolume, knowsSolidsByTheirFormulas) {
         << "the corner where the ring closes counts twice";
 }
 
-// A zone along the edges of cells takes in these cells and no others, also when it comes out of another reference.
+// A zone whose sides follow cell edges contains exactly these cells, also after it was projected from another
+// reference.
 TEST(ZoneVolume, countsTheCellsWhoseCentresLieInside) {
     const auto step = surface(100, 1, 32633, [](double x, double) { return x < 50 ? 10 : -10; });
     for (const double off : {0.0, 1e-7, -1e-7, 0.3, -0.3}) {
@@ -190,7 +191,7 @@ Json volumes(const Variant& surface, const Variant& zones, double height, int32_
 }
 
 TEST(VolumeCalculator, countsInMetres) {
-    // Feet: a cell of the map has 0.3048 metres each way.
+    // In feet: the side of a map cell is 0.3048 m long.
     const auto feet = surface(200, 1, 2225, [](double x, double) { return x; });
     const Ref<IEnvelope> zone = newEnvelope({50, 50, 150, 150}, newReference(SpatialReference::fromCode(2225)).get());
     const double foot = feet.source->shape()->reference.unitFactor();
@@ -246,7 +247,7 @@ TEST(VolumeCalculator, comparesTwoSurfaces) {
     EXPECT_EQ(of[0]["area"].get<double>(), 160000);
     EXPECT_EQ(of[0]["meanz"].get<double>(), 7);
 
-    // Each in its own unit: one lies 2 m above the other.
+    // The surfaces have different height units. One lies 2 m above the other.
     constexpr int metres = 5703, feet = 6360;
     const double foot = SpatialReference::fromCode(32633, feet).verticalUnitFactor();
     const auto level = [](double height) { return [=](double, double) { return height; }; };

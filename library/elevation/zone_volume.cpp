@@ -8,7 +8,7 @@
 namespace vexa {
 namespace {
 
-constexpr size_t enoughPoints = 64;  // around a zone
+constexpr size_t enoughPoints = 64;  // minimum number of points on the zone's boundary
 constexpr double none = std::numeric_limits<double>::quiet_NaN();
 
 double heightAt(const SourceBands& surface, const GridGeometry& grid, Coord place) {
@@ -20,14 +20,15 @@ double heightAt(const SourceBands& surface, const GridGeometry& grid, Coord plac
     return cell.valid.isValid(0) && !IsUndefinedElevation(height) ? height : none;
 }
 
-// Heights over holes of the surface, from the nearest ones on either side along the ring.
+// Interpolates heights for boundary points over holes of the surface, between the nearest known points on either side
+// along the ring.
 void fillGaps(std::span<const Coord> ring, std::span<double> z) {
     const size_t count = ring.size();
     const auto known =
         static_cast<size_t>(std::ranges::find_if(z, [](double height) { return std::isfinite(height); }) - z.begin());
     if (known == count) return;
     const auto apart = [&](size_t a, size_t b) { return std::hypot(ring[a].x - ring[b].x, ring[a].y - ring[b].y); };
-    for (size_t i = 1; i < count; ++i) {  // once round from a point that has one
+    for (size_t i = 1; i < count; ++i) {  // one round along the ring, from a point with a known height
         const size_t at = (known + i) % count;
         if (std::isfinite(z[at])) continue;
         const size_t before = (at + count - 1) % count;
@@ -42,7 +43,7 @@ void fillGaps(std::span<const Coord> ring, std::span<double> z) {
     }
 }
 
-// Only the cells whose centres lie in the zone.
+// Fills the cells whose centres lie in the zone, and invalidates all others.
 void keepInside(const Shape& zone, const GridGeometry& grid, const PlaneView<float>& heights, const auto& heightOf) {
     heights.valid.clearAll();
     PolygonRasterizer cells(grid, {0, 0, grid.columns, grid.rows});
@@ -86,7 +87,7 @@ ZoneVolume volumeOf(const SourceBands& surface, const Shape& given, const Volume
         options.reference == VolumeBoundarySurface || options.reference == VolumeOwnBoundarySurface;
     const bool byBoundary = throughBoundary || options.reference == VolumeLowestPlane ||
                             options.reference == VolumeHighestPlane || options.reference == VolumeMeanPlane;
-    if (byBoundary && count == 0) return volume;  // there is nothing to compare with
+    if (byBoundary && count == 0) return volume;  // there is no reference height
 
     HeightsOf reference;
     if (throughBoundary) {
@@ -109,10 +110,10 @@ ZoneVolume volumeOf(const SourceBands& surface, const Shape& given, const Volume
             keepInside(given, grid, heights.as<float>(), [=](Coord) { return height; });
         };
     }
-    // The surface's own cells, so that each counts with its height when its centre lies in the zone.
+    // Uses the grid of the surface, so that a cell contributes with its own height if its centre lies in the zone.
     const GridGeometry cells{own.left, own.top, cellWidth, cellHeight};
     const CellWindow covered = cells.window(extentOf(zone).common(own.extent()));
-    if (covered.columns < 1 || covered.rows < 1) return volume;  // they lie apart
+    if (covered.columns < 1 || covered.rows < 1) return volume;  // zone and surface don't overlap
     const GridGeometry grid = cellsOver(cells.extentOf(covered), cellWidth, cellHeight, options.blocks);
     std::function<void(int32_t, const Plane&)> takeRows;
     if (take) takeRows = [&](int32_t row, const Plane& differences) { take(grid, row, differences); };

@@ -1,5 +1,5 @@
-// The volume between a surface and a reference over one zone: a plane, or a net of triangles through the heights around
-// the zone.
+// The volume between a surface and a reference in one zone. The reference is a horizontal plane, or a triangulation of
+// the heights along the zone's boundary.
 #pragma once
 
 #include "elevation/cut_fill.h"
@@ -11,17 +11,17 @@ namespace vexa {
 struct ZoneVolume {
     double area = 0;  // of the zone
     CutFill differences;
-    double lowest = 0, highest = 0, mean = 0;  // of the heights around the zone; -9999 when there are none
+    double lowest = 0, highest = 0, mean = 0;  // of the heights along the zone's boundary; -9999 if there are none
 };
 
 struct VolumeOptions {
     double cellWidth = 0, cellHeight = 0;   // 0: the surface's own
-    int32_t reference = VolumeLowestPlane;  // vexaVolumeReference
-    double height = 0;                      // of the plane, where the reference is one at a given height
-    StorageBlocks blocks;                   // of the file into which the differences go
+    int32_t reference = VolumeLowestPlane;  // a vexaVolumeReference
+    double height = 0;                      // height of the reference plane, if the caller defines it
+    StorageBlocks blocks;                   // block layout of the file for the differences
 };
 
-// Where the differences of a part of a grid go, row after row.
+// Receives the differences in blocks of rows, in order.
 using TakeDifferences = std::function<void(const GridGeometry& grid, int32_t row, const Plane& differences)>;
 
 // The zone is a polygon in the coordinates of the surface.

@@ -1,5 +1,6 @@
-// Takes the background away that lies at the edges: along each row and column, from both ends up to the first valid pixel
-// of another value. The edges are those of the raster where the filter is told of it; of a block that comes alone, its own.
+// BackgroundFilter: turns the background at the edges into NoData. In each row and column, it removes pixels from both
+// ends up to the first valid pixel with another value. The edges are those of the raster if the filter knows it, or
+// else those of the block.
 #include <vexa/focal_filters.h>
 
 #include "filter/basic_filter.h"
@@ -11,7 +12,7 @@
 namespace vexa {
 namespace {
 
-// Where the first and the last pixel of each row and column lies that isn't background.
+// For each row and column, the first and last pixel that isn't background.
 struct Frame {
     std::vector<int32_t> left, right, top, bottom;
 
@@ -22,7 +23,7 @@ struct Frame {
           bottom(static_cast<size_t>(columns), -1) {}
 
     template<class T> void add(const PlaneView<T>& view, int32_t column, int32_t row, double value) {
-        // A 32-bit plane holds the background with as many digits as it has.
+        // For float planes, the background value is rounded to single precision, as the pixels are.
         const double background = std::is_same_v<T, float> ? static_cast<double>(static_cast<float>(value)) : value;
         const auto stops = [&](int32_t x, int32_t y) {
             return view.isValid(x, y) && static_cast<double>(view.at(x, y)) != background;
@@ -43,7 +44,8 @@ struct Frame {
                   [&](int32_t y) { return stops(x, y); });
     }
 
-    // A block may reach beyond the raster, where nothing is valid.
+    // Marks pixels outside of the frame as NoData. The block may extend beyond the raster, where nothing is valid
+    // anyway.
     void clearOutside(const Plane& plane, int32_t column, int32_t row) const {
         const int32_t rows = static_cast<int32_t>(left.size()), columns = static_cast<int32_t>(top.size());
         for (int32_t y = std::max(-row, 0); y < std::min(plane.height, rows - row); ++y) {
@@ -59,7 +61,7 @@ struct Frame {
     }
 };
 
-// All of a raster has to be seen before the first of its pixels is ready.
+// The whole raster is read before the first pixel is returned, because the frame depends on all of it.
 class WithoutBackground final : public OpenOver {
 public:
     WithoutBackground(OpenPixels source, double value) : OpenOver(std::move(source)), value_(value) {}
@@ -93,7 +95,7 @@ private:
 
     const double value_;
     mutable std::mutex mutex_;
-    mutable std::shared_ptr<const std::vector<Frame>> frames_;  // one for each band
+    mutable std::shared_ptr<const std::vector<Frame>> frames_;  // one frame for each band
     mutable uint64_t seen_ = 0;
 };
 

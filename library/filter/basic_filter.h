@@ -10,14 +10,15 @@
 //         }
 //     };
 //
-// Every change of what it does ends with `changed()`, or rasters go on showing what it did before. Rasters read a copy of
-// the filter, with many threads in it at once; therefore filtering changes nothing of it. One that looks around sets
-// `window`. One that makes other values says so in `kept`, or heights behind it would be taken for metres. One that has nothing
-// to do says so in `idle`. One that needs more than single planes says itself what it makes
-// of a source (`Over`), and of a lone block (`filterBlock`).
+// Every change of the settings has to end with `changed()`, or rasters go on showing the earlier result. Rasters read a
+// copy of the filter with many threads at once, so filtering must not change the filter itself. A filter that uses
+// neighbouring pixels sets `window`. A filter whose results have another meaning than its input says so in `kept`;
+// otherwise, for example, a slope would still be taken for heights in metres. A filter with nothing to do says so in
+// `idle`. A filter that needs more than single planes implements `Over` (for sources) and `filterBlock` (for single
+// blocks).
 //
-// Most filters leave pixels as they are that aren't one real number. Those of single values build on value_map.h, which
-// is faster than the walk above.
+// Most filters leave pixels unchanged that aren't a single real number. Filters of single values should use
+// value_map.h, which is faster than the loop above.
 #pragma once
 
 #include <vexa/pixel_filter.h>
@@ -31,7 +32,7 @@ namespace vexa {
 
 struct FilterWindow {
     int32_t columns = 1, rows = 1;
-    int32_t column = 0, row = 0;  // of the cell that is computed
+    int32_t column = 0, row = 0;  // position in the window of the pixel that is computed
 
     static FilterWindow centred(int32_t columns, int32_t rows) { return {columns, rows, columns / 2, rows / 2}; }
     bool fits(const Plane& plane) const { return columns <= plane.width && rows <= plane.height; }
@@ -61,7 +62,7 @@ public:
         return guarded([&] { return filterBlock(block); });
     }
 
-    // For those who read it as a source.
+    // Filters single planes in place, for readers that use the filter as a source.
     void filterPlanes(int32_t first, int32_t count, std::span<const Plane> planes) {
         if (planes.empty() || idle(count, planes[0].type)) return;
         for (const Plane& plane : planes) filterPlane(plane, first++ - 1);
@@ -70,7 +71,8 @@ public:
 protected:
     HRESULT changed() { return revision_ = newRevision(), S_OK; }
 
-    // What it answers when it leaves blocks of so many bands as they are.
+    // Returns the result code for blocks with this many bands and this type that the filter leaves unchanged; empty for
+    // all others.
     virtual std::optional<HRESULT> idle(int32_t /*bands*/, rstPixelType) { return {}; }
     virtual Kept kept() const { return Kept::values; }
     virtual void filterPlane(const Plane&, int32_t /*band*/) {}
@@ -88,7 +90,7 @@ private:
     uint64_t revision_ = newRevision();
 };
 
-// A filter of single planes.
+// Base of filters that work on single planes.
 template<class Self> struct FilterOf : BasicFilter {
     using Interfaces = Answers<BasicFilter>;
     OpenPixels Over(const OpenPixels& source, rstResamplingTypes) override {
@@ -100,7 +102,7 @@ template<class Self> struct FilterOf : BasicFilter {
     }
 };
 
-// Setting one of a filter's objects, as all `putref_` operations do.
+// Sets one of a filter's objects. Every `putref_` operation uses it.
 template<class I> HRESULT hold(Ref<I>& place, I* object) {
     place = Ref<I>(object);
     return S_OK;

@@ -1,4 +1,4 @@
-// Keeps what lies inside of polygons, or outside: every other pixel becomes invalid and 0.
+// ClipFilter: keeps pixels inside or outside of polygons. All others become NoData with the value 0.
 #include <vexa/focal_filters.h>
 
 #include "filter/basic_filter.h"
@@ -13,13 +13,13 @@
 namespace vexa {
 namespace {
 
-// Areas in the map of a raster.
+// The polygons, in the map coordinates of a raster.
 struct Clipping {
     GridGeometry raster;
     std::vector<Shape> areas;
     bool keepsOutside;
 
-    // Cells may begin above and left of the raster, when filters after this one look around.
+    // `cells` may begin above and to the left of the raster, if later filters need a margin.
     void operator()(const CellWindow& cells, std::span<const Plane> planes) const {
         const auto width = static_cast<int32_t>(cells.columns), height = static_cast<int32_t>(cells.rows);
         const size_t count = static_cast<size_t>(width) * static_cast<size_t>(height);
@@ -27,7 +27,8 @@ struct Clipping {
         const BitMask kept(bits.data(), count);
         if (keepsOutside) kept.setAll();
         for (const Shape& area : areas) {
-            PolygonRasterizer runs(raster, cells);  // each has its own: where two areas overlap is no hole
+            // One rasterizer for each polygon, because overlapping polygons in one would cancel out.
+            PolygonRasterizer runs(raster, cells);
             runs.add(area);
             for (PolygonRasterizer::Run run; runs.next(run);) {
                 const int64_t first = std::max<int64_t>(run.first - cells.column, 0),
@@ -54,7 +55,7 @@ public:
         return guarded([&] {
             const auto shape = queryAs<IGeometry>(geometry);
             const auto bag = queryAs<IPointCollection>(geometry) ? nullptr : queryAs<IGeometryCollection>(geometry);
-            if (bag) {  // what in it is no area counts for nothing
+            if (bag) {  // members of a bag that aren't polygons are ignored
                 int32_t count = 0;
                 check(bag->get_GeometryCount(&count));
                 for (int32_t i = 0; i < count; ++i) {
@@ -69,7 +70,7 @@ public:
             if (area.kind != ShapeKind::polygon) fail(E_INVALIDARG, "Rasters are clipped to areas.");
             Ref<ISpatialReference> reference;
             check(shape->get_SpatialReference(reference.out()));
-            shapes_.push_back(newGeometry(area, reference.get()));  // hosts go on with theirs
+            shapes_.push_back(newGeometry(area, reference.get()));  // a copy, because hosts may change theirs
             next_.reset();
             changed();
         });
@@ -129,7 +130,7 @@ private:
 
     std::vector<Ref<IGeometry>> shapes_;
     bool outside_ = false;
-    std::optional<Clipping> next_;  // for hosts, who tell it before they filter
+    std::optional<Clipping> next_;  // set by the host before it calls the filter
     CellWindow block_;
 };
 REGISTER_CLASS(ClipFilter);

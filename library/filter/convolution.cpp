@@ -17,19 +17,20 @@ template<class T, class Sum> VEXA_VECTORIZED void widen(const T* values, Sum* wi
     for (size_t i = 0; i < count; ++i) wide[i] = static_cast<Sum>(values[i]);
 }
 
-// Within the type's range, halves rounded up; not-a-number stays itself in floats and becomes the greatest integer.
+// Clamps and rounds a sum (halves up) for the pixel type. Not-a-number stays so in floats and becomes the greatest
+// integer.
 template<class T, class Sum> inline T fitted(Sum sum) {
     using Bound = std::conditional_t<std::is_floating_point_v<T>, T, Sum>;
     constexpr auto least = static_cast<Bound>(std::numeric_limits<T>::lowest()),
                    greatest = static_cast<Bound>(std::numeric_limits<T>::max());
     if constexpr (std::is_floating_point_v<T>) {
-        const T value = static_cast<T>(sum);  // infinite where it is too large
+        const T value = static_cast<T>(sum);  // infinite for sums beyond the range of float
         return std::abs(value) > greatest ? std::copysign(greatest, value) : value;
     }
     sum = sum < least ? least : sum;
     using Whole = std::conditional_t<(sizeof(T) < 4 || std::is_signed_v<T>), int32_t, int64_t>;
     const Sum half = (sum < greatest ? sum : greatest) + Sum(0.5);
-    // Cutting rounds down what isn't negative.
+    // For unsigned types the conversion already rounds down.
     return static_cast<T>(static_cast<Whole>(std::is_signed_v<T> ? std::floor(half) : half));
 }
 
@@ -37,16 +38,16 @@ template<class T, class Sum> VEXA_VECTORIZED void narrow(const Sum* sums, T* val
     for (size_t i = 0; i < count; ++i) values[i] = fitted<T>(sums[i]);
 }
 
-// Marks the sums that lie so near a half that single precision may round them the wrong way.
+// Marks sums so close to a half that the error of single precision may have rounded them the wrong way.
 VEXA_VECTORIZED void markNearHalves(const float* sums, float error, uint8_t* marks, size_t count) {
-    constexpr float large = 0x1.8p23f;  // what is added to it and taken back has become a whole number
+    constexpr float large = 0x1.8p23f;  // adding and subtracting it rounds a float to a whole number
     for (size_t i = 0; i < count; ++i) {
         const float moved = sums[i] + 0.5f;
         marks[i] = std::abs(moved - ((moved + large) - large)) <= error;
     }
 }
 
-// The last one that is looked at has to be marked.
+// The index of the next marked sum. The last element has to be marked, so that the search ends.
 size_t nextMark(const std::vector<uint8_t>& marks, size_t i) {
     const void* found = std::memchr(marks.data() + i, 1, marks.size() - i);
     return static_cast<size_t>(static_cast<const uint8_t*>(found) - marks.data());
@@ -54,8 +55,8 @@ size_t nextMark(const std::vector<uint8_t>& marks, size_t i) {
 
 // ---- Kernels
 
-// A kernel that is the product of a column and a row takes far fewer multiplications: first down the columns, then
-// along the rows. Any other is its cells.
+// A separable kernel is the product of a column and a row. It is applied in two passes, first down the columns and then
+// along the rows, with far fewer multiplications. Empty for all other kernels.
 struct Factors {
     std::vector<double> column, row;
     explicit operator bool() const { return !column.empty(); }
@@ -66,7 +67,7 @@ Factors factorsOf(const Convolution& convolution) {
                rows = static_cast<size_t>(convolution.window.rows);
     const std::vector<double>& cells = convolution.cells;
     if (columns < 2 || rows < 2) return {};
-    // Beside the smallest cell the others are whole numbers in most kernels.
+    // Dividing by the smallest weight gives whole numbers for most kernels, which are exact.
     size_t pivot = cells.size();
     double greatest = 0;
     for (size_t i = 0; i < cells.size(); ++i) {
@@ -83,7 +84,7 @@ Factors factorsOf(const Convolution& convolution) {
     return factors;
 }
 
-// The largest power of two, up to 1/2, of which all numbers are multiples; 0 when there is none that matters.
+// The largest power of two, up to 1/2, of which all numbers are multiples; 0 if there is none above 2^-24.
 double unitOf(const std::vector<double>& numbers) {
     for (double unit = 0.5; unit > 0x1p-24; unit /= 2)
         if (std::all_of(numbers.begin(), numbers.end(),
@@ -97,8 +98,8 @@ double reachOf(const std::vector<double>& numbers) {
     return reach;
 }
 
-// By how much sums in single precision may differ from those in double precision. Not at all where all that is added
-// are multiples of a unit, and few enough.
+// The largest possible difference between sums in single and in double precision. 0 if all terms are multiples of one
+// unit and the sums are small enough to be exact.
 template<class T> double singlePrecisionError(const Convolution& convolution, const Factors& factors) {
     constexpr double greatestPixel = std::max(-static_cast<double>(std::numeric_limits<T>::min()),
                                               static_cast<double>(std::numeric_limits<T>::max()));
@@ -114,7 +115,7 @@ template<class T> double singlePrecisionError(const Convolution& convolution, co
 
 // ---- Planes
 
-// The sum of one window, whose pixels `pixelAt` knows by row and column.
+// The sum of one window. `pixelAt` returns a pixel by its row and column in the window.
 template<class PixelAt> double sumOf(const Convolution& convolution, PixelAt&& pixelAt) {
     double sum = convolution.bias;
     const double* cell = convolution.cells.data();
@@ -123,8 +124,8 @@ template<class PixelAt> double sumOf(const Convolution& convolution, PixelAt&& p
     return sum;
 }
 
-// `error`: how far sums may be off. Those that it could round the wrong way are added up once more, in double
-// precision.
+// `error` is the largest error of a sum in single precision. Sums that it could round the wrong way are computed again
+// in double precision.
 template<class Sum, class T>
 void convolveRows(const PlaneView<T>& view, const Convolution& convolution, const Factors& factors, double error = 0) {
     const FilterWindow& window = convolution.window;
@@ -133,9 +134,9 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
     std::vector<Tap<Sum>> down = tapsOf<Sum>(factors.column, 1),
                           taps = tapsOf<Sum>(factors ? factors.row : convolution.cells, window.columns);
 
-    // Results take the places of pixels that later windows need, so the windows' rows are kept beside.
-    // So few results of a row are made at once that their pixels stay near the processor, and that it can wait for all
-    // that it fetches of the next rows meanwhile.
+    // Results overwrite pixels that later windows still need, so the rows under the window are kept in a buffer. The
+    // rows are computed in parts that fit into the processor's cache together with the prefetched pixels of the next
+    // rows.
     constexpr size_t part = sizeof(Sum) == 4 ? 480 : 192;
     const auto around = static_cast<size_t>(window.columns - 1);
     Rows<Sum> kept(window.rows + 1, width), columnSums(2, part + around), sums(2, part);
@@ -149,10 +150,10 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
         for (Tap<Sum>& tap : taps) tap.source = (factors ? columnSums[tap.row] : keptRow(top + tap.row)) + tap.column;
         for (size_t x = 0; x < results; x += part) {
             const size_t count = std::min(part, results - x);
-            // The next rows are on their way while these are computed.
+            // Prefetches the next rows.
             for (int32_t y = next; y < std::min(next + 2, view.height); ++y)
                 for (size_t i = 0; i < count; i += 64 / sizeof(T)) __builtin_prefetch(view.row(y) + x + i);
-            T* targets[2];  // null where nobody asks for results
+            T* targets[2];  // null for a row without valid pixels
             for (int32_t row = 0; row < 2; ++row) {
                 const size_t centre = view.index(window.column, top + row + window.row) + x, end = centre + count;
                 const bool wanted = last + row < next && view.valid.nextValid(centre, end) < end;
@@ -173,7 +174,7 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
                 if constexpr (std::is_same_v<Sum, float>) {
                     if (error == 0) continue;
                     markNearHalves(sums[row], static_cast<float>(error), marks.data(), count);
-                    marks[count] = 1;  // ends the search
+                    marks[count] = 1;  // the end of the search
                     for (size_t i = 0; (i = nextMark(marks, i)) < count; ++i) {
                         target[i] = fitted<T>(sumOf(convolution, [&](int32_t r, int32_t c) {
                             return keptRow(top + row + r)[x + i + static_cast<size_t>(c)];
@@ -189,7 +190,7 @@ template<size_t cells, class T> void convolveSquare(const PlaneView<T>& view, co
     const auto width = static_cast<size_t>(view.width), results = width - cells + 1;
     SquareSums<cells> sums(convolution.cells, convolution.bias, width);
     Rows<double> row(1, width);
-    constexpr size_t part = 256;  // the next row is on its way while one is computed
+    constexpr size_t part = 256;  // short enough that the next row can be prefetched meanwhile
     for (int32_t y = 0; y < view.height; ++y) {
         widen(view.row(y), row[0], width);
         const int32_t top = y - static_cast<int32_t>(cells) + 1;
@@ -210,7 +211,7 @@ template<class T> void ConvolvePlane(const PlaneView<T>& view, const Convolution
             return convolveRows<float>(view, convolution, factors, error);
     const size_t cells = convolution.cells.size();
     if (factors && cells > 9) return convolveRows<double>(view, convolution, factors);
-    // Narrower registers hold too few pixels for square sums to pay.
+    // Only with 512-bit vectors is SquareSums faster.
     if (convolution.window.columns == convolution.window.rows && vectorBytes() == 64) {
         if (cells == 9) return convolveSquare<3>(view, convolution);
         if (cells == 25 && std::ranges::count(convolution.cells, 0) == 0) return convolveSquare<5>(view, convolution);
@@ -218,7 +219,7 @@ template<class T> void ConvolvePlane(const PlaneView<T>& view, const Convolution
     convolveRows<double>(view, convolution, {});
 }
 
-// Later windows see the results of earlier ones.
+// Each window sees the results of earlier windows.
 template<class T> void convolveInPlace(const PlaneView<T>& view, const Convolution& convolution) {
     const FilterWindow& window = convolution.window;
     for (int32_t y = 0; y + window.rows <= view.height; ++y)

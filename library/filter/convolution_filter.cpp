@@ -1,4 +1,4 @@
-// The weighted sum of a window, with a kernel of the caller's or one of the stock.
+// RasterConvolutionFilter: the convolution with a kernel of the caller or a stock kernel.
 #include "filter/convolution.h"
 
 #include "platform/com/safe_array.h"
@@ -102,7 +102,7 @@ public:
         });
     }
 
-    // A type outside the stock keeps the kernel that is there, and only normalizes it.
+    // An unknown type keeps the present kernel and only normalizes it.
     HRESULT put_KernelType(int32_t type) override {
         if (type == stockKernel_) return S_OK;
         return guarded([&] {
@@ -121,8 +121,8 @@ public:
     HRESULT get_FillSingleRing(VARIANT_BOOL* single) override { return give(single, fillSingleRing_); }
 
 protected:
-    // Differences and sums lie elsewhere on the scale than the values that they are made of. Means don't, also where a host has
-    // rounded ninths to 0.11.
+    // A kernel whose weights add up to 1 gives means, which keep the scale of the values; differences and sums don't.
+    // The tolerance allows for hosts that round 1/9 to 0.11.
     Kept kept() const override {
         const double sum = std::accumulate(cells_.begin(), cells_.end(), 0.0);
         return cells_.empty() || (bias_ == 0 && std::abs(sum - 1) < 0.02) ? Kept::values : Kept::role;
@@ -138,7 +138,7 @@ private:
     void needKernel() const {
         if (cells_.empty()) fail(E_FAIL, "The filter has no kernel.");
     }
-    // The cells of a kernel that is there keep their rows and columns; new ones are zero.
+    // Resizes the kernel. Present weights keep their row and column; new ones are 0.
     void setWindow(int32_t columns, int32_t rows) {
         std::vector<double> cells;
         if (!cells_.empty() && columns > 0 && rows > 0) {
@@ -150,13 +150,13 @@ private:
         cells_ = std::move(cells);
         window = FilterWindow::centred(columns, rows);
     }
-    // Where element i of an array stands in the kernel: in arrays of two dimensions the rows run fastest.
+    // The kernel cell for element i of an array. In two-dimensional arrays the first index (the row) varies fastest.
     size_t cellAt(size_t i, bool twoDimensions) const {
         const auto rows = static_cast<size_t>(window.rows), columns = static_cast<size_t>(window.columns);
         return twoDimensions ? i % rows * columns + i / rows : i;
     }
 
-    std::vector<double> cells_;  // row by row; none: no kernel
+    std::vector<double> cells_;  // row-major; empty: no kernel
     double bias_ = 0;
     VARIANT_BOOL inPlace_ = VARIANT_FALSE, normalized_ = VARIANT_FALSE, fillSingleRing_ = VARIANT_FALSE;
     int32_t stockKernel_ = -1;

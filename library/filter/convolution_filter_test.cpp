@@ -50,7 +50,8 @@ TEST(Convolution, AddsUpEveryWindow) {
             convolve(planeOf(block.get(), 0), convolution);
             const Pixels results = pixelsOf(block.get());
 
-            // What the sums are of: NoData has taken the values that a kernel without effect leaves there.
+            // The expected sums use the filled values. A kernel that copies its centre shows which values NoData pixels
+            // were given.
             Convolution filling{window, Kernel(convolution.cells.size())};
             filling.cells[static_cast<size_t>(window.row * window.columns + window.column)] = 1;
             const Ref<IPixelBlock> filled = newBlock(type, width, {pixels});
@@ -124,7 +125,7 @@ TEST(Convolution, FillsNoDataFromItsNeighbours) {
     EXPECT_EQ(filled(4, row, three, false), (std::vector<double>{10, 10, 10, 20}));
     EXPECT_EQ(filled(4, row, three, true), (std::vector<double>{10, 10, 20, 20}));
     EXPECT_EQ(filled(4, row, FilterWindow{}, false), (std::vector<double>{10, 0, 0, 20}));
-    // To the left and up values come one pixel a pass, to the right and down two.
+    // In each pass, values spread by one pixel to the left and up, and by two to the right and down.
     const Pixels corner = {no(0), no(1), no(2), no(3), no(4), no(5), no(6), no(7), 9, no(8), no(8), no(8)};
     EXPECT_EQ(filled(3, corner, three, false), (std::vector<double>{0, 1, 2, 3, 9, 9, 9, 9, 9, 9, 9, 9}));
     EXPECT_EQ(filled(3, corner, five, false), (std::vector<double>{9, 9, 9, 9, 9, 9, 9, 9, 9, 9, 9, 9}));
@@ -147,7 +148,7 @@ TEST(ConvolutionFilter, TakesKernelsOfAnyShape) {
     put(filter, {1, 2, 3, 4, 5, 6});
     EXPECT_EQ(windowOf(filter), (std::vector{3, 2, 1, 1}));
 
-    // Two dimensions: (row, column), the rows running fastest.
+    // An array indexed by (row, column), in which the row varies fastest.
     const SAFEARRAYBOUND bounds[] = {{2, 0}, {3, 5}};
     SAFEARRAY* table = SafeArrayCreate(VT_R8, 2, bounds);
     check(filter->GetKernel(&table));
@@ -188,7 +189,7 @@ TEST(ConvolutionFilter, HasAStockOfKernels) {
         for (size_t k = 0; k < kernel.size(); ++k)
             ASSERT_NEAR(kernel[k], cells[k] / (sums[i] == 0 ? 1 : sums[i]), 1e-15) << i;
     }
-    // Each gradient is steepest, and positive, along the direction in its name.
+    // Each gradient kernel gives its greatest positive value on a ramp in the direction of its name.
     const struct {
         ConvolutionKernel kernel;
         int right, down;
@@ -207,7 +208,7 @@ TEST(ConvolutionFilter, HasAStockOfKernels) {
     }
     check(stock->put_KernelType(GradientDown));
     check(filter->ScaleKernel(2));
-    check(stock->put_KernelType(GradientDown));  // it is there already
+    check(stock->put_KernelType(GradientDown));  // this type is already set
     EXPECT_EQ(kernelOf(filter, 9), (Kernel{-2, -4, -2, 0, 0, 0, 2, 4, 2}));
     check(stock->put_KernelType(OwnKernel));
     check(stock->put_KernelType(GradientDown));
@@ -216,7 +217,7 @@ TEST(ConvolutionFilter, HasAStockOfKernels) {
     check(stock->get_KernelType(&type));
     EXPECT_EQ(type, -1);
 
-    // In place, the sum on the right sees the one on the left.
+    // In place, the right sum includes the result of the left one.
     check(filter->SetSize(3, 1));
     put(filter, {1, 1, 1});
     EXPECT_EQ(filtered(filter, PT_S32, {1, 2, 3, no(4), 5, 6}), (Pixels{1, 6, 12, no(3), 14, 6}));

@@ -1,4 +1,4 @@
-// What hosts find on each filter: a stored form and a say about document versions only where there is one.
+// Each filter class has the right interfaces for storage and document versions.
 #include "platform/com/activation.h"
 
 #include <vexa/persist.h>
@@ -13,7 +13,8 @@ TEST(FilterClasses, AnswerWhatTheyKeep) {
     const struct {
         Guid id;
         bool stored;
-        vexaQuorinVersion since;  // the first document that can hold it; 0: it has no say
+        // The first document version that can hold the filter; 0: the class has no version interface.
+        vexaQuorinVersion since;
     } all[] = {{classes::LutFilter, true, 4},
                {classes::VEXARasterStretchFilter, true, 5},
                {classes::HistogramSpecification, true, 5},

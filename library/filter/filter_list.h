@@ -1,5 +1,5 @@
-// An ordered list of filters that is a filter itself. What it does with its members is the class's own: one after the
-// other on the same pixels (PixelFilterCollection), or each on a band (MultibandFilter).
+// An ordered list of filters that is itself a filter. Derived classes decide how the members are applied: one after the
+// other to the same pixels (PixelFilterCollection), or each to one band (MultibandFilter).
 #pragma once
 
 #include "filter/basic_filter.h"
@@ -43,8 +43,8 @@ struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixe
         return changed();
     }
 
-    // The window of the first member that looks around. Readers that must pad a block for the whole chain use
-    // filter_reach.h.
+    // The window of the first member with a window. It isn't enough to pad blocks for a whole chain; filter_reach.h
+    // computes the margin for that.
     HRESULT GetSize(int32_t* columns, int32_t* rows) override {
         if (!columns || !rows) return E_POINTER;
         *columns = *rows = 1;
@@ -65,7 +65,7 @@ struct FilterList : BasicFilter, IPixelFilterCollection, IMultibandFilter, IPixe
         return S_OK;
     }
 
-    // A member that couldn't prepare itself says so when it has to filter.
+    // Errors of members are ignored here. They report them again when they filter.
     HRESULT PrepareRaster(int32_t columns, int32_t rows, IEnvelope* extent) override {
         return tell<IPixelFilter2>([&](auto& member) { member.PrepareRaster(columns, rows, extent); });
     }

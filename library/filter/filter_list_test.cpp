@@ -8,7 +8,7 @@
 namespace vexa {
 namespace {
 
-// Appends a digit to every value, so that the values tell which filters ran, and in which order.
+// Appends a digit to every value, so that the result shows which filters ran and in which order.
 class Digit final : public Object<Digit, BasicFilter, IPixelFilter2> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000011"};
@@ -98,10 +98,10 @@ TEST(MultibandFilter, FiltersEachBandWithItsOwn) {
     EXPECT_EQ(run({{5}}, S_OK), std::vector<double>{5});
     for (const int digit : {1, 2}) bands->Add(Digit::of(digit).get());
     bands->Add(Digit::of(3, {}, E_FAIL).get());
-    EXPECT_EQ(run({{5}, {6}}, S_OK), (std::vector<double>{51, 62}));  // no band, no work for the third
+    EXPECT_EQ(run({{5}, {6}}, S_OK), (std::vector<double>{51, 62}));  // the third filter has no band to work on
     EXPECT_EQ(run({{5}, {6}, {7}, {8}}, E_FAIL), (std::vector<double>{51, 62, 7, 8}));
 
-    // What acts on a band of a chain that holds a plain filter and filters by band.
+    // The filters for one band, from a chain with a plain filter and a MultibandFilter.
     const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
     chain->Add(Digit::of(9).get());
     chain->Add(filter.get());

@@ -57,14 +57,14 @@ private:
     const Kept kept_;
 };
 
-// One block at a time, told beforehand where it lies.
+// Runs a filter on one block at a time, and tells it beforehand where the block lies.
 class FilteredBlocks final : public OpenOver {
 public:
     FilteredBlocks(IPixelFilter* filter, OpenPixels source)
         : OpenOver(std::move(source)), filter_(filter), reach_(reachOf(filter)) {}
 
     bool isSerial() const override { return true; }
-    // Nobody knows what a host makes of the pixels. Most leave them as large as they are.
+    // It isn't known what a host's filter does. Most of them keep the scale of the values.
     Origin originOf(int32_t band) const override {
         return {source_, band, filter_.query<IStatsHistogramFilter>() ? Kept::values : Kept::scale};
     }
@@ -75,7 +75,7 @@ public:
         filter(cells, readBlock(cells, planes[0].type), first, planes);
     }
 
-    // What the filter gets is read by many threads before.
+    // The source is read by many threads; the filter then gets the blocks in order on one thread.
     void readAll(int32_t tileSize, const TakeTile& take) const override {
         if (source_->isSerial()) return OpenSource::readAll(tileSize, take);
         const auto shape = this->shape();

@@ -1,6 +1,5 @@
-// How far around a block a reader has to read, so that a filter, or a whole chain of them, gives every pixel of the
-// block the same value in whatever blocks the raster is read. A chain needs the sum over its members; its own GetSize
-// tells only of one.
+// The margin that has to be read around a block, so that a filter or chain of filters gives the same result whatever
+// blocks the raster is read in. For a chain it is the sum over the members, which GetSize doesn't tell.
 #pragma once
 
 #include <vexa/pixel_filters.h>
@@ -17,7 +16,7 @@ struct FilterReach {
     bool operator==(const FilterReach&) const = default;
 };
 
-// Told to filters that count pixels: those of the margin belong to other blocks.
+// Implemented by filters that count pixels. Pixels in the margin belong to other blocks and must not be counted.
 struct IFilterMargin : IUnknown {
     static constexpr Guid iid{"3E9B7C52-64A1-4D0F-8B2E-90C5D7A1F386"};
     virtual HRESULT put_Margin(const FilterReach& margin) = 0;
@@ -40,7 +39,7 @@ inline FilterReach reachOf(IPixelFilter* filter) {
         filter->GetSize(&columns, &rows);
         filter->GetCenterPosition(&column, &row);
         reach = {std::max(column, 0), std::max(row, 0), std::max(columns - 1 - column, 0), std::max(rows - 1 - row, 0)};
-        if (queryAs<IRasterConvolutionFilter>(filter)) {  // looks at the neighbours of NoData, too
+        if (queryAs<IRasterConvolutionFilter>(filter)) {  // convolution also uses the neighbours of NoData pixels
             const int32_t more = fillReach(std::max(columns, rows));
             reach = {reach.left + more, reach.top + more, reach.right + more, reach.bottom + more};
         }

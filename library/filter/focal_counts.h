@@ -1,5 +1,5 @@
-// Majority and minority of a window, and medians of great ones: the window slides along the rows, and the counts of the
-// values in it change by a column of pixels each time.
+// Majority and minority of a moving window, and medians of large windows. The window slides along the rows with a
+// histogram that changes by one column of pixels at each step (Huang et al. 1979).
 #pragma once
 
 #include "filter/basic_filter.h"
@@ -7,8 +7,8 @@
 
 namespace vexa {
 
-// The value that is there the most or the least often. Where several are, or there is only one for the minority, there is
-// none.
+// Finds the most or the least frequent value. There is no result if several values are equally frequent, or for the
+// minority if there is only one value.
 class FrequencyCounts {
 public:
     FrequencyCounts(size_t values, size_t pixels, bool most) : most_(most), counts_(values), alike_(pixels + 1) {}
@@ -30,13 +30,14 @@ public:
     uint32_t find() {
         if (size_ == 0) return noRank;
         while (alike_[least_].values == 0) ++least_;
-        const Alike& found = alike_[most_ ? greatest_ : least_];
+        const EqualCounts& found = alike_[most_ ? greatest_ : least_];
         return found.values > 1 || (!most_ && least_ == size_) ? noRank : found.ranks;
     }
 
 private:
-    // The values that are there equally often: their number, and their ranks in one, which is that of a single value.
-    struct Alike {
+    // All values with the same count: how many there are, and the exclusive or of their ranks, which for a single value
+    // is its rank.
+    struct EqualCounts {
         uint32_t values = 0, ranks = 0;
     };
     void move(uint32_t rank, uint32_t from, uint32_t to) {
@@ -46,12 +47,12 @@ private:
 
     const bool most_;
     std::vector<uint32_t> counts_;
-    std::vector<Alike> alike_;  // by their count; what the first says of those that aren't there means nothing
+    std::vector<EqualCounts> alike_;  // indexed by count; element 0 isn't meaningful
     uint32_t size_ = 0, least_ = 1, greatest_ = 0;
 };
 
-// The value in the middle, the lower one of two. It lies near that of the window before, and many values that aren't there
-// are passed over at once.
+// Finds the median, of an even number of values the lower one. The search starts at the median of the previous window
+// and skips groups of 32 values at once.
 class MedianCounts {
 public:
     MedianCounts(size_t values, size_t) : counts_(values), together_(values / step + 1) {}
@@ -66,7 +67,7 @@ public:
     }
     uint32_t find() {
         if (size_ == 0) return noRank;
-        const uint32_t wanted = (size_ - 1) / 2;  // so many lie below it
+        const uint32_t wanted = (size_ - 1) / 2;  // the number of values below the median
         while (below_ > wanted) {
             if (middle_ % step == 0 && below_ - together_[middle_ / step - 1] > wanted)
                 middle_ -= step, below_ -= together_[middle_ / step];
@@ -82,7 +83,7 @@ public:
 
 private:
     static constexpr uint32_t step = 32;
-    std::vector<uint32_t> counts_, together_;  // of each value, and of so many
+    std::vector<uint32_t> counts_, together_;  // counts of single values, and of groups of 32 values
     uint32_t size_ = 0, middle_ = 0, below_ = 0;
 };
 
@@ -97,7 +98,7 @@ public:
           counts_(ranks_.values().size(), columns_ * rows_, how...),
           defined_(width_) {}
 
-    void enter(int32_t) {}  // all rows were read at the beginning
+    void enter(int32_t) {}  // all rows are ranked in the constructor
     const T* find(T* results, size_t positions, int32_t y) {
         const uint32_t* const ranks = ranks_.ofPixels().data() + static_cast<size_t>(y) * width_;
         const auto forColumn = [&](size_t x, auto&& work) {
@@ -117,7 +118,7 @@ public:
         for (size_t x = positions; x + 1 < positions + columns_; ++x) forColumn(x, remove);
         return results;
     }
-    // 1 for each position with a result.
+    // Has 1 for each position with a result, else 0.
     const uint8_t* defined() const { return defined_.data(); }
 
 private:

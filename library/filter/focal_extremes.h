@@ -1,5 +1,4 @@
-// Minimum or maximum of a window that moves down a plane. What is not a number counts for nothing as long as there is
-// anything else.
+// Minimum or maximum of a window that moves down a plane. Not-a-number is ignored unless the window has nothing else.
 #pragma once
 
 #include "filter/order_key.h"
@@ -13,7 +12,7 @@ template<class T, bool least> class Extremes {
     struct Better {
         static Key of(Key a, Key b) { return (least ? b < a : a < b) ? b : a; }
     };
-    // Any other is better. Of floats, both ends of the keys are no numbers.
+    // The initial key, which any pixel replaces. For floats, both ends of the key range are not-a-number.
     static constexpr Key worst = least ? std::numeric_limits<Key>::max() : std::numeric_limits<Key>::lowest();
 
 public:
@@ -21,7 +20,7 @@ public:
         : plane_(plane), holes_(holes), best_(plane.width, window) {}
 
     void enter(int32_t y) {
-        vectorized([this, y] {  // two words go in registers: that counts where a row takes some 50 ns
+        vectorized([this, y] {  // captures only two words, which fit into registers; a row takes only about 50 ns
             const auto width = static_cast<size_t>(plane_.width);
             const T* values = plane_.row(y);
             Key* row = best_.next();

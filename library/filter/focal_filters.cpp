@@ -1,4 +1,4 @@
-// Filters that replace each pixel by a statistic of its surroundings.
+// Filters that replace each pixel by a statistic of its neighbourhood.
 #include <vexa/focal_filters.h>
 
 #include "filter/focal_statistics.h"
@@ -13,7 +13,7 @@
 namespace vexa {
 namespace {
 
-// Puts results into a plane, which is valid there from now on.
+// Writes results into a plane and marks these pixels as valid.
 template<class T> class ResultsInto {
 public:
     ResultsInto(const PlaneView<T>& plane, const FilterWindow& window, bool onlyHoles = false)
@@ -37,7 +37,7 @@ public:
     }
 
 private:
-    // Where holes lie all over the place a look at each pixel is cheaper than one at each run.
+    // With many short runs of results, testing each pixel is faster than handling each run.
     void putScattered(const T* results, const BitMask& defined, size_t first, size_t count) {
         defined_.resize(count), valid_.resize(count);
         maskToBytes(defined, first, count, defined_.data(), 1);
@@ -53,12 +53,12 @@ private:
     }
 
     const PlaneView<T> plane_;
-    const size_t way_;  // from a window's first pixel to that which it is for
+    const size_t way_;  // offset from a window's first pixel to the pixel that gets its result
     const bool onlyHoles_;
     std::vector<uint8_t> defined_, valid_;
 };
 
-// work(first, end) for each run of pixels that lie too near the edge for a whole window.
+// Calls work(first, end) for each run of pixels whose window isn't completely inside the plane.
 template<class Work> void forEachEdge(const Plane& plane, const FilterWindow& window, Work&& work) {
     const auto width = static_cast<size_t>(plane.width), positions = width - static_cast<size_t>(window.columns) + 1;
     size_t first = 0;
@@ -87,7 +87,7 @@ public:
     static constexpr auto className = "FocalMeanFilter";
 
 private:
-    // What lies too near the edge for a whole window becomes invalid.
+    // Pixels whose window isn't completely inside the plane become NoData.
     void filterPlane(const Plane& plane, int32_t) override {
         if (!isReal(plane.type)) return;
         visitPlane(plane, [&](auto view) {
@@ -102,7 +102,7 @@ REGISTER_CLASS(FocalMeanFilter);
 class SparePlane {
 public:
     SparePlane() = default;
-    SparePlane(const SparePlane&) {}  // each filter has its own
+    SparePlane(const SparePlane&) {}  // copies of a filter don't share the buffer
     ~SparePlane() { keep(nullptr); }
     std::unique_ptr<OwnedPlane> take() { return std::unique_ptr<OwnedPlane>(plane_.exchange(nullptr)); }
     void keep(std::unique_ptr<OwnedPlane> plane) { delete plane_.exchange(plane.release()); }
@@ -129,13 +129,13 @@ private:
         visitPlane(plane, [&](auto view) { type_ <= FocalStandardDeviation ? fill(view) : replace(plane, view); });
     }
 
-    // The edge, and pixels with nothing valid around them, stay as they are.
+    // Pixels at the edge, and pixels without valid neighbours, keep their state.
     template<class T> void fill(const PlaneView<T>& view) {
         if (fillOnly_ && view.valid.allValid()) return;
         focalStatistics<T>(view, window, static_cast<FocalStatistic>(type_), ResultsInto<T>(view, window, fillOnly_));
     }
 
-    // Nothing is left at the edge. Where two values are equally frequent the old one stays.
+    // Pixels at the edge become NoData. On a tie in majority or minority the old value is kept.
     template<class T> void replace(const Plane& plane, const PlaneView<T>& view) {
         std::unique_ptr<OwnedPlane> before = copyOf(plane);
         const auto clear = [&](size_t first, size_t end) {
@@ -151,7 +151,7 @@ private:
                 if (type_ == FocalMedian && row.defined) clear(first, first + static_cast<size_t>(row.count));
                 put(row);
             });
-        } catch (...) {  // a cancelled filter changes nothing
+        } catch (...) {  // a cancelled filter leaves the plane unchanged
             copyPart(before->plane(), 0, 0, plane, 0, 0, plane.width, plane.height);
             throw;
         }
@@ -159,8 +159,8 @@ private:
         spare_.keep(std::move(before));
     }
 
-    // It lies where the last one did: the next block mostly has the same size, and new memory for a great one would take
-    // longer than the filter. Who filters at the same time on another thread gets memory of his own.
+    // A copy of the plane in the buffer of the last call. Blocks mostly have the same size, and allocating a large
+    // buffer takes longer than the filter. If another thread is using the buffer, a new one is made.
     std::unique_ptr<OwnedPlane> copyOf(const Plane& plane) {
         std::unique_ptr<OwnedPlane> copy = spare_.take();
         const auto fits = [&](const Plane& last) {

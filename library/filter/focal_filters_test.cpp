@@ -21,7 +21,7 @@ struct Expected {
     double value = 0;
 };
 
-// Each window by itself.
+// Computes the statistic of a single window directly.
 template<class T>
 Expected expected(const PlaneView<T>& view, const FilterWindow& window, vexaFocalStatistic statistic, int32_t x,
                   int32_t y) {
@@ -66,7 +66,7 @@ TEST(FocalStatistics, EqualEachWindowByItself) {
     std::mt19937 random(5);
     const std::pair<int32_t, int32_t> sizes[] = {{1, 1}, {3, 3}, {5, 4}, {5, 5}, {4, 7}, {12, 3}, {31, 23}, {32, 1}};
     for (const rstPixelType type : realTypes)
-        for (const int holes : {0, 1, 2, 3})  // none, some, most, and all on one side of a wide plane
+        for (const int holes : {0, 1, 2, 3})  // no NoData pixels, some, most, or all on one side of a wide plane
             for (const auto& [columns, rows] : sizes) {
                 const int32_t width = holes == 3 ? 230 : 31, height = holes == 3 ? 7 : 23;
                 const Ref<IPixelBlock> block = newPixelBlock({1, width, height, type});
@@ -127,7 +127,7 @@ TEST(FocalStatistics, AGreatValueLeavesNoTrace) {
     }
 }
 
-// Wants to stop when it is asked the second time.
+// Cancels when it is asked the second time.
 struct Stopper final : Object<Stopper, IRasterStatusEvent> {
     HRESULT Start(int32_t, int32_t) override { return S_OK; }
     HRESULT Step(int32_t) override { return ++asked < 2 ? S_OK : E_ABORT; }
@@ -136,7 +136,7 @@ struct Stopper final : Object<Stopper, IRasterStatusEvent> {
 };
 
 TEST(FocalStatistics, ACancelledFilterChangesNothing) {
-    const Ref<IPixelBlock> block = newPixelBlock({1, 4096, 4096, PT_U16});  // long enough for a second question
+    const Ref<IPixelBlock> block = newPixelBlock({1, 4096, 4096, PT_U16});  // large enough that the filter asks twice
     const auto pixels = planeOf(block.get(), 0).as<uint16_t>();
     for (size_t i = 0; i < pixels.size(); ++i) pixels.pixels[i] = static_cast<uint16_t>(i * i % 251);
     const std::vector<uint16_t> before(pixels.pixels, pixels.pixels + pixels.size());
@@ -158,7 +158,7 @@ TEST(FocalStatistics, ACancelledFilterChangesNothing) {
 
 TEST(FocalFilters, TreatEdgesAndHolesEachInItsWay) {
     const auto run = [](const Ref<IPixelFilter>& filter) {
-        // 4 x 3 pixels with a hole in the middle row
+        // 4 x 3 pixels with NoData in the middle row
         const Ref<IPixelBlock> block = newBlock(PT_S16, 4, {{1, 1, 1, 2, 2, no(9), 2, 2, 3, 3, 3, 8}});
         check(filter->Filter(block.get()));
         return pixelsOf(block.get());
@@ -172,7 +172,7 @@ TEST(FocalFilters, TreatEdgesAndHolesEachInItsWay) {
     check(settings->put_FillNoDataOnly(VARIANT_TRUE));
     EXPECT_EQ(run(statistics), (Pixels{1, 1, 1, 2, 2, 3, 2, 2, 3, 3, 3, 8}));
     check(settings->put_StatisticsType(
-        FocalMajority));  // at the first place 1 and 3 are equally frequent: the hole stays
+        FocalMajority));  // at the first position 1 and 3 are equally frequent, so the pixel stays NoData
     EXPECT_EQ(run(statistics),
               (Pixels{no(0), no(0), no(0), no(0), no(0), no(9), 2, no(0), no(0), no(0), no(0), no(0)}));
     for (const auto& [type, middle] : {std::pair(FocalMedian, Pixel(4)), {FocalMajority, 4}, {FocalMinority, no(9)}}) {
@@ -200,20 +200,21 @@ TEST(BackgroundFilter, TakesOnlyWhatLiesAtTheEdges) {
     EXPECT_EQ(pixelsOf(block.get()),
               (Pixels{no(0), 5, 5, 5, 5, 5, 5, 0, 5, no(0), no(0), no(7), no(0), 5, 5, 5, 5, 5, 5, 5}));
     check(filter->put_BackgroundValue(Variant(0.1)));
-    EXPECT_EQ(filtered(filter, PT_F32, {0.1f, 5})[0].valid, false);  // as many digits as the plane has
+    // The background value is compared in single precision, as the plane stores it.
+    EXPECT_EQ(filtered(filter, PT_F32, {0.1f, 5})[0].valid, false);
 }
 
 TEST(ClipFilter, GivesTheSameInAnyBlocks) {
     const auto filter = create<IClipFilter>(classes::ClipFilter);
     const auto prepare = filter.query<IPixelFilter2>();
-    // A triangle, and two rectangles of which one lies in the other, over 20 x 10 cells of 2 units.
+    // A triangle, and two rectangles of which one lies inside the other, over 20 x 10 cells of 2 units.
     Shape triangle;
     triangle.kind = ShapeKind::polygon;
     triangle.addPart(std::vector<Coord>{{3.3, 1.1}, {21.2, 5.3}, {9.1, 19.4}, {3.3, 1.1}});
     check(filter->Add(newGeometry(triangle).get()));
     const Ref<IEnvelope> rectangle = newEnvelope({30, 4, 38, 8});
     check(filter->Add(rectangle.get()));
-    check(rectangle->PutCoords(34, 4, 36, 6));  // the one that the filter has stays
+    check(rectangle->PutCoords(34, 4, 36, 6));  // the filter keeps its own copy
     check(filter->Add(rectangle.get()));
     EXPECT_EQ(filter->Add(newPoint({1, 1}).get()), E_INVALIDARG);
     EXPECT_EQ(prepare->PrepareBlock(newPnt(0, 0).get(), 4, 4), E_FAIL);
@@ -229,7 +230,7 @@ TEST(ClipFilter, GivesTheSameInAnyBlocks) {
     for (const int32_t type : {1, 2}) {
         check(filter->put_ClipType(type));
         for (const int32_t size : {5, 24})
-            for (int32_t top = 8; top >= -2; top -= size)  // upwards, and beyond the edges
+            for (int32_t top = 8; top >= -2; top -= size)  // upwards, and beyond the edges of the raster
                 for (int32_t left = -2; left < 22; left += size) {
                     const Ref<IPixelBlock> block = newPixelBlock({1, size, size, PT_S32});
                     const auto view = planeOf(block.get(), 0).as<int32_t>();
@@ -246,10 +247,10 @@ TEST(ClipFilter, GivesTheSameInAnyBlocks) {
     }
     EXPECT_EQ(filter->put_ClipType(3), E_INVALIDARG);
     check(filter->put_ClipType(1));
-    check(filter->Add(rectangle.get()));  // isn't brought to the raster yet
+    check(filter->Add(rectangle.get()));  // PrepareRaster must be called before this takes effect
     EXPECT_EQ(filtered(filter, PT_U8, {7}, E_FAIL), Pixels{7});
 
-    // A line that ends where it begins is the edge of an area.
+    // A closed line is treated as a polygon.
     check(filter->Clear());
     Shape line{.kind = ShapeKind::line};
     line.addPart(std::vector<Coord>{{0, 0}, {2, 0}, {2, 2}});
@@ -263,7 +264,7 @@ TEST(ClipFilter, GivesTheSameInAnyBlocks) {
 
 TEST(GammaFilter, StretchesAlongItsCurve) {
     const auto filter = create<IGammaFilter2>(classes::GammaFilter);
-    EXPECT_EQ(filtered(filter, PT_U8, {5}, E_UNEXPECTED), (Pixels{5}));  // it knows no band yet
+    EXPECT_EQ(filtered(filter, PT_U8, {5}, E_UNEXPECTED), (Pixels{5}));  // no band has been set yet
     const struct {
         double minimum, maximum, gamma, value, result;
     } cases[] = {{0, 255, 2, 128, 181}, {0, 255, 2, 10, 38},    {0, 255, 0.5, 128, 64},
@@ -273,7 +274,7 @@ TEST(GammaFilter, StretchesAlongItsCurve) {
         check(filter->SetGamma(c.minimum, c.maximum, c.gamma));
         EXPECT_EQ(filtered(filter, PT_U8, {c.value, no(9)}), (Pixels{c.result, no(9)})) << c.gamma << " " << c.value;
     }
-    // What is too much for the type stops at its end; a range of one has no dark end to hold down.
+    // Results are clamped to the pixel type. With an output range of 1 the dark end isn't compressed.
     check(filter->SetOutputRange(0, 1000));
     check(filter->SetGamma(0, 255, 1));
     EXPECT_EQ(filtered(filter, PT_U8, {200}), (Pixels{255}));
@@ -283,7 +284,7 @@ TEST(GammaFilter, StretchesAlongItsCurve) {
     EXPECT_EQ(filter->SetGammaByBand(nullptr, nullptr, nullptr), E_INVALIDARG);
     int32_t bands = 0;
     check(filter->get_BandCount(&bands));
-    EXPECT_EQ(bands, 1);  // those from before
+    EXPECT_EQ(bands, 1);  // the bands that were set before
     checkPersisted(Ref<IUnknown>(filter));
 }
 

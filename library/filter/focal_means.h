@@ -13,7 +13,8 @@ namespace vexa {
 
 template<class T, class Sum, bool deviation> class Means {
     static constexpr bool exact = std::is_integral_v<Sum>;
-    using Count = std::conditional_t<exact, uint16_t, int32_t>;  // the windows of exact sums aren't that great
+    // 16 bits suffice, because exact sums are used for small windows only.
+    using Count = std::conditional_t<exact, uint16_t, int32_t>;
 
 public:
     Means(const PlaneView<T>& plane, const FilterWindow& window, bool holes)
@@ -24,7 +25,7 @@ public:
         if (holes) counts_.emplace(plane.width, window);
         if constexpr (!deviation) return;
         squares_.emplace(plane.width, window);
-        if constexpr (sizeof(T) > 2) base_ = nearestToZero(plane);  // squares of the others are exact
+        if constexpr (sizeof(T) > 2) base_ = nearestToZero(plane);  // squares of smaller types are exact without it
     }
 
     void enter(int32_t y) {
@@ -64,11 +65,11 @@ public:
             fill(results, positions, [=](size_t x, int32_t count) { return root(sums[x], squares[x], count); });
         } else if constexpr (!exact) {
             fill(results, positions, [=](size_t x, int32_t count) { return static_cast<T>(sums[x] / count); });
-        } else if (int64_t{pixels_} << 8 * sizeof(T) <= 1 << 24) {  // a float has all digits of a sum
+        } else if (int64_t{pixels_} << 8 * sizeof(T) <= 1 << 24) {  // a float holds the sum without rounding
             fill(results, positions, [=](size_t x, int32_t count) { return static_cast<T>(quotient(sums[x], count)); });
         } else {
             fill(results, positions, [=](size_t x, int32_t count) {
-                // The quotient may come out as the next whole number.
+                // The division in single precision may round up to the next whole number, which is corrected here.
                 const int32_t sum = std::is_signed_v<T> ? std::abs(sums[x]) : sums[x], near = quotient(sum, count),
                               rest = sum - near * count, size = near + (rest >= count) - (rest < 0);
                 return static_cast<T>(std::is_signed_v<T> && sums[x] < 0 ? -size : size);
@@ -78,8 +79,9 @@ public:
     }
 
 private:
-    // Squares of differences have digits to spare, unlike those of great values that hardly differ. Differences from a
-    // far value would have none, in all windows.
+    // The base that is subtracted from all values before they are squared: the value of the plane that is nearest to
+    // zero. Squares of large values with small differences would lose their digits. A base far from the values would do
+    // the same harm in every window.
     static Sum nearestToZero(const PlaneView<T>& plane) {
         using Key = OrderKey<T>;
         constexpr Key lowest = std::numeric_limits<Key>::lowest();
@@ -104,12 +106,12 @@ private:
     }
     static T root(Sum sum, Sum squares, Sum count) {
         const Sum square = (squares - sum * sum / count) / count, result = std::sqrt(square < 0 ? Sum{0} : square);
-        // The type has room for it; processors turn floats into 32 bits the fastest.
+        // The result fits into the type. Converting through 32-bit integers is the fastest way.
         if constexpr (std::is_integral_v<T> && sizeof(T) <= 2) return static_cast<T>(static_cast<int32_t>(result));
         else return static_cast<T>(result);
     }
 
-    // With result(x, count) for each position, where `count` pixels are valid.
+    // Stores result(x, count) for each position, where `count` is the number of valid pixels.
     template<class Result> void fill(T* results, size_t positions, Result result) {
         if (!counts_)
             vectorized([=, count = pixels_] {
@@ -122,11 +124,11 @@ private:
     }
 
     const PlaneView<T>& plane_;
-    const int32_t pixels_;  // of a window
+    const int32_t pixels_;  // number of pixels in a window
     std::vector<uint8_t> valid_;
     std::conditional_t<exact, RunningSums<T, Sum>, WindowFold<Sum, Plus>> sums_;
     std::optional<WindowFold<Sum, Plus>> squares_;
-    std::optional<RunningSums<uint8_t, Count>> counts_;  // if there are holes
+    std::optional<RunningSums<uint8_t, Count>> counts_;  // only for planes with NoData
     const Sum *sum_ = nullptr, *square_ = nullptr;
     Sum base_ = 0;
 };

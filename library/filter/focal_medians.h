@@ -64,7 +64,8 @@ public:
     }
 
 private:
-    // What lies under 64 windows. Those without holes take half the time, those without pixels none.
+    // Whether 64 neighbouring windows have only valid pixels, some or none. Without NoData they take half the time,
+    // without valid pixels none.
     enum Under { nothing, some, whole };
     Under underWindows(size_t x, int32_t y) const {
         bool hole = false, pixel = false;
@@ -79,7 +80,8 @@ private:
     AlignedVector<Key> keys_, valid_;
     AlignedVector<T> medians_;
     std::vector<uint8_t> bytes_, bits_;
-    std::vector<int32_t> lastHole_, lastPixel_;  // the last row with one, for 64 columns each
+    // For each 64 columns, the last row with a NoData pixel and the last with a valid one.
+    std::vector<int32_t> lastHole_, lastPixel_;
     WindowMedian<T> median_;
 };
 

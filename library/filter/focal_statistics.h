@@ -1,11 +1,11 @@
-// Statistics of a window that moves over a plane: one row of results for each row of positions at which the whole
-// window lies on the plane. What a filter does with the results is its own business.
+// Statistics of a moving window over a plane. `work` gets one row of results for each row of positions at which the
+// whole window lies inside the plane.
 //
-// Pixels that are not a number or infinite spoil only the windows that hold them. Minimum and maximum pass over them as
-// long as there is anything else; in order they come last.
+// Infinite values and not-a-number affect only the windows that contain them. Minimum and maximum ignore not-a-number
+// unless there is nothing else; in the order of values it comes last.
 //
-// Results are the same in whatever block a raster is read, but for the last digits of means and deviations of floats and
-// of deviations of 32-bit pixels: those are rounded on the way.
+// Results don't depend on the blocks in which a raster is read. The exceptions are the last digits of means and
+// deviations of floats, and of deviations of 32-bit integers, which are rounded on the way.
 #pragma once
 
 #include "filter/basic_filter.h"
@@ -16,15 +16,17 @@ namespace vexa {
 
 enum class FocalStatistic { minimum = 1, maximum, mean, standardDeviation, median, majority, minority };
 
-// What came out for one row of positions, in the order of their columns.
+// The results for one row of positions, by column.
 template<class T> struct FocalRow {
-    int32_t y;  // of the windows' uppermost row
+    int32_t y;  // the top row of the windows
     int32_t count;
     const T* results;
-    const BitMask* defined;  // for the whole plane, at the windows' first pixels; null when there always is a result
+    // The positions with a result, marked at the first pixel of their window; null if all have one.
+    const BitMask* defined;
 };
 
-// Windows without a valid pixel, and ties, have no result. `work` may write into the plane at once.
+// There is no result for windows without a valid pixel, and for ties in majority and minority. `work` may write into
+// the plane immediately.
 template<class T>
 void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic,
                      const std::function<void(const FocalRow<T>&)>& work);

@@ -1,4 +1,5 @@
-// How the statistics of moving windows are found. It takes compilers long, so each pair of pixel types has a file of its own.
+// Implementation of focalStatistics. The templates compile slowly, so that each pair of pixel types has a source file
+// of its own.
 #pragma once
 
 #include "filter/focal_statistics.h"
@@ -11,8 +12,8 @@
 
 namespace vexa {
 
-// A statistic takes the plane's rows in one by one (`enter`), and then tells its results for the windows that end in the
-// last one (`find`): in the place that it is given, or where it has them already.
+// Moves a window down the plane. `enter` gives the statistic one more row; `find` returns the results of the windows
+// that end in this row, either in the buffer that it gets or in one of its own.
 template<class T, class Statistic>
 void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic statistic,
            const std::function<void(const FocalRow<T>&)>& work, bool holes) {
@@ -22,7 +23,7 @@ void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic stat
     std::optional<WindowMask> defined;
     if (ties || holes) defined.emplace(plane.valid, plane.width, window);
     for (int32_t y = 0; y < plane.height; ++y) {
-        // The next row is on its way while this one is worked on.
+        // Prefetches the next row.
         for (int32_t x = 0; x < plane.width && y + 1 < plane.height; x += 64 / sizeof(T))
             __builtin_prefetch(plane.row(y + 1) + x);
         statistic.enter(y);

@@ -1,5 +1,5 @@
-// Stretches each band from a range of its own to one range for all, along a straight line or a curve. A curve above 1
-// is held down at its dark end, so that dark pixels stay dark.
+// GammaFilter: stretches each band from its own range to a common output range, linearly or by a gamma curve. With a
+// gamma above 1, the dark end is compressed, so that dark pixels stay dark.
 #include <vexa/focal_filters.h>
 
 #include "filter/basic_filter.h"
@@ -84,7 +84,7 @@ private:
     double stretched(const Band& band, double part) const {
         const double range = high_ - low_;
         if (!curved_ || band.gamma == 1) return part * range + low_;
-        // The dark end follows the range of the output; where that is no more than 1 there is none to hold down.
+        // Compression of the dark end. It depends on the output range, and there is none for a range of 1 or less.
         const double dark = band.gamma > 1 && range > 1 ? 1 - std::exp(part * std::log(1 / range) * band.curve) : 1;
         return dark * range * std::pow(part, 1 / band.gamma) + low_;
     }

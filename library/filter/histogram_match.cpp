@@ -9,13 +9,13 @@
 namespace vexa {
 namespace {
 
-constexpr double mostValues = 1 << 24;  // no table needs to be longer, and a damaged histogram mustn't ask for one
+constexpr double mostValues = 1 << 24;  // limits the table, also for damaged histograms
 
-// How many pixels have each whole number from 0 on. Bins of whole numbers begin half a unit before them; what a wider bin
-// counts is spread over its values.
+// The number of pixels for each whole number from 0 on. A bin for a whole number begins half a unit below it; the count
+// of a wider bin is spread over its values.
 std::vector<double> countsOfValues(CountedValues histogram) {
     const size_t bins = histogram.counts.size();
-    if (histogram.minimum == histogram.maximum) {  // nobody gave it a range: its bins are 1 wide
+    if (histogram.minimum == histogram.maximum) {  // without a range, bins have a width of 1
         histogram.minimum -= 0.5;
         histogram.maximum = histogram.minimum + static_cast<double>(bins);
     }
@@ -65,7 +65,7 @@ std::vector<int32_t> matchHistograms(const CountedValues& given, const CountedVa
     const auto empty = [](const std::vector<double>& counts) {
         return !(std::accumulate(counts.begin(), counts.end(), 0.0) > 0);
     };
-    if (empty(from) || empty(to)) return table;  // nothing to go by: every value stays
+    if (empty(from) || empty(to)) return table;  // without counts, every value is kept
     from = scaledSums(from);
     to = scaledSums(to);
     size_t reached = 0;

@@ -1,5 +1,5 @@
-// The table that gives pixels of one distribution that of another: each value becomes the one at which the wished
-// distribution has come as far as the given one has at it.
+// Histogram matching: a lookup table that gives an image the distribution of another histogram. Each value is mapped to
+// the value with the same cumulative frequency.
 #pragma once
 
 #include <cstdint>
@@ -10,14 +10,14 @@ namespace vexa {
 
 struct CountedValues {
     std::vector<double> counts;
-    double minimum = 0, maximum = 0;  // outer edges of the first and last bin; equal: unknown
+    double minimum = 0, maximum = 0;  // outer edges of the first and last bin; equal if unknown
 };
 
-// Entry v is the new value for v, however wide the bins are. E_INVALIDARG for a histogram without counts, or one whose
-// values are too large for a table.
+// Entry v of the result is the new value for v, whatever the width of the bins. Raises E_INVALIDARG for a histogram
+// without counts or with values too large for a table.
 std::vector<int32_t> matchHistograms(const CountedValues& given, const CountedValues& wished);
 
-// Running sums, scaled so that they end at 255 (up to 255 counts) or 4095, and rounded up.
+// The cumulative frequencies, scaled to end at 255 (for up to 255 bins) or 4095, and rounded up.
 std::vector<double> scaledSums(std::span<const double> counts);
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// Gives each band the distribution of another histogram, through a table a band.
+// Histogram specification: gives each band the distribution of another histogram by a lookup table.
 #include "filter/basic_filter.h"
 #include "filter/histogram_match.h"
 #include "filter/value_map.h"
@@ -11,7 +11,7 @@
 namespace vexa {
 namespace {
 
-// The elements of an array, or of a collection of objects.
+// The elements of an IArray or of a collection object.
 std::vector<Ref<IUnknown>> elementsOf(const Ref<IUnknown>& list) {
     const auto array = list.query<IArray>();
     const auto collection = list.query<IXMLObjectArrayImpl>();
@@ -49,7 +49,7 @@ public:
     static constexpr auto className = "HistogramSpecification";
     static constexpr Versions versions = Versions::from(5);
 
-    // Histograms belong to the data at hand: a stored filter comes back without them.
+    // Histograms belong to one image, so they aren't stored with the filter.
     struct State {
         void fields(auto&) {}
     };
@@ -90,8 +90,8 @@ protected:
     void filterPlane(const Plane& plane, int32_t band) override {
         const std::vector<int32_t>& table = tables_[static_cast<size_t>(band)];
         const auto look = [&]<class T>(const PlaneView<T>& view) {
-            // Values behind the end of the table go where its last one goes. The wished histogram may know larger
-            // values than the pixels can have.
+            // Values beyond the table are mapped like its last entry. Results are clamped, because the other histogram
+            // may have values beyond the pixel type.
             mapValues(view, Which::valid, [entries = table.data(), last = table.size() - 1](T value) {
                 constexpr int64_t greatest = std::numeric_limits<T>::max();
                 return static_cast<T>(std::min<int64_t>(entries[std::min<size_t>(value, last)], greatest));

@@ -1,7 +1,8 @@
-// Sums, or extremes, of as many neighbours in a line as a window is wide. All of it is to be called from `vectorized`.
+// Sums or extremes of neighbouring pixels in a line, for each position of a window. To be called from `vectorized` code
+// only.
 //
-// Lines have room for more than their pixels, so that vector loops end without a rest: such a rest took as long as
-// hundreds of pixels. What comes out there means nothing.
+// Lines are padded to whole vectors, because a scalar loop for the rest would take as long as hundreds of pixels.
+// Results in the padding are meaningless.
 #pragma once
 
 #include "platform/raster_core/vectorized.h"
@@ -16,10 +17,10 @@ struct Plus {
     template<class V> static V of(V a, V b) { return static_cast<V>(a + b); }
 };
 
-// So many that a vector of any type and processor is whole.
+// Rounds up to a length that is a multiple of the vector size for every pixel type and processor.
 constexpr size_t wholeVectors(size_t pixels) { return (pixels + 63) & ~size_t{63}; }
 
-// Memory that begins where vectors do: those that lie across two lines of the cache take twice as long.
+// Memory aligned to cache lines. Vectors that cross a cache line take twice as long to load.
 template<class V> struct AlignedMemory {
     static constexpr std::align_val_t place{64};
     using value_type = V;
@@ -29,7 +30,7 @@ template<class V> struct AlignedMemory {
 };
 template<class V> using AlignedVector = std::vector<V, AlignedMemory<V>>;
 
-// `out` is one of the others, or lies apart from them.
+// `out` may be one of the other lines, but must not overlap one partly.
 template<class Operation, class V, class... Line>
 const V* foldLines(V* out, size_t count, const V* first, const Line*... others) {
 #pragma GCC ivdep
@@ -41,7 +42,7 @@ const V* foldLines(V* out, size_t count, const V* first, const Line*... others) 
     return out;
 }
 
-// Up to `few` lines that lie at the same distance from each other, in one pass.
+// Folds up to `few` lines at equal distances in one pass.
 constexpr size_t few = 5;
 template<class Operation, class V>
 const V* foldFew(V* out, size_t count, const V* line, size_t lines, size_t distance) {
@@ -63,15 +64,15 @@ public:
           stride_(count_ + wholeVectors(columns)),
           lines_(3 * stride_) {}
 
-    size_t stride() const { return stride_; }  // the room that a line needs; zeros lie behind its pixels
+    size_t stride() const { return stride_; }  // the memory needed for a line, with zeros behind its pixels
 
-    // A result for each position; the line itself when the window is one column wide.
+    // Returns a result for each position, or the line itself for a window of one column.
     const V* fold(const V* line) {
         return columns_ <= few ? foldFew<Operation>(lines_.data(), count_, line, columns_, 1) : foldMany(line);
     }
 
 private:
-    // The window's width is a sum of powers of two; `line` has the results for 1, 2, 4... columns.
+    // Builds the results for 1, 2, 4... columns by doubling, and combines those whose widths add up to the window's.
     const V* foldMany(const V* line) {
         const V* result = nullptr;
         size_t done = 0;

@@ -1,4 +1,4 @@
-// Replaces whole numbers by those of a table; what the table doesn't know becomes NoData.
+// LutFilter: replaces integers by means of a lookup table. Values outside the table become NoData.
 #include "filter/basic_filter.h"
 #include "filter/value_map.h"
 
@@ -17,8 +17,8 @@ public:
     static constexpr Versions versions = Versions::from(4);
 
     struct State {
-        int32_t unset = static_cast<int32_t>(0x80808080);  // marks entries that aren't assigned
-        int32_t offset = 0;                                // the value that entry 0 stands for
+        int32_t unset = static_cast<int32_t>(0x80808080);  // marks entries without an assigned value
+        int32_t offset = 0;                                // the pixel value of entry 0
         std::vector<int32_t> entries;
         void fields(auto& a) {
             a("Unset", unset);
@@ -70,7 +70,8 @@ protected:
                           valid = false;
                           if constexpr (std::is_floating_point_v<T>)
                               if (!(value > -2147483649.0 && value < 2147483648.0)) return value;
-                          // The difference wraps round, so that one test finds what lies below and above the table.
+                          // Unsigned subtraction wraps around, so that one comparison finds values below and above the
+                          // table.
                           const uint32_t entry =
                               static_cast<uint32_t>(static_cast<int32_t>(value)) - static_cast<uint32_t>(offset);
                           if (entry >= size || entries[entry] == unset) return value;

@@ -1,4 +1,4 @@
-// A filter for each band: member k works on plane k alone.
+// MultibandFilter: a list with one filter for each band; member k works on band k only.
 #include "filter/filter_list.h"
 
 #include "platform/raster_core/convert.h"
@@ -6,7 +6,7 @@
 namespace vexa {
 namespace {
 
-// One band of a source.
+// A source with a single band of another source.
 class BandOf final : public OpenOver {
 public:
     BandOf(OpenPixels source, int32_t band) : OpenOver(std::move(source)), band_(band) {
@@ -44,7 +44,7 @@ public:
     }
 
 private:
-    const std::vector<OpenPixels> bands_;  // the first ones; those behind them have no filter
+    const std::vector<OpenPixels> bands_;  // the filtered bands; later bands have no filter
 };
 
 class MultibandFilter final : public Object<MultibandFilter, FilterList> {
@@ -67,7 +67,7 @@ public:
     }
 
 private:
-    // Members get a block of one plane, so a member that fails leaves its band as it was.
+    // Each member gets a block with one band, so a member that fails leaves its band unchanged.
     HRESULT filterBlock(IPixelBlock* block) override {
         const std::vector<Plane> planes = planesOf(block);
         const size_t count = std::min(members.size(), planes.size());

@@ -1,7 +1,8 @@
-// NoData takes the values of its neighbours, so that windows may reach over it. Validity stays as it is.
+// Gives NoData pixels the values of their neighbours, so that windows may overlap them. The validity mask doesn't
+// change.
 //
-// Values go a limited way, so that what a pixel gets doesn't depend on where the block begins in which it is read. It is
-// far enough for a window that begins at its pixel as well as for one around it.
+// Values spread only a limited distance, so that the result doesn't depend on the block in which a pixel is read. The
+// distance suffices for a window that begins at the pixel and for one around it.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -15,10 +16,11 @@
 namespace vexa {
 
 inline int32_t fillPasses(int32_t longerSide) { return longerSide / 2; }
-// How far around a pixel others decide about the value that it gets.
+// The greatest distance from which other pixels influence a filled value.
 inline int32_t fillReach(int32_t longerSide) { return 2 * fillPasses(longerSide); }
 
-// A bit a pixel, the first of 64 in the highest. Rows begin with a word, and there is nothing around them.
+// A bit mask of pixels; the first of 64 pixels is the highest bit. Rows begin with a new word and are surrounded by
+// zeros.
 class BitRows {
 public:
     BitRows(int32_t width, int32_t height)
@@ -31,7 +33,7 @@ private:
     std::vector<uint64_t> bits_;
 };
 
-// The first neighbour with a value gives it, in this order.
+// Each NoData pixel takes the value of the first neighbour that has one, in the order of forEachNeighbour.
 template<class T> class NeighbourFill {
 public:
     explicit NeighbourFill(const PlaneView<T>& view)
@@ -48,7 +50,7 @@ public:
         }
     }
 
-    // The pixels beside those with values take one.
+    // First half of a pass: NoData pixels next to a pixel with a value take it.
     void beside() {
         for (int32_t y = 0; y < view_.height; ++y) {
             find(y, known_);
@@ -59,14 +61,14 @@ public:
             }
         }
     }
-    // Values that pixels above and to the left have just taken go one pixel further. Each is still needed by the pixels
-    // behind it, so the last ones are the first to take.
+    // Second half of a pass: values from above and from the left spread one pixel further. It goes backwards, because a
+    // pixel's old value is needed by the pixels behind it.
     void further() {
         for (int32_t y = view_.height - 1; y >= 0; --y) {
             find(y, near_);
             uint64_t *const found = found_.data(), *const known = known_[y], *const near = near_[y];
             for (size_t i = found_.size(); i-- > 0;) {
-                found[i] &= ~bitsAt(known + i, -1);  // they have the value of the first neighbour already
+                found[i] &= ~bitsAt(known + i, -1);  // these pixels already have the value of the left neighbour
                 if (found[i]) take(y, i, near_);
             }
             for (size_t i = 0, words = found_.size(); i < words; ++i) near[i] |= found[i];
@@ -75,11 +77,12 @@ public:
     }
 
 private:
-    // The neighbour's bits in the places of the pixels.
+    // Shifts a row of bits so that each pixel's bit is that of its neighbour.
     static uint64_t bitsAt(const uint64_t* row, int dx) {
         return dx < 0 ? row[0] >> 1 | row[-1] << 63 : dx > 0 ? row[0] << 1 | row[1] >> 63 : row[0];
     }
-    // work(bits, dx, dy) for the neighbours until it answers true; `before` knows of those before the pixel.
+    // Calls work(bits, dx, dy) for the neighbours until it returns true. `before` is the mask for the pixels to the
+    // left.
     template<class Work>
     static void forEachNeighbour(const uint64_t* above, const uint64_t* before, const uint64_t* after,
                                  const uint64_t* below, Work&& work) {
@@ -88,7 +91,7 @@ private:
             work(bitsAt(below, -1), -1, 1) || work(bitsAt(below, 1), 1, 1);
     }
 
-    // The row's pixels without a value that have a neighbour with one.
+    // Finds the pixels of a row that have no value but a neighbour with one.
     void find(int32_t y, BitRows& before) {
         vectorized([=, known = known_[y], above = before[y - 1], left = before[y], below = known_[y + 1],
                     found = found_.data(), words = found_.size()] {
@@ -124,13 +127,13 @@ private:
     }
 
     const PlaneView<T>& view_;
-    const uint64_t last_;   // the pixels in a row's last word
-    BitRows known_, near_;  // near_: after this pass
+    const uint64_t last_;   // mask of the pixels in the last word of a row
+    BitRows known_, near_;  // near_: pixels with a value after this pass
     std::vector<uint64_t> found_;
 };
 
-// For windows with that longer side. Each pass lets values go two pixels to the right and down, and one to the left and
-// up. With a single ring there is one pass, of one pixel.
+// `longerSide` is that of the window. In each pass, values spread by two pixels to the right and down, and by one to
+// the left and up. With `singleRing` there is one pass of one pixel.
 template<class T> void fillNoData(const PlaneView<T>& view, int32_t longerSide, bool singleRing) {
     int32_t passes = fillPasses(longerSide);
     if (passes < 1 || view.valid.allValid()) return;

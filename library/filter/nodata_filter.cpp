@@ -1,4 +1,4 @@
-// Gives every pixel a value: those without data a chosen one, or all pixels 0 or 1 by whether they have data.
+// NoDataFilter: gives NoData pixels a chosen value, or sets all pixels to 0 or 1 by their validity.
 #include "filter/basic_filter.h"
 #include "filter/value_map.h"
 

@@ -1,5 +1,5 @@
-// A source that may go on beyond its edges, as a raster does that shows a part of its bands: whoever looks around a pixel
-// sees the same surroundings whatever part is shown.
+// A source that can also be read beyond its edges, as a raster that shows a part of its bands. Filters with a window
+// then see the same neighbours whatever part is shown.
 #pragma once
 
 #include "platform/raster_core/cell_source.h"
@@ -8,11 +8,11 @@ namespace vexa {
 
 class OpenSource : public CellSource {
 public:
-    // Cells one for one from any place on, into planes of any type.
+    // Reads cells without resampling, from any position and into planes of any type.
     virtual void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const = 0;
 
     using TakeTile = std::function<void(const CellWindow& tile, std::span<const Plane> planes)>;
-    virtual void readAll(int32_t tileSize, const TakeTile& take) const;  // as readTiles does
+    virtual void readAll(int32_t tileSize, const TakeTile& take) const;  // like readTiles
 
 private:
     void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
@@ -21,13 +21,13 @@ private:
 };
 using OpenPixels = std::shared_ptr<const OpenSource>;
 
-// One that is made of another one's pixels, with the same bands in the same place. One that makes other values says so
-// (`originOf`).
+// A source computed from another one with the same bands and extent. If it changes the meaning of the values, it
+// overrides `originOf`.
 class OpenOver : public OpenSource {
 public:
     explicit OpenOver(OpenPixels source) : source_(std::move(source)) {
         SourceShape shape = *source_->shape();
-        shape.levels.clear();  // filters work on whole cells, so that all are read whatever is shown
+        shape.levels.clear();  // filters need full-resolution cells, so pyramids aren't offered
         whole_ = std::make_shared<const SourceShape>(std::move(shape));
     }
     std::shared_ptr<const SourceShape> shape() const override { return whole_; }

@@ -1,5 +1,5 @@
-// Pixels as whole numbers in the same order: those compare and move as vectors where floats, with what is not a number
-// among them, don't.
+// Maps pixels to integers with the same order. Integers can be compared in vector code, which floats with not-a-number
+// among them can't.
 #pragma once
 
 #include <bit>
@@ -9,7 +9,7 @@
 
 namespace vexa {
 
-// What is not a number comes last.
+// The type of the integers. Not-a-number gets the greatest one, so that it comes last.
 template<class T>
 using OrderKey =
     std::conditional_t<!std::is_floating_point_v<T>, T, std::conditional_t<sizeof(T) == 4, int32_t, int64_t>>;

@@ -8,18 +8,18 @@ namespace vexa {
 namespace {
 
 struct Bands {
-    double red, green, blue, infrared, pan;  // without infrared the pan value stands in its place
+    double red, green, blue, infrared, pan;  // infrared is the panchromatic value if there is no infrared band
 };
 struct Colours {
     double red, green, blue;
 };
 
-// Without an infrared band the pan band takes part in its place, with a smaller weight.
+// Without an infrared band the panchromatic band replaces it, with a smaller weight.
 double infraredWeight(double weight, double filterWeight, bool hasInfrared) {
     return hasInfrared ? weight : weight * (1 - filterWeight);
 }
 
-// Each method says what the colours become, and, from the old values and the colours as they were stored, the infrared.
+// Each method computes the new colours, and then the infrared from the old values and the colours as they are stored.
 
 struct HsvSharpen {
     double scale, infrared, keptInfrared;
@@ -28,7 +28,7 @@ struct HsvSharpen {
           infrared(infraredWeight(weights.infrared, weights.infrared, hasInfrared)),
           keptInfrared(1 - weights.infrared) {}
 
-    // Hue as a fraction of a turn.
+    // Hue is a fraction of a full turn.
     static Colours RgbToHsv(double r, double g, double b) {
         const double greatest = std::max({r, g, b}), least = std::min({r, g, b});
         if (greatest == 0 || greatest == least) return {0, 0, greatest};
@@ -108,7 +108,7 @@ struct MeanSharpen {
     double nearInfrared(const Bands& in, const Colours&) const { return (in.infrared + in.pan) * 0.5; }
 };
 
-// Towards zero; the range lies within that of the type.
+// Truncates towards zero. The output range lies within that of the type.
 template<class T> T cut(double value) {
     if constexpr (std::is_same_v<T, uint32_t>) return static_cast<T>(static_cast<int64_t>(value));
     else if constexpr (std::is_integral_v<T>) return static_cast<T>(static_cast<int32_t>(value));

@@ -1,5 +1,5 @@
-// The arithmetic of pansharpening: four ways to bring the detail of a panchromatic band into red, green, blue and
-// infrared.
+// Pansharpening of red, green, blue and infrared bands with a panchromatic band, by four methods: HSV, Brovey,
+// difference to the panchromatic band, and mean.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -17,20 +17,20 @@ struct BandWeights {
 };
 struct OutputRange {
     double lowest = 0, highest = 255;
-    double scale = 255;  // the greatest value of the pixels
+    double scale = 255;  // the greatest pixel value
     double clamp(double value) const { return std::min(highest, std::max(lowest, value)); }
 };
 
-// Bands that lie over each other; those that are sharpened change in place.
+// The pixels of the bands, sharpened in place.
 template<class T> struct SharpenedBands {
-    T *red, *green, *blue, *infrared;  // no infrared: null
+    T *red, *green, *blue, *infrared;  // infrared is null if there is none
     const T* pan;
 };
 
-// Sharpens the valid pixels. E_NOTIMPL for methods and pixel types that there are not.
+// Sharpens the valid pixels. Raises E_NOTIMPL for unknown methods and pixel types.
 void sharpen(int32_t method, const BandWeights& weights, const OutputRange& range, const SharpenedBands<void>& bands,
              rstPixelType type, const BitMask& valid);
-// The same for one pixel of any values, which aren't cut to whole numbers.
+// Sharpens a single pixel. Its values aren't truncated to whole numbers.
 void sharpenPixel(int32_t method, const BandWeights& weights, const OutputRange& range,
                   const SharpenedBands<double>& bands);
 

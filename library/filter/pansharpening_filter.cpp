@@ -1,6 +1,6 @@
-// Sharpens multispectral blocks with a panchromatic raster. That raster, and one with infrared if there is one, is set
-// to the grid of the read, so that its blocks cover the others pixel by pixel. Rasters of this library are read by many
-// threads then, those of a host block after block.
+// PansharpeningFilter: sharpens multispectral blocks with a panchromatic raster. This raster, and the infrared one if
+// there is any, are set to the grid of the block, so that their pixels coincide. Rasters of this library are read by
+// many threads, those of hosts block by block.
 #include "filter/basic_filter.h"
 #include "filter/pansharpening.h"
 
@@ -77,7 +77,7 @@ public:
         });
     }
 
-    // The other rasters are laid over the source as copies: each source has its own, and the caller's stay as they are.
+    // Uses copies of the other rasters, set to the grid of the source, so that the caller's rasters aren't changed.
     OpenPixels Over(const OpenPixels& source, rstResamplingTypes method) override {
         needPan();
         for (const Ref<IRaster>& inner : {state.pan, state.infrared})
@@ -128,7 +128,8 @@ public:
                 if (inner) check(inner->put_ResampleMethod(method));
         });
     }
-    // A failure stays with the filter, since chains don't hand it on: blocks of another grid must not be merged.
+    // Remembers a failure until the next block is filtered, because chains ignore it: blocks of different grids must
+    // not be combined.
     HRESULT PrepareRaster(int32_t columns, int32_t rows, IEnvelope* extent) override {
         if (!state.pan) return E_PENDING;
         active_ = false;
@@ -182,7 +183,7 @@ private:
                               const Plane& pan, const Plane& extra, const OutputRange& range) {
         if (planes.size() < 3) fail(E_INVALIDARG, "Red, green and blue are needed.");
         const Plane infrared = extra.pixels || planes.size() < 4 ? extra : planes[3];
-        // What is NoData in one is NoData in all.
+        // A pixel that is NoData in one band becomes NoData in all of them.
         const BitMask valid = planes[0].valid;
         for (const Plane* other : {&planes[1], &planes[2], &pan, &infrared})
             if (other->pixels) valid.keepCommon(other->valid);
@@ -207,7 +208,7 @@ private:
         return reference;
     }
 
-    // Only cells that are smaller than the threshold in some direction are sharpened.
+    // Only rasters whose cells are smaller than the threshold in at least one direction are sharpened.
     bool isFineEnough(int32_t columns, int32_t rows, IEnvelope* extent, ISpatialReference* reference) const {
         if (!(threshold_ > 0)) return true;
         double width = threshold_, height = threshold_;
@@ -216,7 +217,7 @@ private:
         return width > box.width() / columns || height > box.height() / rows;
     }
 
-    // What may be written: no value that stands for NoData.
+    // The range of output values, without the NoData value.
     static OutputRange rangeFor(rstPixelType type, const Variant& noData) {
         OutputRange range;
         range.scale = range.highest = rangeOf(type).greatest;
@@ -228,7 +229,7 @@ private:
         }
         return range;
     }
-    // Makes the inner rasters deliver this type.
+    // Makes the panchromatic and infrared rasters return this pixel type.
     void readAs(rstPixelType type) {
         for (const Ref<IRaster>& inner : {state.pan, state.infrared}) {
             if (!inner) continue;
@@ -239,7 +240,7 @@ private:
         Variant noData;
         check(propertiesOf(state.pan)->get_NoDataValue(noData.out()));
         range_ = rangeFor(type, noData);
-        type_ = type;  // last: what failed is tried again for the next block
+        type_ = type;  // set last, so that a failure is tried again with the next block
     }
 
     Ref<IPixelBlock> readInner(const Ref<IRaster>& raster) const {
@@ -252,7 +253,7 @@ private:
         return block;
     }
 
-    Ref<ISpatialReference> panReference_;  // before the raster is set to the grid of a read
+    Ref<ISpatialReference> panReference_;  // its reference before it was set to the grid of a block
     double threshold_ = 0;
     bool active_ = false;
     HRESULT preparation_ = S_OK;
@@ -261,7 +262,7 @@ private:
     rstPixelType type_ = PT_U8;
     OutputRange range_;
     std::mutex looking_;
-    std::shared_ptr<const PixelSource> seen_[2];  // what the other rasters showed when somebody last asked
+    std::shared_ptr<const PixelSource> seen_[2];  // the sources of the other rasters at the last call of GetRevision
 };
 REGISTER_CLASS(PansharpeningFilter);
 

@@ -10,7 +10,7 @@
 namespace vexa {
 namespace {
 
-// A raster whose every block holds the same pixels, and which remembers what it was set to.
+// A raster whose blocks all have the same pixels. It remembers its settings.
 class Band final : public Object<Band, IRaster, IRasterProps> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000013"};
@@ -26,7 +26,7 @@ public:
     rstPixelType type = PT_U8;
     Box2 extent;
     rstResamplingTypes resampling = ResampleNearest;
-    HRESULT answer_ = S_OK;  // to the setting of the grid
+    HRESULT answer_ = S_OK;  // the result of setting the grid
     std::pair<double, double> readAt;
 
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override {
@@ -98,7 +98,7 @@ TEST(Pansharpening, GivesTheSameInAllPixelTypesAndForOnePixel) {
             EXPECT_EQ(setup.prepare(9), S_OK);
             std::vector<Pixels> bands = {Pixels(9, 50), Pixels(9, 60), Pixels(9, 70), Pixels(9, 80), Pixels(9, 1)};
             bands[3][4] = no(80);
-            // HSV looks at the share of the greatest value, which leaves the results alone but for what is cut off.
+            // HSV uses the ratio to the greatest value, so that the scale matters only where results are cut off.
             const auto results = setup.sharpened(type, bands);
             for (size_t i = 0; i < 4; ++i) {
                 EXPECT_NEAR(results[i][0].value, with[i], type == PT_U8 ? 0 : 1) << method << " " << type;
@@ -128,7 +128,7 @@ TEST(Pansharpening, GivesTheSameInAllPixelTypesAndForOnePixel) {
 }
 
 TEST(Pansharpening, FindsEveryHue) {
-    // Half the brightness, the same hue: all colours become half of themselves.
+    // Half the brightness with the same hue: all colours are halved.
     const double colours[][3] = {{200, 100, 0}, {100, 200, 0}, {0, 200, 100}, {0, 100, 200}, {100, 0, 200},
                                  {200, 0, 100}, {200, 200, 0}, {80, 80, 200}, {90, 90, 90}};
     for (const auto& colour : colours) {
@@ -167,7 +167,7 @@ TEST(PansharpeningFilter, FollowsTheRead) {
     EXPECT_EQ(setup.prepare(2), E_PENDING);
     const Ref<Band> pan = Band::of({100, no(100)}), infrared = Band::of({80, 80});
     check(setup.filter->putref_PanchromaticRaster(pan.get()));
-    EXPECT_EQ(setup.sharpened(PT_U8, bands), bands);  // nothing is read yet
+    EXPECT_EQ(setup.sharpened(PT_U8, bands), bands);  // PrepareRaster wasn't called yet
 
     check(setup.filter->putref_InfraredRaster(infrared.get()));
     check(setup.filter->put_SharpeningMethod(SharpenMean));
@@ -178,7 +178,7 @@ TEST(PansharpeningFilter, FollowsTheRead) {
     EXPECT_EQ(setup.prepare(2, 5, 5), S_OK);
     EXPECT_EQ(infrared->extent, (Box2{0, 0, 10, 5}));
     EXPECT_EQ(pan->width, 2);
-    // The infrared raster is the source, so the block's own fourth band keeps its values.
+    // Infrared comes from its own raster, so the fourth band of the block isn't changed.
     EXPECT_EQ(setup.sharpened(PT_U16, bands),
               (std::vector<Pixels>{{75, no(50)}, {80, no(60)}, {85, no(70)}, {80, no(80)}}));
     EXPECT_EQ(pan->type, PT_U16);
@@ -186,7 +186,7 @@ TEST(PansharpeningFilter, FollowsTheRead) {
 
     EXPECT_EQ(setup.sharpened(PT_U8, {{1, 2}, {3, 4}}, E_INVALIDARG), (std::vector<Pixels>{{1, 2}, {3, 4}}));
     EXPECT_EQ(setup.sharpened(PT_U8, std::vector<Pixels>(3, {1, 2, 3}), E_INVALIDARG)[0],
-              (Pixels{1, 2, 3}));  // larger than announced
+              (Pixels{1, 2, 3}));  // larger than the prepared size
     EXPECT_EQ(setup.sharpened(PT_F32, bands, E_NOTIMPL)[0], (Pixels{50, no(50)}));
 
     check(setup.filter->put_CellSizeThreshold(10));
@@ -194,7 +194,7 @@ TEST(PansharpeningFilter, FollowsTheRead) {
         EXPECT_EQ(setup.prepare(2, width, height), S_OK);
         EXPECT_EQ(setup.sharpened(PT_U8, bands)[0][0].value, active ? 75 : 50);
     }
-    pan->answer_ = E_ACCESSDENIED;  // pixels of another grid are never merged
+    pan->answer_ = E_ACCESSDENIED;  // blocks of another grid must not be combined
     EXPECT_EQ(setup.prepare(2), E_ACCESSDENIED);
     EXPECT_EQ(setup.sharpened(PT_U8, bands, E_ACCESSDENIED), bands);
 }

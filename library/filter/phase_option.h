@@ -1,5 +1,4 @@
-// Whether complex pixels are measured by their phases instead of their amplitudes. What can't be read as yes or no is
-// no.
+// The option to use the phases of complex pixels instead of their amplitudes. Any value that isn't a yes means no.
 #pragma once
 
 #include "platform/core/containers.h"

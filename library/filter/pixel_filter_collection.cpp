@@ -1,4 +1,4 @@
-// A chain of filters: each works on what the one before it left.
+// PixelFilterCollection: a chain of filters. Each one works on the result of the one before it.
 #include "filter/filter_list.h"
 
 #include "platform/raster_core/owned_plane.h"
@@ -8,7 +8,7 @@
 namespace vexa {
 namespace {
 
-// Those that count see each block that is read, as it is where they stand in the chain; nobody else reads through them.
+// Passes each block that is read to the filters that count pixels, with the values at their place in the chain.
 class CountedPixels final : public OpenOver {
 public:
     CountedPixels(OpenPixels source, std::vector<OpenPixels> counts)
@@ -34,7 +34,7 @@ public:
     static constexpr Guid clsid = classes::PixelFilterCollection;
     static constexpr auto className = "PixelFilterCollection";
 
-    // A new chain of what acts on that band.
+    // Makes a new chain of the filters that act on this band.
     HRESULT GetBandFilter(int32_t band, IPixelFilter** filter) override {
         if (!filter) return E_POINTER;
         return guarded([&] {
@@ -54,8 +54,9 @@ public:
         const bool needsEdges =
             std::ranges::any_of(members, [](const Ref<IPixelFilter>& one) { return !!one.query<IBackgroundFilter>(); });
         for (const auto& member : members) {
-            // Counts are read by themselves; a filter of a host, which may add up what it sees, gets each block once. Where
-            // background is looked for, single blocks would have edges inside of the raster: the pixels go first there.
+            // Filters that count pixels read their place in the chain separately. With a host's filter before them the
+            // chain runs block by block, because that filter may accumulate values and must see each block only once.
+            // The exception is a background filter: it needs the edges of the whole raster, not those of blocks.
             if (isOfHost && !needsEdges && member.query<IStatsHistogramFilter>()) return nullptr;
             if (member.query<IStatsHistogramFilter>()) {
                 counts.push_back(blocksThrough(member.get(), all));
@@ -63,13 +64,14 @@ public:
             }
             const auto own = member.query<IFilterOver>();
             OpenPixels next = own ? own->Over(all, method) : nullptr;
-            if (!next && member.query<IPixelFilter3>()) return nullptr;  // it has to be told of the raster
-            // Only it gets blocks: others may need to see more.
+            // An IPixelFilter3 needs a call of PrepareRaster before each block, so the chain runs block by block.
+            if (!next && member.query<IPixelFilter3>()) return nullptr;
+            // Only the host's filter gets blocks. Other members may need the whole source.
             isOfHost = isOfHost || !next;
             all = next ? std::move(next) : blocksThrough(member.get(), all);
         }
         if (counts.empty()) return all;
-        if (counts.size() == members.size()) return nullptr;  // blocks are as good
+        if (counts.size() == members.size()) return nullptr;  // for filters that only count, blocks are as good
         return std::make_shared<CountedPixels>(std::move(all), std::move(counts));
     }
 

@@ -1,4 +1,5 @@
-// Stretches the values of each band along an S-shaped curve. Zeros stay zeros: they are the background of many images.
+// VEXARasterStretchFilter: stretches each band along an S-shaped curve. Pixels with 0 keep it, because it is the
+// background of many images.
 #include "filter/basic_filter.h"
 #include "filter/value_map.h"
 
@@ -25,10 +26,10 @@ public:
     static constexpr Versions versions = Versions::from(5);
 
     struct State {
-        double minimum = 0, maximum = 255;  // results run from 0 to the difference
-        std::vector<Curve> curves;          // one a band
+        double minimum = 0, maximum = 255;  // results are 0 to maximum - minimum
+        std::vector<Curve> curves;          // one for each band
         void fields(auto& a) {
-            auto count = static_cast<int32_t>(curves.size());  // stands apart from its curves
+            auto count = static_cast<int32_t>(curves.size());  // the count is stored separately from the curves
             a("Count", count);
             a("Minimum", minimum);
             a("Maximum", maximum);

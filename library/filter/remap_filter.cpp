@@ -1,5 +1,5 @@
-// Gives the values of chosen ranges new values, or none. Of complex pixels only the validity changes, by their
-// amplitudes or phases.
+// RemapFilter: replaces ranges of values by new values or NoData. For complex pixels only the validity changes, by
+// amplitude or phase.
 #include "filter/basic_filter.h"
 #include "filter/phase_option.h"
 #include "filter/value_classes.h"
@@ -51,7 +51,8 @@ protected:
         };
         const auto changing = std::ranges::find_if(classes_, makesOthers);
         if (changing == classes_.end()) return Kept::values;
-        // One value that becomes another stands for holes or a background: all the others mean what they did.
+        // If only a single value is replaced, it marks NoData or background. The meaning of all other values is then
+        // unchanged.
         const bool isMark =
             keepUnmatched_ && isSingle(*changing) && std::none_of(changing + 1, classes_.end(), makesOthers);
         return isMark ? Kept::scale : Kept::role;

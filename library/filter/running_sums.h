@@ -1,5 +1,5 @@
-// Sums of whole numbers in a window that moves down a plane. They are exact, and so a row that has left the window can
-// be taken out of them again; window_fold.h is for all other numbers.
+// Sums of integers in a window that moves down a plane. They are exact, so that the row that leaves the window can
+// simply be subtracted. For floats use window_fold.h.
 #pragma once
 
 #include "filter/basic_filter.h"
@@ -15,7 +15,7 @@ public:
           rows_(width_ * static_cast<size_t>(window.rows)),
           columns_(along_.stride()) {}
 
-    // Takes the valid ones of a row in, those that aren't 0 there.
+    // Adds a row and subtracts the one that leaves the window. NoData pixels count as 0.
     void take(const Value* values, const uint8_t* valid) {
         vectorized([=, width = width_, old = rows_.data() + at_, sums = columns_.data()] {
 #pragma GCC ivdep
@@ -27,7 +27,7 @@ public:
         });
         at_ = at_ + width_ < rows_.size() ? at_ + width_ : 0;
     }
-    // One for each position of the window that ends in the last row.
+    // One sum for each position of the window that ends in the last row.
     const Sum* sums() {
         const Sum* result = nullptr;
         vectorized([this, out = &result] { *out = along_.fold(columns_.data()); });
@@ -38,7 +38,7 @@ private:
     const size_t width_;
     LineFold<Sum, Plus> along_;
     AlignedVector<Value> rows_;
-    AlignedVector<Sum> columns_;  // of the window's height
+    AlignedVector<Sum> columns_;  // sums of the columns under the window
     size_t at_ = 0;
 };
 

@@ -9,8 +9,8 @@
 namespace vexa {
 namespace {
 
-// The moments of all windows that begin in one row, side by side, each in the order of its pixels. `weights` is 1 for a
-// valid pixel and 0, as its intensity is, for another; null when all are valid.
+// The mean and variance of all windows that begin in one row. `weights` has 1 for valid and 0 for NoData pixels, whose
+// intensity has to be 0; null when all are valid.
 struct RowMoments {
     std::vector<double> counts, means, variances;
     explicit RowMoments(size_t windows) : counts(windows), means(windows), variances(windows) {}
@@ -48,8 +48,8 @@ void measure(const double* cells, const double* weights, size_t stride, const Fi
     for (size_t i = 0; i < windows; ++i) row.variances[i] /= row.counts[i] - 1;
 }
 
-// Of every 3 x 3 pixels of the plane, by their upper left one: their mean, and how much they vary beside it. Those with
-// NoData have no variation.
+// The mean and the squared coefficient of variation of each 3 x 3 subwindow, indexed by its upper left pixel.
+// Subwindows with NoData have no variation.
 struct Parts {
     std::vector<double> means, variations;
 };
@@ -70,16 +70,16 @@ Parts partsOf(const double* cells, const double* weights, size_t width, size_t h
     return parts;
 }
 
-// The valid intensities under the window, and what all methods need of them.
+// The intensities under one window, with the values that all methods need.
 struct SpeckleWindow {
-    const double* cells;  // the upper left one
-    size_t stride;        // from row to row
+    const double* cells;  // the upper left cell
+    size_t stride;        // distance between rows
     BitMask valid;
-    size_t first;  // of the cells in that mask
+    size_t first;  // index of the first cell in `valid`
     int32_t columns, rows;
-    bool whole;  // without NoData
+    bool whole;  // no cell is NoData
     double centre, mean, variance;
-    const Parts* parts;  // for the refined method alone
+    const Parts* parts;  // for the refined Lee filter only
 
     template<class Work> void forEach(Work&& work) const {
         for (int32_t r = 0; r < rows; ++r) {
@@ -117,7 +117,7 @@ double SpeckleEnhancedLee(const SpeckleWindow& w, const SpeckleSuppression& s) {
 double SpeckleFrost(const SpeckleWindow& w, const SpeckleSuppression& s) {
     if (w.mean == 0) return w.centre;
     const double fall = s.damping * w.variance / (w.mean * w.mean);
-    // Cells weigh by their distance from the centre, which is a whole number: as many weights as there are rings.
+    // Weights depend on the distance from the centre in whole cells, so there is one weight for each ring.
     std::array<double, 64> rings;
     const int32_t reach = std::max(std::max(s.window.column, s.window.columns - 1 - s.window.column),
                                    std::max(s.window.row, s.window.rows - 1 - s.window.row));
@@ -148,11 +148,11 @@ double SpeckleGammaMap(const SpeckleWindow& w, const SpeckleSuppression& s) {
     return (m * b + std::sqrt(4 * alpha * s.looks * m * w.centre + m * m * b * b)) / (2 * alpha);
 }
 
-// ---- refined Lee: in 7 x 7 pixels, only those on the pixel's side of an edge count
+// ---- refined Lee: in a window of 7 x 7, only the pixel's own side of an edge is used
 
 using Means = std::array<std::array<double, 3>, 3>;
 
-// Nine parts of 3 x 3 pixels, which overlap, cover the window.
+// The window is covered by nine overlapping subwindows of 3 x 3 pixels.
 template<class Work> void forEachPart(const SpeckleWindow& w, Work&& work) {
     for (size_t i = 0; i < 3; ++i)
         for (size_t j = 0; j < 3; ++j) work(i, j, w.first + 2 * i * w.stride + 2 * j);
@@ -164,7 +164,7 @@ Means SubwindowMeans(const SpeckleWindow& w) {
     return means;
 }
 
-// What the calmest parts vary by is noise.
+// The noise is estimated from the five subwindows with the least variation.
 double NoiseVariationEstimate(const SpeckleWindow& w) {
     std::array<double, 9> variations;
     auto end = variations.begin();
@@ -177,9 +177,9 @@ double NoiseVariationEstimate(const SpeckleWindow& w) {
     return count == 0 ? 0 : std::accumulate(variations.begin(), end, 0.0) / count;
 }
 
-// The cells on one side of an edge through the middle: right of it, upper right, above, upper left, left, lower left,
-// below, lower right.
-using Side = std::array<double, 49>;  // 1 for those that belong to it
+// The half of the window on one side of an edge through its centre, in this order: right, upper right, above, upper
+// left, left, lower left, below, lower right.
+using Side = std::array<double, 49>;  // 1 for cells of this half, else 0
 
 constexpr Side DirectionalWindow(int direction) {
     Side side{};
@@ -193,7 +193,8 @@ constexpr Side DirectionalWindow(int direction) {
 constexpr Side sides[] = {DirectionalWindow(0), DirectionalWindow(1), DirectionalWindow(2), DirectionalWindow(3),
                           DirectionalWindow(4), DirectionalWindow(5), DirectionalWindow(6), DirectionalWindow(7)};
 
-// The edge runs across the steepest gradient; the pixel belongs to the side that is more like the middle.
+// The edge lies across the steepest gradient between subwindow means. The half whose mean is closer to that of the
+// centre is used.
 const Side& sideOf(const Means& m) {
     const struct {
         double a, b;
@@ -244,7 +245,7 @@ template<class T> void suppress(const PlaneView<T>& view, bool complex, const Sp
         pixel = stored<T, Rounding::cut>(std::clamp(value, range.least, range.greatest));
     };
 
-    // Estimates are of the pixels as they came, never of other estimates.
+    // Estimates use the original pixels, never earlier estimates.
     std::vector<double> intensities(view.size()), weights;
     if (!view.valid.allValid()) weights.resize(view.size());
     for (size_t i = 0; i < view.size(); ++i) {
@@ -266,7 +267,8 @@ template<class T> void suppress(const PlaneView<T>& view, bool complex, const Sp
         measure(&intensities[start], known ? known + start : nullptr, width, window, row);
         for (size_t x = 0; x < row.means.size(); ++x) {
             const size_t first = start + x, centre = view.index(window.column, y + window.row) + x;
-            if (!view.valid.isValid(centre) || std::isnan(row.variances[x])) continue;  // nothing to compare with
+            // Skips NoData, and pixels without a variance to compare with.
+            if (!view.valid.isValid(centre) || std::isnan(row.variances[x])) continue;
             const SpeckleWindow cells{&intensities[first],
                                       width,
                                       view.valid,

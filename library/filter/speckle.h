@@ -1,6 +1,6 @@
-// Suppresses the speckle of radar images: each pixel becomes an estimate from the window around it. Where the window
-// holds an edge or a point the estimates keep near the pixel, and elsewhere near the mean. Complex pixels keep their
-// phase, and their intensity is what is estimated.
+// Speckle filters for radar images: Lee (1980), refined Lee (1981), Frost et al. (1982), and enhanced Lee and Gamma MAP
+// (Lopes et al. 1990). Each pixel is replaced by an estimate from its window, which stays close to the pixel at edges
+// and points and close to the mean elsewhere. For complex pixels the intensity is estimated and the phase kept.
 #pragma once
 
 #include "filter/basic_filter.h"
@@ -10,16 +10,17 @@
 namespace vexa {
 
 struct SpeckleSuppression {
-    int32_t method = SpeckleMethodLee;  // an unknown one is Lee's
+    int32_t method = SpeckleMethodLee;  // unknown methods mean Lee
     int32_t noise = MultiplicativeNoise;
     FilterWindow window = FilterWindow::centred(7, 7);
     double additiveVariance = 0.25, additiveMean = 0, multiplicativeMean = 1;
     int32_t looks = 1;
     double damping = 1;
-    bool amplitudes = false;  // real pixels are amplitudes, and their squares are what is estimated
+    bool amplitudes = false;  // real pixels are amplitudes; the estimate is made of their squares
 };
 
-// Only pixels whose window lies inside the plane change; validity doesn't. E_FAIL for 8-bit pixels and smaller ones.
+// Only pixels whose window lies inside the plane change; the validity mask doesn't. Raises E_FAIL for 8-bit pixels and
+// smaller ones.
 void suppressSpeckle(const Plane& plane, const SpeckleSuppression& settings);
 
 }  // namespace vexa

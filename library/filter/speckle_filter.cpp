@@ -1,4 +1,4 @@
-// Suppresses the speckle of radar images; see speckle.h.
+// SpeckleFilter: the speckle filters of speckle.h for hosts.
 #include "filter/speckle.h"
 
 #include "platform/core/persisted.h"
@@ -20,7 +20,7 @@ public:
         settings_.method = method;
         return SetSize(settings_.window.columns, settings_.window.rows);
     }
-    // The refined method has a window of its own, which hides the one that is set.
+    // The refined Lee filter always has a 7 x 7 window. The size set here is kept for the other methods.
     HRESULT SetSize(int32_t columns, int32_t rows) override {
         settings_.window = FilterWindow::centred(columns, rows);
         window = settings_.method == SpeckleMethodRefinedLee ? FilterWindow::centred(7, 7) : settings_.window;

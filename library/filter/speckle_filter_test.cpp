@@ -9,7 +9,7 @@
 namespace vexa {
 namespace {
 
-// What becomes of the middle of one window.
+// The result for the centre of a single window.
 Pixel middle(rstPixelType type, int32_t width, const Pixels& pixels, SpeckleSuppression settings) {
     settings.window = FilterWindow::centred(width, static_cast<int32_t>(pixels.size()) / width);
     const Ref<IPixelBlock> block = newBlock(type, width, {pixels});
@@ -59,7 +59,7 @@ TEST(Speckle, CountsOnlyWhatIsValid) {
     const SpeckleSuppression mean{SpeckleMethodLookWeightedMean};
     EXPECT_NEAR(middle(PT_F64, 3, {10, no(900), 20, 30, 70, no(5), 50, 60, 40}, mean).value, 50, 1e-9);
     EXPECT_EQ(middle(PT_U16, 3, {10, 900, 20, 30, no(40), 5, 50, 60, 70}, mean), no(40));
-    // Where there is nothing to compare with, pixels stay: alone among NoData, or beside not-a-number.
+    // Pixels without a usable neighbourhood keep their value: alone among NoData, or next to not-a-number.
     Pixels lone(9, no(7));
     lone[4] = 40;
     Pixels odd(9, 3);
@@ -71,13 +71,13 @@ TEST(Speckle, CountsOnlyWhatIsValid) {
 }
 
 TEST(Speckle, MeasuresComplexPixelsAndAmplitudesByTheirSquares) {
-    // Alike all around: the estimate is the intensity that is there, also where it is beyond the type of the amplitude.
+    // In a uniform window the estimate is the intensity itself, even if it is beyond the range of the amplitude's type.
     const SpeckleSuppression lee{SpeckleMethodEnhancedLee},
         amplitudes{SpeckleMethodEnhancedLee, 0, {}, 0, 0, 1, 1, 1, true};
     for (const rstPixelType type : {PT_CF32, PT_CF64, PT_CS16, PT_CS32}) {
         EXPECT_EQ(middle(type, 3, Pixels(9, complex(3000, -4000)), lee), complex(3000, -4000)) << type;
         Pixels dark(9, complex(-30, 40));
-        dark[4] = complex(0, -100);  // its intensity becomes the mean, its phase stays
+        dark[4] = complex(0, -100);  // gets the mean intensity and keeps its phase
         const double amplitude = std::sqrt((8 * 2500 + 10000) / 9.0);
         const Pixel result = middle(type, 3, dark, {SpeckleMethodEnhancedLee});
         EXPECT_EQ(result.value, 0);
@@ -89,7 +89,7 @@ TEST(Speckle, MeasuresComplexPixelsAndAmplitudesByTheirSquares) {
 
 TEST(Speckle, RefinedLeeKeepsEdges) {
     const SpeckleSuppression refined{SpeckleMethodRefinedLee};
-    // An edge beside the middle in each of the eight directions: the other side doesn't count.
+    // An edge next to the centre, in each of the eight directions. Pixels beyond it must be ignored.
     const auto beyond = [](int direction, int r, int c) {
         switch (direction) {
             case 0: return c < 3;
@@ -107,7 +107,8 @@ TEST(Speckle, RefinedLeeKeepsEdges) {
         for (int i = 0; i < 49; ++i) window.emplace_back(beyond(direction, i / 7, i % 7) ? 10 : 100);
         EXPECT_EQ(middle(PT_U16, 7, window, refined).value, 100) << direction;
     }
-    // With NoData the whole window counts: mean 55, noise 0 in the calm parts, so the pixel is right as it is.
+    // With NoData the whole window is used: the mean is 55, and the estimated noise is 0, so that the pixel keeps its
+    // value.
     Pixels holed;
     for (int i = 0; i < 49; ++i) holed.emplace_back(i % 7 < 3 ? 10 : 100, i != 0);
     EXPECT_EQ(middle(PT_U16, 7, holed, refined).value, 100);
@@ -139,7 +140,7 @@ TEST(Speckle, CalmsAnEvenFieldAndKeepsItsMean) {
                     method == SpeckleMethodRefinedLee || method == SpeckleMethodGammaMap ? 0.05 : 0.01)
             << method;
         EXPECT_LT(newVariance, variance / 3) << method;
-        EXPECT_NEAR(calmed[0].value, field[0].value, 1e-3);  // no window reaches the border
+        EXPECT_NEAR(calmed[0].value, field[0].value, 1e-3);  // pixels at the border have no whole window
     }
 }
 

@@ -1,5 +1,6 @@
-// The median of 3 x 3 or 5 x 5 values. They are exchanged between places, the same way whatever they are, so that a loop
-// over many windows becomes vector code with all places in registers. Exchanges of which nobody needs the outcome vanish.
+// The median of 3 x 3 or 5 x 5 values by a sorting network: a fixed sequence of exchanges. A loop over many windows
+// then compiles to vector code with all values in registers, and the compiler removes exchanges that don't affect the
+// median.
 #pragma once
 
 #include <cstddef>
@@ -11,8 +12,8 @@ namespace vexa {
 struct Exchange {
     int low, high;
 };
-// Those that sort n places, and those that bring the median to the place in the middle once columns and rows are sorted.
-// Any list that does so for all patterns of zeros and ones does it for all values.
+// `sort` sorts n values. `middle` brings the median to the centre after columns and rows were sorted. By the zero-one
+// principle, a network that is right for all patterns of zeros and ones is right for all values.
 template<size_t n> struct Exchanges;
 template<> struct Exchanges<3> {
     static constexpr Exchange sort[] = {{1, 2}, {0, 1}, {1, 2}}, middle[] = {{2, 6}, {2, 4}, {4, 6}};
@@ -23,7 +24,7 @@ template<> struct Exchanges<5> {
                                           {9, 16}, {11, 15}, {12, 20}, {9, 12}, {4, 15}, {12, 15}, {9, 12}};
 };
 
-// Written out, as loops would keep the places in memory.
+// Calls work(i) for i = 0, 1 ... This is unrolled at compile time, because a loop would keep the values in memory.
 template<size_t count, class Work> void forEach(Work work) {
     [&]<size_t... i>(std::index_sequence<i...>) { (work(i), ...); }
     (std::make_index_sequence<count>());

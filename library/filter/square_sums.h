@@ -1,6 +1,6 @@
-// Weighted sums of windows of 3 x 3 or 5 x 5 pixels, in double precision. Every row is read once, and added to all
-// windows that it is in; those that wait for more rows lie in lines beside. The results are those of window_sums.h to the
-// last bit: every sum starts with the bias and takes its pixels row by row.
+// Weighted sums of 3 x 3 or 5 x 5 windows in double precision. Each row is read once and added to all windows that
+// contain it; unfinished sums are kept in separate lines. The results are bit for bit those of window_sums.h, because
+// each sum starts with the bias and adds its pixels row by row.
 #pragma once
 
 #include "filter/window_sums.h"
@@ -9,18 +9,18 @@
 #include <utility>
 
 namespace vexa {
-namespace {  // each file has its own, as the loops of vectorized.h
+namespace {  // one for each file, like the loops of vectorized.h
 
 template<size_t cells> class SquareSums {
 public:
-    // A weight for each pixel. Where many of 5 x 5 are 0, window_sums.h takes less time.
+    // One weight for each pixel. For 5 x 5 kernels with many zeros, window_sums.h is faster.
     SquareSums(const std::vector<double>& weights, double bias, size_t width) : bias_(bias), lines_(cells, width) {
         std::ranges::copy(weights, weights_.begin());
         for (size_t i = 0; i < weights_.size(); ++i) counting_ |= static_cast<uint32_t>(weights_[i] != 0) << i;
     }
 
-    // Takes in the part of the next row that `count` windows from `first` on see; all parts but the last are whole
-    // multiples of 16. There are results from the row on that is the last of the topmost windows.
+    // Adds the part of the next row that `count` windows from `first` on cover. All parts but the last must be
+    // multiples of 16. Results are complete as soon as the topmost windows have all their rows.
     const double* add(Rows<double>& row, size_t first, size_t count) {
         std::array<double*, cells> lines;
         for (size_t i = 0; i < cells; ++i) lines[i] = lines_[static_cast<int32_t>(i)] + first;
@@ -35,7 +35,7 @@ private:
     static_assert(lanes * (together + 1) <= Rows<double>::padding);
     static constexpr uint32_t all = (uint32_t{1} << cells * cells) - 1;
 
-    // lines[i] has the sums of windows with i rows, and in the end lines[0] those of whole ones.
+    // `lines[i]` has the sums of windows with i rows so far. The finished sums replace lines[0].
     template<bool allCount>
     VEXA_VECTORIZED void add(const double* row, std::array<double*, cells> lines, size_t count) const {
         const double bias = bias_;
@@ -46,11 +46,11 @@ private:
             return reinterpret_cast<Sums*>(const_cast<double*>(numbers));
         };
         for (size_t x = 0; x < count; x += lanes * together) {
-            Sums pixels[cells][together];  // that each column of the window sees
+            Sums pixels[cells][together];  // the pixels for each column of the window
             for (size_t i = 0; i < together; ++i) {
                 const double* const here = row + x + lanes * i;
                 const Sums some = *at(here), next = *at(here + lanes);
-                // Loads across two lines of the cache would take the most time.
+                // Shifted vectors are shuffled together, because loads across cache lines would dominate the time.
                 [&]<size_t... lane>(std::index_sequence<lane...>) __attribute__((always_inline)) {
                     pixels[0][i] = some;
                     pixels[1][i] = __builtin_shufflevector(some, next, (lane + 1)...);
@@ -67,7 +67,7 @@ private:
                 for (size_t i = 0; i < together; ++i) sums[i] = r > 0 ? *at(lines[r] + x + lanes * i) : Sums{} + bias;
 #pragma GCC unroll 5
                 for (size_t c = 0; c < cells; ++c)
-                    // Not even what is no number counts where there is a 0.
+                    // Pixels with weight 0 are skipped, so that not-a-number has no effect there.
                     if (allCount || __builtin_expect(counting >> (r * cells + c) & 1, 1))
                         for (size_t i = 0; i < together; ++i) sums[i] += pixels[c][i] * factors[r * cells + c];
                 for (size_t i = 0; i < together; ++i) *at(lines[(r + 1) % cells] + x + lanes * i) = sums[i];
@@ -77,7 +77,7 @@ private:
 
     std::array<double, cells * cells> weights_;
     const double bias_;
-    uint32_t counting_ = 0;  // weights, a bit each
+    uint32_t counting_ = 0;  // a bit for each weight that isn't 0
     Rows<double> lines_;
 };
 

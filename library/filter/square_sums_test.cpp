@@ -8,7 +8,7 @@
 namespace vexa {
 namespace {
 
-// Which of the two adds up is the processor's choice.
+// Both ways to add up must give the same bits, because the processor decides which one is used.
 template<size_t cells> void expectSameBits(bool withZeros) {
     constexpr size_t height = cells + 3, width = 50, results = width - cells + 1;
     std::mt19937 random(1);
@@ -18,7 +18,7 @@ template<size_t cells> void expectSameBits(bool withZeros) {
     Rows<double> rows(height, width), expected(2, results);
     for (int32_t y = 0; y < static_cast<int32_t>(height); ++y)
         for (size_t x = 0; x < width; ++x) rows[y][x] = static_cast<double>(random()) / 3e5;
-    rows[0][0] = std::numeric_limits<double>::quiet_NaN();  // seen by the first window alone
+    rows[0][0] = std::numeric_limits<double>::quiet_NaN();  // only the first window contains it
 
     SquareSums<cells> sums(weights, 0.3, width);
     std::vector<Tap<double>> taps = tapsOf<double>(weights, cells);
@@ -29,7 +29,7 @@ template<size_t cells> void expectSameBits(bool withZeros) {
         const double* const rest = sums.add(row, 32, results - 32);
         const int32_t top = y - static_cast<int32_t>(cells) + 1;
         if (top < 0) continue;
-        for (Tap<double>& tap : taps)  // the lower row of results looks one row further, which the last ones lack
+        for (Tap<double>& tap : taps)  // the lower row of results needs one row more, which the last results don't have
             tap.source = rows[std::min(top + tap.row, static_cast<int32_t>(height) - 1)] + tap.column;
         addUp(taps, 0.3, 0, results, expected[0], expected[1]);
         for (size_t x = 0; x < results; ++x) {

@@ -1,4 +1,5 @@
-// Changes nothing: it hands every block on to those who count, so that one reading of a raster gives its statistics.
+// StatsHistogramFilter: leaves pixels unchanged and passes each block to objects that compute statistics, so that
+// reading a raster once is enough.
 #include "filter/basic_filter.h"
 #include "filter/filter_reach.h"
 #include "filter/phase_option.h"
@@ -12,7 +13,7 @@
 namespace vexa {
 namespace {
 
-// The phases of a complex block, or the block itself.
+// The phases of a complex block; any other block as it is.
 Ref<IPixelBlock> phasesOf(const Ref<IPixelBlock>& block) {
     BlockShape shape = shapeOf(block.get());
     if (!isComplex(shape.type) || elementCount(shape.type) != 1) return block;
@@ -54,7 +55,7 @@ public:
     HRESULT put_Access(vexaFilterAccessType access) override { return access_ = access, S_OK; }
     HRESULT put_Margin(const FilterReach& margin) override { return margin_ = margin, S_OK; }
 
-protected:  // and no source over another one, as sums depend on the order of blocks
+protected:  // no source over another one, because the sums depend on the order of the blocks
     HRESULT filterBlock(IPixelBlock* block) override {
         if (!histograms_ && !values_) return S_OK;
         const Ref<IPixelBlock> incoming = withoutMargin(Ref(block), margin_);

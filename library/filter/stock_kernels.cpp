@@ -1,10 +1,10 @@
-// The kernels of convolution that hosts choose by number, as they are before they are normalized.
+// The stock kernels of convolution, before they are normalized.
 #include "filter/convolution.h"
 
 namespace vexa {
 namespace {
 
-// The outer product of a row with itself.
+// The outer product of a row with itself: a separable, symmetric kernel.
 template<int32_t size> constexpr StockKernel squared(const int (&row)[size]) {
     StockKernel kernel{size, {}};
     for (int32_t i = 0; i < size * size; ++i) kernel.cells[i] = row[i / size] * row[i % size];

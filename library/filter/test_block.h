@@ -1,4 +1,4 @@
-// Blocks for the tests of filters, written as lists of pixels: {5, no(6), 7} has a pixel without data in the middle.
+// Pixel blocks for tests of filters, written as lists of pixels: in {5, no(6), 7} the middle pixel is NoData.
 #pragma once
 
 #include <vexa/pixel_filter.h>
@@ -16,7 +16,7 @@ namespace vexa {
 struct Pixel {
     double value = 0;
     bool valid = true;
-    double imaginary = 0;  // of complex pixels
+    double imaginary = 0;  // only for complex pixels
     Pixel(double value, bool valid = true, double imaginary = 0) : value(value), valid(valid), imaginary(imaginary) {}
     bool operator==(const Pixel& other) const {
         const bool same = value == other.value || (std::isnan(value) && std::isnan(other.value));
@@ -66,7 +66,7 @@ inline Pixels pixelsOf(IPixelBlock* block, int32_t plane = 0) {
     return pixels;
 }
 
-// What a filter makes of one row of pixels.
+// Filters one row of pixels and returns the result.
 template<class I> Pixels filtered(const Ref<I>& filter, rstPixelType type, const Pixels& row, HRESULT answer = S_OK) {
     const Ref<IPixelBlock> block = newBlock(type, row);
     EXPECT_EQ(filter.template query<IPixelFilter>()->Filter(block.get()), answer);

@@ -1,6 +1,5 @@
-// Ranges of values in an order: of those that hold a value, the first one counts. A range [minimum, maximum) holds its
-// minimum; where both are equal it holds just that value. Built once, it finds the range of a value by halving, however
-// many there are.
+// A classification of values by ranges. If ranges overlap, the first one is used. A range [minimum, maximum) contains
+// its minimum; if both are equal it is that single value. The range of a value is found by binary search.
 #pragma once
 
 #include <algorithm>
@@ -14,7 +13,7 @@ namespace vexa {
 
 struct ValueClass {
     double minimum, maximum;
-    double value;  // what takes the place of the values; NaN for NoData
+    double value;  // replaces the values of the range; NaN for NoData
 };
 
 class ValueClasses {
@@ -47,7 +46,7 @@ public:
         }
     }
 
-    // The index of its class, or -1; NaN has none.
+    // The index of the value's range, or -1. NaN is in no range.
     int32_t find(double value) const {
         const auto after = std::upper_bound(starts_.begin(), starts_.end(), value);
         return after == starts_.begin() || std::isnan(value)
@@ -56,8 +55,8 @@ public:
     }
 
 private:
-    std::vector<double> starts_;    // where the answer changes
-    std::vector<int32_t> classes_;  // the answer from there on
+    std::vector<double> starts_;    // the values at which the range changes
+    std::vector<int32_t> classes_;  // the range from each of these values on
 };
 
 }  // namespace vexa

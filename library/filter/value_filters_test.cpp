@@ -1,4 +1,4 @@
-// The filters that look at one value at a time.
+// Filters that work on single values.
 #include "filter/test_block.h"
 #include "filter/value_map.h"
 
@@ -34,14 +34,14 @@ TEST(LutFilter, MapsWholeNumbersAndDropsTheRest) {
     EXPECT_EQ(filtered(lut, PT_F64, {10.9, 9.9, nan, infinity, -1e300}),
               (Pixels{100, no(9.9), no(nan), no(infinity), no(-1e300)}));
 
-    check(lut->put_Offset(-1));  // the entries move with it
+    check(lut->put_Offset(-1));  // the entries are shifted with it
     EXPECT_EQ(filtered(lut, PT_S8, {-1, 1, 127}), (Pixels{100, 44, no(127)}));
     EXPECT_EQ(filtered(lut, PT_U32, {0xFFFFFFFF, 0x80000000, 1}), (Pixels{100, no(0x80000000), 300}));
     checkPersisted(lut);
 }
 
 TEST(MapValues, LooksUpLargePlanesAsItComputesSmallOnes) {
-    // Large enough for the tables of 16 bits, and with words that are full, empty and mixed.
+    // Large enough for 16-bit lookup tables, with mask words that are full, empty and mixed.
     const int32_t width = 300, height = 250;
     for (const rstPixelType type : {PT_U8, PT_S8, PT_U16, PT_S16}) {
         for (const Which which : {Which::valid, Which::all}) {
@@ -147,12 +147,12 @@ TEST(RemapFilter, GivesTheFirstClassThatHoldsAValue) {
         EXPECT_EQ(filtered(filter, type, row), (Pixels{1, 1, two, two, 4, most, 4, no(40), no(7), 100})) << type;
     }
     EXPECT_EQ(filtered(filter, PT_F64, {9.999, nan, -0.0, infinity}), (Pixels{1, nan, 1, infinity}));
-    check(filter->put_KeepUnmatched(1));  // only VARIANT_TRUE keeps
+    check(filter->put_KeepUnmatched(1));  // only VARIANT_TRUE counts as true
     EXPECT_EQ(filtered(filter, PT_F64, {9, nan, 100}), (Pixels{1, no(nan), no(100)}));
 
     check(filter->ClearClasses());
     check(filter->AddNoDataClass(infinity, infinity));
-    check(filter->AddClass(-infinity, nan, 5));  // without an end it is its beginning alone
+    check(filter->AddClass(-infinity, nan, 5));  // without an end, the range is its beginning only
     check(filter->put_KeepUnmatched(VARIANT_TRUE));
     EXPECT_EQ(filtered(filter, PT_F32, {infinity, -infinity, 0}), (Pixels{no(infinity), 5, 0}));
 }

@@ -1,11 +1,11 @@
-// Filters that look at one value at a time are a function of that value:
+// Applies a function to the value of each pixel:
 //
 //     mapValues(view, Which::valid, [&](T value) { return ...; });
 //     mapValues(view, Which::valid, [&](T value, bool& valid) { return ...; });   // `valid = false` makes the pixel
 //     NoData
 //
-// Where a plane has more pixels than its type has values, the function is asked once for each value and the pixels are
-// looked up.
+// If a plane has more pixels than its type has values, the function is called once for each possible value, and the
+// pixels are replaced by a lookup table.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -14,10 +14,9 @@
 
 namespace vexa {
 
-enum class Which { valid, all };  // the pixels that change
+enum class Which { valid, all };  // the pixels that are changed
 
-// As storage takes it when nobody looks at the range: cut towards zero, and of that the low bits. Not-a-number becomes
-// 0.
+// Conversion without a range check: truncates towards zero and keeps the low bits. Not-a-number becomes 0.
 template<class T> T lowBits(double value) {
     if constexpr (std::is_floating_point_v<T>) return static_cast<T>(value);
     else
@@ -27,14 +26,14 @@ template<class T> T lowBits(double value) {
 }
 
 template<class T, class Map> void mapEach(const PlaneView<T>& view, Which which, Map&& map) {
-    // A function of the value alone drops no pixel, and leaves the mask out of the loop.
+    // A function without the second parameter can't invalidate pixels, so the loop doesn't need the mask.
     constexpr bool drops = std::is_invocable_v<Map, T, bool&>;
     if constexpr (!drops)
         if (which == Which::all || view.valid.allValid()) {
             T* pixels = view.pixels;
             T* const end = pixels + view.size();
             for (; pixels + 4 <= end;
-                 pixels += 4) {  // read before any is written: the compiler can't know that they are apart
+                 pixels += 4) {  // reads four before it writes any: to the compiler, table and pixels might overlap
                 const T a = map(pixels[0]), b = map(pixels[1]), c = map(pixels[2]), d = map(pixels[3]);
                 pixels[0] = a, pixels[1] = b, pixels[2] = c, pixels[3] = d;
             }

@@ -1,4 +1,4 @@
-// The values of a plane by their place among all that it has, for statistics that count them.
+// Replaces the values of a plane by their ranks among its distinct values, for statistics that count values.
 #pragma once
 
 #include "filter/order_key.h"
@@ -16,7 +16,7 @@ inline constexpr uint32_t noRank = UINT32_MAX;
 template<class T> class ValueRanks {
 public:
     explicit ValueRanks(const PlaneView<T>& plane) : ranks_(plane.size(), noRank) {
-        if constexpr (sizeof(T) <= 2) {  // so few that all that there could be have one
+        if constexpr (sizeof(T) <= 2) {  // for small types, every possible value has a rank
             constexpr int32_t least = std::numeric_limits<T>::min(), greatest = std::numeric_limits<T>::max();
             for (int32_t value = least; value <= greatest; ++value) values_.push_back(static_cast<T>(value));
             plane.valid.forEachRun(true, 0, plane.size(), [&](size_t first, size_t end) {
@@ -26,23 +26,23 @@ public:
             std::vector<std::pair<OrderKey<T>, uint32_t>> order;
             order.reserve(plane.size());
             plane.valid.forEachRun(true, 0, plane.size(), [&](size_t first, size_t end) {
-                for (size_t i = first; i < end; ++i)  // adding 0 makes one of both zeros
+                for (size_t i = first; i < end; ++i)  // adding 0 turns -0 into 0
                     order.emplace_back(keyOf(static_cast<T>(plane.pixels[i] + T{0})), static_cast<uint32_t>(i));
             });
             sortByKey(order);
             for (const auto& [key, pixel] : order) {
                 const T value = valueOf<T>(key);
-                if (values_.empty() || values_.back() != value) values_.push_back(value);  // NaN equals nothing
+                if (values_.empty() || values_.back() != value) values_.push_back(value);  // NaN isn't equal to itself
                 ranks_[pixel] = static_cast<uint32_t>(values_.size() - 1);
             }
         }
     }
 
-    const std::vector<uint32_t>& ofPixels() const { return ranks_; }  // noRank for invalid ones
-    const std::vector<T>& values() const { return values_; }          // by rank, the greatest last
+    const std::vector<uint32_t>& ofPixels() const { return ranks_; }  // noRank for invalid pixels
+    const std::vector<T>& values() const { return values_; }          // in ascending order, indexed by rank
 
 private:
-    // By sixteen bits of the key after the other, the lowest first: whole planes take far longer by comparisons.
+    // Radix sort by 16 bits at a time, the lowest first. Sorting by comparisons takes far longer.
     template<class Key> static void sortByKey(std::vector<std::pair<Key, uint32_t>>& order) {
         constexpr size_t digits = 1 << 16, last = sizeof(Key) * 8 - 16;
         std::vector<std::pair<Key, uint32_t>> sorted(order.size());

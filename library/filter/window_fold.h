@@ -1,10 +1,10 @@
-// Sums, or extremes, of a window that moves down a plane:
+// Sums or extremes of a window that moves down a plane:
 //
 //     WindowFold<double, Plus> sums(width, window);
 //     for each row: fill sums.next(), and call sums.fold()
 //
-// Nothing is ever taken out of a sum again, so that a value that is huge or no number leaves no trace in the windows
-// behind it. The work for a pixel doesn't depend on the window's height, and hardly on its width.
+// Values are never subtracted from a sum, so that a huge value or not-a-number doesn't affect later windows. The time
+// for a pixel doesn't depend on the height of the window, and hardly on its width (van Herk 1992, Gil and Werman 1993).
 #pragma once
 
 #include "filter/basic_filter.h"
@@ -24,14 +24,13 @@ public:
 
     V* next() { return row(at_); }
 
-    // Takes the row in. Returns a result for each position of a whole window that ends in it, null as long as there is
-    // none.
+    // Adds the row. Returns the results for all windows that end in this row; null until there are enough rows.
     const V* fold() {
         const V* result = nullptr;
         vectorized([this, out = &result] { *out = foldInline(); });
         return result;
     }
-    // The same for callers that are `vectorized` themselves.
+    // The same for callers that are `vectorized` already.
     const V* foldInline() {
         const size_t i = at_;
         at_ = i + 1 < rows_ ? i + 1 : 0;
@@ -40,7 +39,8 @@ public:
             if (!whole_) return nullptr;
             return along_.fold(foldFew<Operation>(line_.data(), count_, row(0), rows_, along_.stride()));
         }
-        // Rows come in blocks of the window's height. A window is the end of one block and the beginning of the next.
+        // Rows are grouped in blocks of the window's height. A window consists of the end of one block and the
+        // beginning of the next.
         if (i == 0) std::copy_n(row(0), count_, head_.data());
         else foldLines<Operation>(head_.data(), count_, head_.data(), row(i));
         if (!whole_) return nullptr;
@@ -53,8 +53,8 @@ private:
     V* row(size_t i) { return block_.data() + i * along_.stride(); }
 
     const size_t rows_, count_;
-    size_t at_ = 0;       // the next row's place in its block
-    bool whole_ = false;  // there has been a block
+    size_t at_ = 0;       // index of the next row in its block
+    bool whole_ = false;  // at least one block is complete
     LineFold<V, Operation> along_;
     AlignedVector<V> block_, head_, line_;
 };

@@ -5,14 +5,15 @@
 namespace vexa {
 namespace {
 
-// The first pixel is in the highest bit here, and in the first byte of the mask.
+// Converts between the mask's byte order and words whose highest bit is the first pixel.
 void swapBytes(std::span<uint64_t> words) {
     vectorized([first = words.data(), count = words.size()] {
         for (size_t i = 0; i < count; ++i) first[i] = __builtin_bswap64(first[i]);
     });
 }
 
-// Adds to each bit those that follow it at the distance, up to `count` with its own. Three times as many a step.
+// Sets each bit that has a set bit among `count` bits, counted from itself in steps of `distance`. Each round triples
+// the number of combined bits.
 void widen(std::span<uint64_t> words, size_t count, size_t distance) {
     for (size_t have = 1; have < count; have = std::min(have * 3, count)) {
         const size_t near = std::min(have, count - have) * distance, far = std::min(2 * have, count - have) * distance;

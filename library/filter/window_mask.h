@@ -1,4 +1,4 @@
-// Which windows over a plane hold anything valid, found for the whole plane at once: 64 windows a step.
+// Finds all windows of a plane that contain a valid pixel, 64 windows at a time.
 #pragma once
 
 #include "filter/basic_filter.h"
@@ -13,7 +13,7 @@ public:
     WindowMask(const BitMask& valid, int32_t width, const FilterWindow& window);
     WindowMask(const WindowMask&) = delete;
 
-    // Stands at the first pixel of a window, and says nothing where the window doesn't lie on the plane.
+    // Each window's bit is at its first pixel. Bits of windows that aren't completely inside the plane are meaningless.
     const BitMask& mask() const { return mask_; }
 
 private:

@@ -1,5 +1,6 @@
-// The medians of a window along a row, for many positions at once: values are exchanged between places until the middle
-// one is left, the same way at every position. That beats a search in each window as long as windows are small.
+// Medians of a window along a row by forgetful selection: extremes are dropped until the median is left. The sequence
+// of comparisons is the same for all positions, so that many medians are computed at once in vectors. For small windows
+// this is faster than a search in each window.
 #pragma once
 
 #include "filter/line_fold.h"
@@ -12,14 +13,15 @@
 
 namespace vexa {
 
-// The rows under a window, in any order. `valid` has all bits or none for each key; null when all are valid.
+// The rows under a window, in any order. `valid` has all bits set for valid keys and none for others; null when all are
+// valid.
 template<class Key> struct KeyRows {
     const Key *keys, *valid;
     size_t stride;
 };
 
-// What is missing counts as the least and the greatest value in turn, which leaves the middle where it is. So does one
-// value more, when there is an even number. `Keys` are one, or a vector of them.
+// Replaces missing values alternately by the least and the greatest value, which doesn't move the median. An even
+// number of values is made odd in the same way. `Keys` is a single key or a vector of them.
 template<class Keys> void fill(Keys& key, const Keys& valid, Keys& filler) {
     key = static_cast<Keys>((key & valid) | (filler & ~valid));
     filler = static_cast<Keys>(filler ^ ~valid);
@@ -29,13 +31,13 @@ template<class T> class WindowMedian {
     using Key = OrderKey<T>;
 
 public:
-    static constexpr int64_t most = 150;  // pixels of a window; in greater ones it takes less to count
+    static constexpr int64_t most = 150;  // greatest number of pixels in a window; above it, counting is faster
 
     WindowMedian(size_t rows, size_t columns)
         : rows_(rows), columns_(columns), kept_((rows * columns | 1) / 2 + 2), places_(kept_) {}
 
-    // For `positions` and as many more as make vectors whole. Of an even number of values it takes the lower one in the
-    // middle.
+    // Computes `positions` medians, rounded up to whole vectors. Of an even number of values, the lower middle one is
+    // returned.
     void find(const KeyRows<Key>& rows, T* medians, size_t positions) {
         if (rows_ == 3 && columns_ == 3) findInSquares<3>(rows, medians, positions);
         else if (rows_ == 5 && columns_ == 5) findInSquares<5>(rows, medians, positions);
@@ -61,7 +63,8 @@ private:
         });
     }
 
-    // All but the oldest processors have vectors of this size. Greater ones are taken apart, and then through memory.
+    // 32 bytes, because all but the oldest processors have such vectors. Larger ones would be split and go through
+    // memory.
     typedef Key Keys __attribute__((vector_size(32)));
     struct Place {
         Keys keys;
@@ -85,8 +88,8 @@ private:
                             std::memcpy(&valid, rows.valid + at, sizeof valid);
                             fill(keys, valid, filler);
                         }
-                        // Of more than half of all, neither the least nor the greatest is the median: a new value
-                        // takes their place.
+                        // Of more than half of all values, neither the least nor the greatest can be the median. They
+                        // are dropped to make room for the next value.
                         if (filled == kept) drop(places, left--);
                         places[filled < kept ? filled++ : 0] = keys;
                     }
@@ -101,7 +104,7 @@ private:
         low = b < a ? b : a;
         high = b < a ? a : b;
     }
-    // Brings the least of `count` values to the first place, the greatest to the last.
+    // Moves the least of `count` values to the first place and the greatest to the last.
     static void drop(Keys* places, size_t count) {
         Keys least = places[0], greatest = places[count - 1];
         order(least, greatest);

@@ -1,6 +1,6 @@
-// Weighted sums of many windows that lie side by side, in vectors as wide as the processor has them. Two rows of
-// results are made at once: most pixels count for both, and are read once. Every sum starts with the bias and takes its
-// pixels row by row, so that all processors give the same results.
+// Weighted sums of neighbouring windows, in the widest vectors of the processor. Two rows of results are computed
+// together, because they share most pixels. Each sum starts with the bias and adds its pixels row by row, so that the
+// results are the same on all processors.
 #pragma once
 
 #include "platform/raster_core/vectorized.h"
@@ -14,7 +14,7 @@
 
 namespace vexa {
 
-// Rows of numbers that begin where a vector does. `padding` more may be read and written behind each.
+// Rows of numbers that are aligned to vectors. Behind each row, `padding` more numbers may be read and written.
 template<class Sum> class Rows {
 public:
     static constexpr size_t padding = 128;
@@ -31,15 +31,16 @@ private:
     std::vector<Line> lines_;
 };
 
-// A cell of the window, for both rows of results.
+// A cell of the window, with its weights for both rows of results.
 template<class Sum> struct Tap {
     int32_t column, row;
-    Sum weights[2];                           // in the upper and in the lower row
-    enum { End, Upper, Lower, Both } counts;  // where it has none, not even not-a-number counts
-    const Sum* source = nullptr;              // the row's pixels, from this cell's column on
+    Sum weights[2];  // for the upper and the lower row of results
+    // The rows with a weight other than 0; in others even not-a-number has no effect.
+    enum { End, Upper, Lower, Both } counts;
+    const Sum* source = nullptr;  // the pixels of the row, beginning with this cell's column
 };
 
-// `weights` has `columns` a row. The window of the lower row of results is a row below.
+// `weights` has `columns` elements a row. The window of the lower row of results is one row further down.
 template<class Sum> std::vector<Tap<Sum>> tapsOf(const std::vector<double>& weights, int32_t columns) {
     const auto count = static_cast<int32_t>(weights.size());
     const auto weight = [&](int32_t i) {
@@ -60,9 +61,9 @@ template<class Sum> std::vector<Tap<Sum>> tapsOf(const std::vector<double>& weig
     return taps;
 }
 
-namespace {  // each file has its own, as the loops of vectorized.h
+namespace {  // one for each file, like the loops of vectorized.h
 
-// `together` vectors of a row at once: no addition waits for the one before.
+// Computes `together` vectors at once, so that additions don't wait for each other.
 template<size_t bytes, size_t together, class Sum, class Result>
 inline void addUpIn(const Tap<Sum>* taps, Sum bias, size_t first, size_t count, Result* const (&results)[2]) {
     constexpr size_t lanes = bytes / sizeof(Sum), block = lanes * together;
@@ -90,7 +91,7 @@ inline void addUpIn(const Tap<Sum>* taps, Sum bias, size_t first, size_t count, 
                     *reinterpret_cast<Sums*>(results[row] + x + lanes * i) = sums[row][i];
             } else {
                 constexpr Result greatest = std::numeric_limits<Result>::max();
-                Result spare[block];  // behind the last result there may be pixels of others
+                Result spare[block];  // the memory behind the last result may hold other pixels
                 const bool whole = x + block <= count;
                 Result* const target = whole ? results[row] + x : spare;
                 for (size_t i = 0; i < together; ++i) {
@@ -112,8 +113,9 @@ VEXA_VECTORIZED void addUpBy(size_t vectorBytes, const Tap<Sum>* taps, Sum bias,
     else addUpIn<16, 4>(taps, bias, first, count, results);
 }
 
-// Two rows of `count` results from the window at `first` on; one of them may be null. As floats, the infinite ones
-// become the greatest number. As sums, up to `padding` more are written behind them.
+// Computes two rows of `count` results, beginning with the window at `first`; one of the rows may be null. If `Result`
+// is float, infinite sums become the greatest number. If it is the type of the sums, up to `padding` more are written
+// behind them.
 template<class Sum, class Result>
 void addUp(const std::vector<Tap<Sum>>& taps, Sum bias, size_t first, size_t count, Result* upper, Result* lower) {
     addUpBy(vectorBytes(), taps.data(), bias, first, count, {upper, lower});

@@ -14,7 +14,7 @@
 namespace vexa {
 namespace {
 
-// work(plane, first, count) for the runs of pixels that a polygon leaves uncovered.
+// Calls work(plane, first, count) for each run of pixels outside of the polygon.
 template<class Work> void forEachOutside(const Shape& polygon, std::span<const Plane> planes, Work&& work) {
     PolygonRasterizer inside = pixelsIn(polygon, planes[0].width, planes[0].height);
     for (const Plane& plane : planes) {
@@ -37,7 +37,7 @@ template<class Work> void forEachOutside(const Shape& polygon, std::span<const P
 TileFrame TileFrame::around(const GridGeometry& cells, Coord centre, int32_t width, int32_t height, double angle) {
     const Coord middle = cells.cellsAt(centre);
     TileFrame tile{cells, middle.x - width / 2.0, middle.y - height / 2.0, width, height, angle};
-    // Between cells its pixels would be mixed, and blurred.
+    // An upright tile is aligned with the cells, as resampling between them would blur the pixels.
     if (angle == 0) tile.column = std::round(tile.column), tile.row = std::round(tile.row);
     return tile;
 }

@@ -1,4 +1,5 @@
-// A tile of a raster's cells, which may be turned about its middle: where it lies, what it shows, and where shapes lie in it.
+// A rectangular part of a raster, optionally rotated about its centre. It is used to cut out chips and to convert
+// shapes into their pixel coordinates.
 //
 //     const TileFrame tile{grid, 256, 512, 64, 64, 30};   // at column 256 and row 512, turned by 30 degrees
 //     const Ref<IPixelBlock> chip = readTile(raster, tile, ResampleBilinear);
@@ -14,26 +15,27 @@
 namespace vexa {
 
 struct TileFrame {
-    GridGeometry cells;          // of the raster
-    double column = 0, row = 0;  // its upper left corner before it is turned
+    GridGeometry cells;          // grid of the raster
+    double column = 0, row = 0;  // upper left corner before rotation
     int32_t width = 0, height = 0;
-    double angle = 0;  // in degrees, against the clock
+    double angle = 0;  // in degrees, counterclockwise
 
-    // As near to the middle as whole cells allow, unless it is turned.
+    // Without rotation the frame is aligned with the cells nearest to the centre.
     static TileFrame around(const GridGeometry& cells, Coord centre, int32_t width, int32_t height, double angle = 0);
 
-    Box2 extent() const;  // before it is turned
+    Box2 extent() const;  // before rotation
     Shape footprint() const;
-    std::array<double, 6> transform() const;  // from its pixels to the map, as files tell it
+    std::array<double, 6> transform() const;  // from its pixels to the map, in the order of a geotransform
     Shape inPixels(const Shape& onMap) const;
 };
 
-// All bands in their common type; what lies beyond the raster is invalid.
+// Reads all bands in their common pixel type. Pixels beyond the raster are invalid.
 Ref<IPixelBlock> readTile(IRaster* raster, const TileFrame& tile, rstResamplingTypes method = ResampleNearest);
 
-// The pixels of a tile that a polygon in its pixels covers.
+// Rasterizes a polygon that is given in the tile's pixel coordinates.
 PolygonRasterizer pixelsIn(const Shape& polygon, int32_t width, int32_t height);
-void blackenAround(const Shape& polygon, std::span<const Plane> planes);  // all others become 0, valid or not
-void hideAround(const Shape& polygon, std::span<const Plane> planes);     // all others become invalid
+// Sets the pixels outside of the polygon to 0; their validity stays.
+void blackenAround(const Shape& polygon, std::span<const Plane> planes);
+void hideAround(const Shape& polygon, std::span<const Plane> planes);  // invalidates the pixels outside of the polygon
 
 }  // namespace vexa

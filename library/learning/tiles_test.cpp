@@ -1,4 +1,4 @@
-// Tiles of a raster: none is lost, and turned ones show what lies below their footprint.
+// Checks that no tile is lost, and that rotated tiles show exactly what lies below their footprint.
 #include "learning/tile_frame.h"
 #include "learning/tile_grid.h"
 #include "platform/geometry/objects.h"
@@ -25,7 +25,7 @@ TEST(TileGrid, NoTileIsLost) {
     EXPECT_TRUE(tiles.window({200, 0, 300, 50}).isEmpty());
     EXPECT_EQ(tiles.cellsOf({9, 9}), (CellWindow{90, 90, 10, 10}));
 
-    Shape band;  // thin, from corner to corner
+    Shape band;  // a thin diagonal strip
     band.kind = ShapeKind::polygon;
     band.addPart(std::vector<Coord>{{1, 98}, {98, 1}, {98.1, 1.1}, {1.1, 98.1}});
     const std::vector<TilePlace> touched = tiles.touched(band);
@@ -42,7 +42,7 @@ TEST_F(TileFrames, TurnedTilesShowWhatLiesBelowThem) {
     shape.transform = {1000, 2, 0, 5000, 0, -2};
     shape.reference = SpatialReference::fromCode(32633);
     RasterWriter writer(path("places.tif"), formatNamed("TIFF"), shape);
-    const Ref<IPixelBlock> block = newPixelBlock({2, 200, 200, PT_F32});  // each pixel tells its column and row
+    const Ref<IPixelBlock> block = newPixelBlock({2, 200, 200, PT_F32});  // pixel values are their column and row
     for (int32_t y = 0; y < 200; ++y)
         for (int32_t x = 0; x < 200; ++x) {
             planeOf(block.get(), 0).as<float>().at(x, y) = static_cast<float>(x);

@@ -13,7 +13,8 @@ namespace {
 constexpr int32_t half = 16, pointsAcross = 7;
 constexpr size_t fewest = 8;
 
-// How steep the image is at each pixel, with each step's square root, so that a few strong edges don't outweigh all others.
+// The square root of the gradient's magnitude at each pixel. Without the root, a few strong edges would outweigh all
+// others.
 GrayImage edgesOf(const GrayImage& image) {
     GrayImage edges(image.columns, image.rows);
     for (int32_t y = 1; y + 1 < image.rows; ++y)
@@ -69,7 +70,7 @@ std::optional<BandShift> findBandShift(const GrayImage& reference, const GrayIma
             if (fit->fits[k]) from.push_back(pairs[k].from), to.push_back(pairs[k].to), kept.push_back(scores[k]);
         found.way = fitAffine(from, to);
         found.correlation = middleOf(kept);
-        if (i > 0) {  // pixel x there stands for 2x + 1 in the next one
+        if (i > 0) {  // pixel x of this level lies at 2x + 1 in the next finer one
             Affine& way = found.way;
             way.c = 2 * way.c + 1 - way.a - way.b, way.f = 2 * way.f + 1 - way.d - way.e;
         }

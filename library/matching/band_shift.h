@@ -1,5 +1,5 @@
-// Where one band of a camera lies over another. They show the same things in other colours, bright ones dark perhaps: what counts are
-// their edges.
+// How one band of a multispectral camera lies over another. What is bright in one band may be dark in the other, so
+// their edges are compared, not their brightness.
 #pragma once
 
 #include "matching/gray_image.h"
@@ -13,7 +13,8 @@ struct BandShift {
     Affine way;  // from pixels of the first band to those of the second
     double correlation = 0;
 };
-// Up to a twentieth of the image away, and turned a little. Nothing when they have too little in common to tell.
+// Finds shifts of up to a twentieth of the image, and small rotations. No result when the bands have too little in
+// common.
 std::optional<BandShift> findBandShift(const GrayImage& reference, const GrayImage& band);
 
 }  // namespace vexa

@@ -5,7 +5,7 @@
 namespace vexa {
 namespace {
 
-// Along one side: `step` is 1 for columns and the image's width for rows.
+// Convolves the image with the weights, along its rows or along its columns.
 GrayImage smoothed(const GrayImage& image, const std::vector<float>& weights, bool alongRows) {
     const auto half = static_cast<int32_t>(weights.size() / 2);
     GrayImage result(image.columns, image.rows);

@@ -1,4 +1,5 @@
-// Corners: places that look different from everything beside them in all directions, so that they can be found again exactly.
+// Harris corners (Harris and Stephens 1988): places that differ from their surroundings in all directions, so that
+// other images show them at exactly the same spot.
 #pragma once
 
 #include "matching/gray_image.h"
@@ -8,17 +9,17 @@
 namespace vexa {
 
 struct CornerOptions {
-    double sigma = 1;  // how far around a place counts, in pixels; 0: itself alone
+    double sigma = 1;  // standard deviation of the Gaussian window, in pixels; 0: the pixel alone
     double k = 0.04;
 };
-// How much of a corner each pixel is; a hole where holes or the image's edge are too near to say.
+// The corner response of each pixel; NaN where a hole or the edge of the image is too near.
 GrayImage cornerResponse(const GrayImage& image, const CornerOptions& options = {});
 
 struct Corner {
     int32_t column = 0, row = 0;
     double response = 0;
 };
-// Pixels above all of their neighbours and not below the threshold, the strongest first.
+// Finds the local maxima that reach the threshold, the strongest first.
 std::vector<Corner> findCorners(const GrayImage& response, double threshold);
 
 }  // namespace vexa

@@ -8,12 +8,14 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t half = 5;  // of the window around a chip's middle
+constexpr int32_t half = 5;  // half the width of the pattern that is searched for, the middle of a chip
 constexpr double possible = 0.5, certain = 0.6;
-constexpr double plain = 0.15;  // beside what a small copy shows: paint, with the noise of a camera
+// A pattern counts as plain, such as the middle of a painted cross, if it has less than this share of the contrast in
+// its smallest overview.
+constexpr double plain = 0.15;
 constexpr int lanes = 8;
 
-// One place of a pattern, or several side by side.
+// Number types of the score: for a single position of the pattern, and for `lanes` neighbouring positions at once.
 struct One {
     using Pixel = float;
     using Number = double;
@@ -23,7 +25,8 @@ struct Many {
     using Number = VectorOf<double, sizeof(double) * lanes>::type;
 };
 
-// An image whose holes are 0, and where it has none, in numbers too. Most have no holes at all.
+// An image whose holes are filled with 0, and a mask that is 1 where there is a pixel. An image without holes is used
+// as it is.
 struct Searched {
     GrayImage filled, there;
     const GrayImage& pixels;
@@ -41,13 +44,13 @@ struct Searched {
     }
 };
 
-// What a score is made of, over the pixels that both show.
+// The sums of the normalised cross-correlation, over the pixels that both pieces have.
 template<class Places> struct Sums {
     using Pixel = typename Places::Pixel;
     using Number = typename Places::Number;
     Number count{}, a{}, aa{}, b{}, bb{}, ab{};
 
-    // `there` is missing where all pixels are there, which takes half of the time.
+    // `there` is null for an image without holes, which halves the time.
     void add(const float* pattern, int32_t columns, int32_t rows, const float* image, const float* there,
              size_t stride) {
         if (there) addAll<true>(pattern, columns, rows, image, there, stride);
@@ -81,7 +84,7 @@ private:
 
 double scoreOf(double count, double a, double aa, double b, double bb, double ab, size_t pixels) {
     if (count * 2 < static_cast<double>(pixels)) return 0;
-    // Rounding leaves traces of a spread where there is none.
+    // Rounding errors give flat pieces a tiny variance.
     const double spreadA = aa - a * a / count, spreadB = bb - b * b / count;
     if (!(spreadA > aa * 1e-12 && spreadB > bb * 1e-12)) return 0;
     return std::clamp((ab - a * b / count) / std::sqrt(spreadA * spreadB), -1.0, 1.0);
@@ -102,7 +105,7 @@ void scoreRow(const GrayImage& pattern, const Searched& image, int32_t column, i
             return;
         }
         for (int32_t next = 0; next < count; next += lanes) {
-            const int32_t i = std::min(next, count - lanes);  // the last ones are done twice rather than one by one
+            const int32_t i = std::min(next, count - lanes);  // the last vector overlaps the one before it
             Sums<Many> s;
             s.add(a, columns, rows, b + i, there ? there + i : nullptr, stride);
             for (int k = 0; k < lanes; ++k)
@@ -111,7 +114,7 @@ void scoreRow(const GrayImage& pattern, const Searched& image, int32_t column, i
     });
 }
 
-// The best, and those that don't lie on it.
+// The best spots with a score above `certain`. Spots within `half` pixels of a better one are dropped.
 std::vector<Spot> peaksOf(std::vector<Spot> found, size_t most) {
     std::vector<Spot> peaks;
     while (peaks.size() < most && !found.empty()) {
@@ -134,28 +137,28 @@ bool fits(const GrayImage& pattern, const GrayImage& image) {
     return pattern.columns > 0 && pattern.rows > 0 && pattern.columns <= image.columns && pattern.rows <= image.rows;
 }
 
-// A turned rectangle around a place.
-struct Band {
+// The area that is searched: a rectangle around a place, rotated into a direction.
+struct SearchArea {
     Coord middle, direction{1, 0};
     int32_t along = 0, across = 0;
 };
 
-std::vector<Spot> searchBand(const GrayImage& pattern, const GrayImage& image, const Band& band) {
+std::vector<Spot> searchWithin(const GrayImage& pattern, const GrayImage& image, const SearchArea& area) {
     std::vector<Spot> found;
     if (!fits(pattern, image)) return found;
-    const auto [c, s] = band.direction;
+    const auto [c, s] = area.direction;
     std::vector<double> scores(static_cast<size_t>(image.columns));
-    if (!std::isfinite(band.middle.x + band.middle.y)) return found;
+    if (!std::isfinite(area.middle.x + area.middle.y)) return found;
     const Searched searched(image);
-    const double reach = std::hypot(band.along, band.across) + 1;
+    const double reach = std::hypot(area.along, area.across) + 1;
     const auto cut = [&](double at, int32_t count) {
         return static_cast<int32_t>(std::clamp<double>(at, half, std::max(count - half, half)));
     };
-    const int32_t left = cut(band.middle.x - reach, image.columns), right = cut(band.middle.x + reach, image.columns);
-    for (int32_t y = cut(band.middle.y - reach, image.rows); y < cut(band.middle.y + reach, image.rows); ++y) {
+    const int32_t left = cut(area.middle.x - reach, image.columns), right = cut(area.middle.x + reach, image.columns);
+    for (int32_t y = cut(area.middle.y - reach, image.rows); y < cut(area.middle.y + reach, image.rows); ++y) {
         const auto isInside = [&](int32_t x) {
-            const double dx = x - band.middle.x, dy = band.middle.y - y;
-            return std::abs(dx * c + dy * s) <= band.along + 0.5 && std::abs(dy * c - dx * s) <= band.across + 0.5;
+            const double dx = x - area.middle.x, dy = area.middle.y - y;
+            return std::abs(dx * c + dy * s) <= area.along + 0.5 && std::abs(dy * c - dx * s) <= area.across + 0.5;
         };
         int32_t first = left, end = right;
         while (first < end && !isInside(first)) ++first;
@@ -179,15 +182,16 @@ std::vector<Spot> searchAll(const GrayImage& pattern, const GrayImage& image) {
     return found;
 }
 
-// From the smallest copies of both to the images themselves. `line` is missing when all of the image is searched.
-std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const Band* line, size_t most) {
+// Searches from coarse to fine, from the smallest overviews of both images to the images themselves. `line` is null
+// when the whole image is searched.
+std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const SearchArea* line, size_t most) {
     const int32_t chipSide = std::min(chip.columns, chip.rows), side = std::min(image.columns, image.rows);
     if (chipSide <= 2 * half) return {};
     const int shrunk = side > 500 && chipSide >= 44 ? 2 : side > 125 && chipSide >= 22 ? 1 : 0;
 
     struct Step {
         GrayImage image, pattern;
-        int32_t column, row;  // of the chip's middle
+        int32_t column, row;  // the chip's middle at this level
     };
     std::vector<Step> steps{{image, middleOf(chip, chip.columns / 2, chip.rows / 2), chip.columns / 2, chip.rows / 2}};
     GrayImage smaller = chip;
@@ -199,12 +203,12 @@ std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const Ba
 
     std::vector<Spot> found;
     if (line) {
-        Band band = *line;
-        for (int i = 0; i < shrunk; ++i) band.middle = {(band.middle.x - 1) / 2, (band.middle.y - 1) / 2};
+        SearchArea area = *line;
+        for (int i = 0; i < shrunk; ++i) area.middle = {(area.middle.x - 1) / 2, (area.middle.y - 1) / 2};
         const GrayImage& first = steps.back().image;
-        band.along = static_cast<int32_t>(std::hypot(first.columns, first.rows) / 2);
-        band.across = 5 - shrunk;
-        found = searchBand(steps.back().pattern, first, band);
+        area.along = static_cast<int32_t>(std::hypot(first.columns, first.rows) / 2);
+        area.across = 5 - shrunk;
+        found = searchWithin(steps.back().pattern, first, area);
     } else found = searchAll(steps.back().pattern, steps.back().image);
     found = peaksOf(std::move(found), most);
 
@@ -219,8 +223,8 @@ std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const Ba
                 refined.push_back({there.x, there.y, spot.correlation});
                 continue;
             }
-            const Band around{there, line ? line->direction : Coord{1, 0}, half, half};
-            const auto nearest = peaksOf(searchBand(finer.pattern, finer.image, around), 1);
+            const SearchArea around{there, line ? line->direction : Coord{1, 0}, half, half};
+            const auto nearest = peaksOf(searchWithin(finer.pattern, finer.image, around), 1);
             refined.insert(refined.end(), nearest.begin(), nearest.end());
         }
         found = peaksOf(std::move(refined), most);
@@ -270,7 +274,7 @@ std::vector<Spot> SearchChipGlobal(const GrayImage& chip, const GrayImage& image
 
 std::vector<Spot> SearchAlongDirection(const GrayImage& chip, const GrayImage& image, Coord estimate, Coord direction,
                                        size_t most) {
-    const Band line{estimate, direction};
+    const SearchArea line{estimate, direction};
     return search(chip, image, &line, most);
 }
 
@@ -278,7 +282,8 @@ std::vector<Spot> SearchAlongDirectionLocal(const GrayImage& chip, const GrayIma
                                             Coord direction, size_t most, int32_t along, int32_t across) {
     if (std::min(chip.columns, chip.rows) <= 2 * half) return {};
     return peaksOf(
-        searchBand(middleOf(chip, chip.columns / 2, chip.rows / 2), image, {estimate, direction, along, across}), most);
+        searchWithin(middleOf(chip, chip.columns / 2, chip.rows / 2), image, {estimate, direction, along, across}),
+        most);
 }
 
 GrayImage Downsample2x(const GrayImage& image) {

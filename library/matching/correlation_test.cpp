@@ -6,7 +6,7 @@
 namespace vexa {
 namespace {
 
-// Something smooth that can be drawn anywhere, between pixels too.
+// A smooth pattern that can be drawn with any offset, also between pixels.
 float drawn(double x, double y) {
     return static_cast<float>(100 + 30 * std::sin(x * 0.41 + std::cos(y * 0.23)) + 25 * std::cos(y * 0.37 - x * 0.11) +
                               20 * std::sin(x * 0.093 * (1 + y * 0.004)) * std::cos(y * 0.87));
@@ -44,7 +44,7 @@ TEST(Correlation, ChipsAreFoundInSmallAndLargeImages) {
         EXPECT_EQ(std::pair(all[0].column, all[0].row), std::pair(47.0, 42.0)) << side;
         EXPECT_NEAR(all[0].correlation, 1, 1e-6);
 
-        // The line leads 20 pixels to the right and up, and misses by a few.
+        // The line leads 20 pixels to the right and up, and passes the place by a few pixels.
         const double root = std::sqrt(0.5);
         const auto along = SearchAlongDirection(chip, image, {28, 62}, {root, root});
         ASSERT_FALSE(along.empty()) << side;
@@ -57,7 +57,7 @@ TEST(Correlation, ChipsAreFoundInSmallAndLargeImages) {
     EXPECT_TRUE(SearchChipGlobal(GrayImage(60, 60, 1), testFrame(9)).empty());
 }
 
-// White within white, but for the noise of a camera.
+// A cross of white paint, whose middle shows nothing but the noise of the camera.
 TEST(Correlation, LargePaintedCrossesAreFoundByTheirArms) {
     const auto photo = [](int32_t x, int32_t y) {
         GrayImage image = testFrame(9).part({0, 0, 640, 500});
@@ -76,7 +76,8 @@ TEST(LeastSquaresMatch, FindsPartsOfPixels) {
     const GrayImage from = drawing(80, 80, 0, 0);
     double worst = 0;
     for (int i = 0; i < 40; ++i) {
-        constexpr Coord edges[]{{5, 40}, {74, 40}, {40, 5}, {40, 74}};  // a good part of the piece lies outside there
+        // A good part of the piece lies outside the image there.
+        constexpr Coord edges[]{{5, 40}, {74, 40}, {40, 5}, {40, 74}};
         const double dx = std::sin(i * 1.7) * 1.6, dy = std::cos(i * 2.3) * 1.6;
         const auto [x, y] = i % 2 ? edges[i / 2 % 4] : Coord{30 + i * 0.37, 45 - i * 0.29};
         const auto spot = LeastSquaresMatch(from, {x, y}, drawing(80, 80, dx, dy, 0.5f, 40), {x, y});
@@ -85,7 +86,7 @@ TEST(LeastSquaresMatch, FindsPartsOfPixels) {
         EXPECT_GT(spot->correlation, 0.999);
     }
     EXPECT_LT(worst, 0.02);
-    // Too far for one start; at the edge, where little of the piece is left; water.
+    // A start that is too far off for a single attempt; a place at the edge, with little of the piece left; water.
     const GrayImage moved = drawing(80, 80, 6.3, -5.2);
     const auto far = LeastSquaresMatch(from, {40, 40}, moved, {40, 40}, {.rings = 3});
     ASSERT_TRUE(far);

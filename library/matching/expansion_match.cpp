@@ -10,13 +10,13 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t half = 10;  // of what is compared, besides the pixel in its middle
+constexpr int32_t half = 10;  // half the width of the compared squares, without the pixel in the middle
 
 struct Places {
     Coord from, to;
 };
 
-// A corner that isn't found yet, with the match next to it.
+// A corner without a match so far, and the match nearest to it.
 struct Open {
     Coord place;
     double distance = std::numeric_limits<double>::infinity();
@@ -27,7 +27,8 @@ GrayImage squareAround(const GrayImage& image, Coord place) {
     return image.part({std::llround(place.x) - half, std::llround(place.y) - half, 2 * half + 1, 2 * half + 1});
 }
 
-// The same square of the first image, and `reach` pixels more on all sides, as the second one shows it.
+// Resamples the second image to the geometry of the first: the square around a place, with `reach` more pixels on all
+// sides.
 GrayImage shownAround(const GrayImage& image, const Affine& way, Coord place, int32_t reach) {
     const int32_t side = 2 * (half + reach) + 1;
     GrayImage shown(side, side);
@@ -45,8 +46,8 @@ GrayImage shownAround(const GrayImage& image, const Affine& way, Coord place, in
     return shown;
 }
 
-// How most of the matches turn and stretch the first image.
-std::optional<Affine> commonWay(std::span<const FeatureMatch> matches) {
+// The affine transformation from the first image to the second, from the matches that agree on the rotation.
+std::optional<Affine> affineOfMatches(std::span<const FeatureMatch> matches) {
     std::vector<double> angles;
     for (const auto& [from, to, distance] : matches) {
         const double angle = std::fmod((double{to.orientation} - from.orientation) * 180 / std::numbers::pi, 360);
@@ -79,7 +80,7 @@ std::vector<bool> FindDominantRotation(std::span<const double> angles) {
 
 std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> known, std::span<const Feature> corners,
                                         const GrayImage& from, const GrayImage& to, const ExpansionOptions& options) {
-    const std::optional<Affine> way = commonWay(known);
+    const std::optional<Affine> way = affineOfMatches(known);
     if (!way) return {known.begin(), known.end()};
     std::vector<Open> open;
     for (const Feature& corner : corners) open.push_back({{corner.column, corner.row}});
@@ -98,7 +99,7 @@ std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> known, std
         Affine local = *way;
         const Coord told = local(here.nearest.from);
         local.c += here.nearest.to.x - told.x, local.f += here.nearest.to.y - told.y;
-        // Ground that rises moves things, but by less than they are apart.
+        // The search radius grows with the distance to the known match, as relief displaces distant points more.
         const auto reach = static_cast<int32_t>(std::min(3 + here.distance / 4, double(options.searchRadius)));
         const Spot found = findPattern(squareAround(from, here.place), shownAround(to, local, here.place, reach));
         if (!(found.correlation >= options.alike)) continue;

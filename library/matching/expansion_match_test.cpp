@@ -15,7 +15,7 @@ TEST(ExpansionMatch, FewMatchesLeadToMany) {
     std::vector<Feature> corners;
     for (const Corner& corner : findCorners(cornerResponse(from), 1e-9))
         if (corners.size() < 300) corners.push_back({.column = double(corner.column), .row = double(corner.row)});
-    for (const int other : {7, 9}) {  // the next one, and one of the strip that is flown back
+    for (const int other : {7, 9}) {  // the next frame of the strip, and one of the strip that is flown back
         const auto a = TestBlock::cameraOf(6), b = TestBlock::cameraOf(other);
         std::vector<FeatureMatch> known;
         for (int x = 40; x < from.columns; x += 80)
@@ -35,7 +35,7 @@ TEST(ExpansionMatch, FewMatchesLeadToMany) {
         EXPECT_GT(exact, 50u) << other;
         EXPECT_GT(exact * 20, found.size() * 19) << other << ": " << exact << " of " << found.size();
 
-        const std::span few(known.data(), 2);  // don't tell how the images are turned
+        const std::span few(known.data(), 2);  // too few to tell the rotation
         EXPECT_EQ(expandMatches(few, corners, from, testFrame(other)).size(), 2u);
     }
 }

@@ -1,5 +1,5 @@
-// The features of one image as an extraction leaves them: plain records, and the descriptors one after the other, all of
-// one length. Columns and rows count pixel centres of the whole image from (0, 0), rows downwards.
+// The features of one image: plain records, and their descriptors one after the other, all of one length. Columns and
+// rows count from (0, 0), the centre of the image's first pixel, rows downwards.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@ struct Feature {
 };
 
 struct FeatureSet {
-    std::string correlator;  // that found them, and alone can match them
+    std::string correlator;  // the method that found the features; no other method can match them
     std::vector<Feature> features;
     size_t descriptorLength = 0;
     std::vector<uint8_t> descriptors;
@@ -29,7 +29,7 @@ struct FeatureSet {
     }
 };
 
-// A match of two features; the distance of their descriptors tells how good it is, less is better.
+// A match of two features. `distance` is the distance of their descriptors: the smaller, the better.
 struct FeatureMatch {
     Feature from, to;
     double distance = 0;

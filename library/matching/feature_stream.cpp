@@ -13,9 +13,9 @@ namespace {
 
 constexpr uint32_t magic = 120121;
 constexpr std::string_view tag = "FEATUREPOINTS";
-constexpr size_t letters = 32, head = 32;  // of a name; what a record has before its descriptor
+constexpr size_t letters = 32, head = 32;  // characters of a name; bytes of a record before its descriptor
 
-// Little-endian, one after the other.
+// Appends the bytes of a value, little-endian.
 void put(std::vector<uint8_t>& bytes, auto value) {
     const auto* const first = reinterpret_cast<const uint8_t*>(&value);
     bytes.insert(bytes.end(), first, first + sizeof value);
@@ -78,14 +78,14 @@ std::vector<uint8_t> WriteFeaturePoints(const FeatureSet& set) {
 FeatureSet ReadFeaturePoints(std::span<const uint8_t> bytes, int32_t most) {
     Reader reader{bytes};
     if (reader.get<uint32_t>() != magic || reader.name() != tag) fail(E_FAIL, "These are no stored features.");
-    reader.get<uint16_t>();  // the version; there is one
+    reader.get<uint16_t>();  // the version: there is only one
     std::string correlator = reader.name();
     std::transform(correlator.begin(), correlator.end(), correlator.begin(),
                    [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 0x20) : c; });
     int32_t count = reader.get<int32_t>();
     FeatureSet set{siftCorrelator, {}, 0, {}};
     if (count <= 0) return set;
-    // Others are matched by what found them, at once, and never stored.
+    // Features of other methods are matched at once by the method that found them, and never stored.
     if (correlator != siftCorrelator) fail(E_FAIL, "Stored features of \"" + correlator + "\" can't be matched.");
     if (most > 0) count = std::min(count, most);
 

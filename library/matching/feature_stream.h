@@ -1,5 +1,5 @@
-// Features as bytes, as tables keep them: a head, and a record of one length for each. What is read comes from outside:
-// whatever it tells is held against the bytes that are there.
+// Features as bytes, for tables: a header, then a record of fixed length for each feature. The bytes may be damaged, so
+// every count and length in them is checked against their number.
 #pragma once
 
 #include "matching/feature_set.h"
@@ -8,7 +8,8 @@ namespace vexa {
 
 std::vector<uint8_t> WriteFeaturePoints(const FeatureSet& set);
 
-// The first `most` of them, or all. Bytes of a set without features give an empty one. Raises E_FAIL for any others.
+// Reads the first `most` features, or all. A stored set without features gives an empty one. Raises E_FAIL for anything
+// that isn't a stored set.
 FeatureSet ReadFeaturePoints(std::span<const uint8_t> bytes, int32_t most = 0);
 
 }  // namespace vexa

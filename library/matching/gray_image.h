@@ -1,5 +1,5 @@
-// One band of an image as numbers, row after row, as all of matching sees it. A pixel that isn't there (a hole) is no number,
-// and takes part in nothing. Places count from the centre of the first pixel, rows downwards.
+// One band of an image as floats, row after row: the input of all matching. A pixel without data (a hole) is NaN and
+// takes part in nothing. Places count from the centre of the first pixel, rows downwards.
 #pragma once
 
 #include "platform/raster_core/pixel_source.h"
@@ -23,14 +23,15 @@ struct GrayImage {
     float* row(int32_t y) { return pixels.data() + static_cast<size_t>(y) * static_cast<size_t>(columns); }
     const float* row(int32_t y) const { return pixels.data() + static_cast<size_t>(y) * static_cast<size_t>(columns); }
     bool contains(int64_t x, int64_t y) const { return x >= 0 && y >= 0 && x < columns && y < rows; }
-    float at(int64_t x, int64_t y) const {  // a hole outside
+    float at(int64_t x, int64_t y) const {  // outside the image: a hole
         return contains(x, y) ? row(static_cast<int32_t>(y))[x] : hole;
     }
-    // Cells that lie outside are holes, so that a window around a place has it in its middle everywhere.
+    // Cuts out a window. Pixels beyond the edge are holes, so that the middle of the window is the same place
+    // everywhere.
     GrayImage part(const CellWindow& window) const;
 };
 
-// A window of a band (they count from 1); it may reach beyond the source, where all are holes.
+// Reads a window of a band (bands count from 1). Pixels beyond the source are holes.
 GrayImage readGray(const PixelSource& source, int32_t band, const CellWindow& window);
 
 }  // namespace vexa

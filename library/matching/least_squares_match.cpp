@@ -12,7 +12,7 @@ struct Sample {
     double value, dx, dy;
 };
 
-// Between pixels the image is a smooth surface through them; not a number where it isn't known.
+// Samples the image and its slopes by cubic convolution (Keys 1981). NaN beside holes and at the edge.
 Sample sampleAt(const GrayImage& image, double x, double y) {
     constexpr double nan = std::numeric_limits<double>::quiet_NaN();
     const double left = std::floor(x), top = std::floor(y);
@@ -35,12 +35,13 @@ Sample sampleAt(const GrayImage& image, double x, double y) {
     return sample;
 }
 
-// What is looked for. Its values are brought to a size near 1, as places are, so that all unknowns are of a like size.
+// The piece that is searched for. Its values are standardised and its coordinates scaled to about 1, so that all
+// unknowns have a similar size.
 struct Piece {
     struct Pixel {
-        double x, y;  // from the place, in halves of the piece
+        double x, y;  // from the place, in halves of the piece's width
         double value;
-        size_t index;  // in its image
+        size_t index;  // of the pixel in the piece's image
     };
     std::vector<Pixel> pixels;
     GrayImage image;
@@ -73,7 +74,8 @@ std::optional<Piece> pieceOf(const GrayImage& from, Coord place, int32_t half) {
 
 std::optional<Spot> settle(const Piece& piece, const GrayImage& to, Coord start, const LeastSquaresOptions& options) {
     const double half = options.half;
-    // Pixel (u, v) of the piece lies at (w0 + w1 u + w2 v, w3 + w4 u + w5 v) and has there w6 + w7 times its value.
+    // Pixel (u, v) of the piece lies at (w0 + w1 u + w2 v, w3 + w4 u + w5 v) in the other image, where a value p
+    // becomes w6 + w7 p.
     Eigen::Matrix<double, 8, 1> way;
     const Affine& shape = options.shape;
     way << start.x, half * shape.a, half * shape.b, start.y, half * shape.d, half * shape.e, 0, 1;
@@ -98,7 +100,7 @@ std::optional<Spot> settle(const Piece& piece, const GrayImage& to, Coord start,
         try {
             step = solveSymmetric(matrix.selfadjointView<Eigen::Lower>(), values);
         } catch (const Failure&) {
-            return std::nullopt;  // a line, say, along which the piece may lie anywhere
+            return std::nullopt;  // for example a straight edge, along which the piece may lie anywhere
         }
         way += step;
         if (!(std::hypot(way(0) - start.x, way(3) - start.y) <= options.farthest)) return std::nullopt;

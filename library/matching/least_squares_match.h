@@ -1,5 +1,6 @@
-// Finds what lies at a place of one image in another, to a small part of a pixel: the piece around it is moved, turned,
-// stretched and made brighter until it shows the other image as well as it can. It must start within a few pixels.
+// Least-squares matching (Förstner 1982, Gruen 1985): finds a place of one image in another, to a small fraction of a
+// pixel. The piece around the place is moved by an affine transformation and adjusted in brightness and contrast until
+// it fits the other image. The estimate must be good to a few pixels.
 #pragma once
 
 #include "matching/correlation.h"
@@ -10,15 +11,15 @@
 namespace vexa {
 
 struct LeastSquaresOptions {
-    int32_t half = 10;        // of the piece, besides the pixel in its middle
-    double tolerance = 0.01;  // pixels; smaller steps are none
-    double farthest = 4;      // pixels from the start; further away lies something else
-    Affine shape;             // how the piece is turned and stretched there, as far as known; its shift doesn't count
-    int32_t rings = 0;        // how many squares of starts around the estimate, 3 pixels apart, are tried too
+    int32_t half = 10;        // half the piece's width, without the pixel in the middle
+    double tolerance = 0.01;  // in pixels; the first smaller step ends the iteration
+    double farthest = 4;      // in pixels from the start; what lies further away is something else
+    Affine shape;             // the approximate rotation and scale from one image to the other; its shift isn't used
+    int32_t rings = 0;        // rings of further starts around the estimate, 3 pixels apart
 };
 
-// The place, with the score of the piece there. Nothing when it doesn't settle, for lack of texture or of likeness, or lies
-// for the most part outside. Places may lie between pixels in both images.
+// The matched place with its correlation. No result when the iteration doesn't converge, for lack of texture or of
+// likeness, or when most of the piece lies outside. Places may lie between pixels in both images.
 std::optional<Spot> LeastSquaresMatch(const GrayImage& from, Coord place, const GrayImage& to, Coord estimate,
                                       const LeastSquaresOptions& options = {});
 

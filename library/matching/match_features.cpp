@@ -11,23 +11,25 @@
 namespace vexa {
 namespace {
 
-constexpr size_t length = 128;                             // of a descriptor
-constexpr size_t shortLength = 48;                         // of what tells most of one descriptor from another
-constexpr size_t lanes = 16, tile = 16 * lanes, side = 4;  // how many are compared at once, and stay near the processor
-constexpr double worthIt = 1e7;                            // pairs, for which short descriptors are made
-constexpr float surely = 0.9999f;                          // of a square that floats have summed up
+constexpr size_t length = 128;      // numbers in a descriptor
+constexpr size_t shortLength = 48;  // principal components that are compared first
+// Numbers of descriptors: `lanes` of `to` fill a vector, `tile` of `to` fit into the cache, and `side` of `from` are
+// compared with them at once.
+constexpr size_t lanes = 16, tile = 16 * lanes, side = 4;
+constexpr double worthIt = 1e7;    // pairs from which on principal components pay off
+constexpr float surely = 0.9999f;  // keeps rounding errors from lifting a lower bound
 using Floats = VectorOf<float, sizeof(float) * lanes>::type;
 using Integers = VectorOf<int32_t, sizeof(int32_t) * lanes>::type;
-typedef uint64_t Two __attribute__((may_alias, aligned(4)));  // two of them
+typedef uint64_t Two __attribute__((may_alias, aligned(4)));  // reads two numbers of 32 bits at once
 
 struct Nearest {
-    int32_t distance = INT32_MAX, next = INT32_MAX;  // squared
+    int32_t distance = INT32_MAX, next = INT32_MAX;  // squared distances of the nearest and the next nearest
     size_t index = SIZE_MAX;
 };
 
-// Descriptors turned so that their first numbers differ most: the distance of these alone is never more than that of all, and
-// rules out nearly every pair. Nothing but the speed hangs on how they are turned.
-Eigen::MatrixXf turnOf(const FeatureSet& set) {
+// The first principal components of descriptors. Their distance is never more than that of the whole descriptors, so
+// that it rules out nearly every pair at little cost. The choice of components changes the speed, never the matches.
+Eigen::MatrixXf componentsOf(const FeatureSet& set) {
     const size_t count = set.features.size(), step = std::max<size_t>(count / 1000, 1);
     Eigen::MatrixXf some(length, static_cast<Eigen::Index>((count + step - 1) / step));
     for (size_t i = 0; i < count; i += step)
@@ -40,14 +42,14 @@ Eigen::MatrixXf turnOf(const FeatureSet& set) {
 
 struct Descriptors {
     size_t count;
-    std::vector<int16_t> values;     // which processors multiply many at once
-    std::vector<int32_t> whole;      // their squares
-    std::vector<float> shortValues;  // for `lanes` descriptors their first numbers, then their second ones ...
-    std::vector<float> squares;      // of the short ones
+    std::vector<int16_t> values;     // in 16 bits, of which processors multiply many at once
+    std::vector<int32_t> whole;      // squared lengths of the descriptors
+    std::vector<float> shortValues;  // the first components of `lanes` descriptors, then their second ones ...
+    std::vector<float> squares;      // squared lengths of the components, rounded down
 
-    Descriptors(const FeatureSet& set, const Eigen::MatrixXf& turn)
+    Descriptors(const FeatureSet& set, const Eigen::MatrixXf& components)
         : count(set.features.size()), values(set.descriptors.begin(), set.descriptors.end()) {
-        const size_t room = (count + lanes - 1) / lanes * lanes, numbers = static_cast<size_t>(turn.rows());
+        const size_t room = (count + lanes - 1) / lanes * lanes, numbers = static_cast<size_t>(components.rows());
         shortValues.resize(room * numbers);
         squares.resize(room);
         for (size_t i = 0; i < values.size(); i += length)
@@ -55,7 +57,8 @@ struct Descriptors {
         if (numbers == 0) return;
         for (size_t i = 0; i < count; ++i) {
             const Eigen::VectorXf first =
-                turn * Eigen::Map<const Eigen::Matrix<uint8_t, length, 1>>(set.descriptor(i).data()).cast<float>();
+                components *
+                Eigen::Map<const Eigen::Matrix<uint8_t, length, 1>>(set.descriptor(i).data()).cast<float>();
             for (size_t n = 0; n < numbers; ++n)
                 shortValues[(i / lanes * numbers + n) * lanes + i % lanes] = first[static_cast<Eigen::Index>(n)];
             squares[i] = first.squaredNorm() * surely;
@@ -63,10 +66,12 @@ struct Descriptors {
     }
 };
 
-// For each of `from` the nearest two; for each of `to` the nearest, if they are wanted.
+// Finds for each descriptor of `from` the nearest two of `to`. Unless `ofTo` is empty, finds the nearest of `from` for
+// each of `to` as well.
 void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers, std::vector<Nearest>& ofFrom,
                  std::vector<Nearest>& ofTo) {
-    std::vector<float> farthest(to.squares.size(), -1);  // that still matters to one of `to`
+    // For each descriptor of `to`, the distance from which on a pair no longer matters.
+    std::vector<float> farthest(to.squares.size(), -1);
     if (!ofTo.empty()) std::fill_n(farthest.begin(), to.count, std::numeric_limits<float>::max());
     RasterStatusHelper status;
     for (size_t first = 0; first < to.count; first += tile, status.FireSteps())
@@ -89,7 +94,7 @@ void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers,
                         const Floats bounds = *reinterpret_cast<const Floats*>(squaresB + k) + squaresA[i + s] -
                                               2 * products[s],
                                      limits = *reinterpret_cast<const Floats*>(farthest + k);
-                        // The signs of differences, as comparisons of vectors aren't done at once everywhere.
+                        // Tests the signs of differences, as not all processors compare whole vectors at once.
                         int32_t below[lanes];
                         *reinterpret_cast<Integers*>(below) =
                             (Integers)(bounds - limits) | (Integers)(bounds - static_cast<float>(nearest.next));
@@ -114,8 +119,9 @@ void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers,
         });
 }
 
-// What stands still, and what belongs to it: a letter may be taken for another one of its line.
-void leaveOutStill(std::vector<FeatureMatch>& matches, double photoWidth) {
+// Drops matches that lie at the same pixel in both photos, such as letters that a camera writes into them, and matches
+// beside these: a letter may be matched with another one of its line.
+void dropStandingMatches(std::vector<FeatureMatch>& matches, double photoWidth) {
     const double leastMove = std::max(2.0, photoWidth / 1000), beside = photoWidth / 8;
     const auto apart = [](const Feature& a, const Feature& b) {
         return std::hypot(a.column - b.column, a.row - b.row);
@@ -139,9 +145,11 @@ void leaveOutStill(std::vector<FeatureMatch>& matches, double photoWidth) {
 std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet& to, const MatchOptions& options) {
     if (from.descriptorLength != length || to.descriptorLength != length) return {};
     std::vector<Nearest> ofFrom(from.features.size()), ofTo(options.bothWays ? to.features.size() : 0);
-    Eigen::MatrixXf turn(0, length);
-    if (static_cast<double>(ofFrom.size()) * static_cast<double>(to.features.size()) > worthIt) turn = turnOf(to);
-    findNearest(Descriptors(from, turn), Descriptors(to, turn), static_cast<size_t>(turn.rows()), ofFrom, ofTo);
+    Eigen::MatrixXf components(0, length);
+    if (static_cast<double>(ofFrom.size()) * static_cast<double>(to.features.size()) > worthIt)
+        components = componentsOf(to);
+    findNearest(Descriptors(from, components), Descriptors(to, components), static_cast<size_t>(components.rows()),
+                ofFrom, ofTo);
 
     std::vector<FeatureMatch> matches;
     for (size_t i = 0; i < ofFrom.size(); ++i) {
@@ -151,7 +159,7 @@ std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet
         const Feature &a = from.features[i], &b = to.features[nearest.index];
         matches.push_back({a, b, std::sqrt(nearest.distance)});
     }
-    if (options.photoWidth > 0) leaveOutStill(matches, options.photoWidth);
+    if (options.photoWidth > 0) dropStandingMatches(matches, options.photoWidth);
     if (!options.tolerance) return matches;
     std::vector<PlacePair> places;
     for (const auto& [a, b, distance] : matches) places.push_back({{a.column, a.row}, {b.column, b.row}});

@@ -1,5 +1,5 @@
-// Which features of two images show the same thing: those whose descriptors are next to each other, and clearly nearer than
-// to any other. The search is exact, so that the same features give the same matches everywhere.
+// Matches the descriptors of two images by the ratio test (Lowe 2004): the nearest descriptor must be clearly nearer
+// than the next one. The search is exact, so that the same features give the same matches everywhere.
 #pragma once
 
 #include "matching/feature_set.h"
@@ -9,13 +9,16 @@
 namespace vexa {
 
 struct MatchOptions {
-    double distanceRatio = 0.5;  // the nearest's squared distance, as a share of the next one's, is at most this
-    bool bothWays = false;       // each must be the other's nearest
-    double photoWidth = 0;       // of two photos: what stands still in them is no match, nor what lies beside it
-    std::optional<double> tolerance = 20;  // in pixels, from the one perspective that most matches obey; none: all stay
+    // The most that the squared distance of the nearest may be, as a share of the next one's.
+    double distanceRatio = 0.5;
+    bool bothWays = false;  // each feature must be the nearest of the other
+    // If both images are whole photos, their width in pixels. Matches at the same pixel of both photos are then
+    // dropped, with all matches beside them. 0 keeps all.
+    double photoWidth = 0;
+    std::optional<double> tolerance = 20;  // in pixels, from the homography that most matches obey; none: all stay
 };
 
-// In the order of `from`. Features whose descriptors have another length than ours have no match.
+// Returns the matches in the order of `from`. Descriptors that don't have the length of SIFT's match nothing.
 std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet& to, const MatchOptions& options = {});
 
 }  // namespace vexa

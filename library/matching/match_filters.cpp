@@ -11,7 +11,8 @@
 namespace vexa {
 namespace {
 
-using Record = std::array<double, 4>;  // two coordinates in the first image, two in the second; the last is predicted
+// Two coordinates in the first image, two in the second; the last is predicted from the others.
+using Record = std::array<double, 4>;
 using Row = Eigen::Matrix<double, 8, 1>;
 
 Row rowOf(const Record& r) {
@@ -19,7 +20,8 @@ Row rowOf(const Record& r) {
     return Row{1, a, b, c, a * c, a * d, b * c, b * d};
 }
 
-// Brought to numbers around 0, by one scale for rows and one for columns.
+// Centres the coordinates on their means and scales them to a similar size: all rows by one factor, all columns by
+// another.
 bool normalize(std::vector<Record>& records) {
     Record mean{}, least, most;
     least.fill(std::numeric_limits<double>::infinity()), most.fill(-std::numeric_limits<double>::infinity());
@@ -35,7 +37,8 @@ bool normalize(std::vector<Record>& records) {
     return true;
 }
 
-// The worst goes (of many, the worst few), again and again, until half are left; what these say judges all.
+// Fits the epipolar constraint by least squares and drops the worst match (of many, the worst few), again and again,
+// until half are left. The last fit judges all matches.
 std::vector<bool> outliersOf(std::vector<Record> records, double factor) {
     std::vector<bool> outliers(records.size());
     if (!normalize(records)) return outliers;
@@ -53,7 +56,7 @@ std::vector<bool> outliersOf(std::vector<Record> records, double factor) {
     const size_t half = records.size() - records.size() / 2, most = 1 + records.size() / 1000;
     std::vector<double> misses(records.size());
     while (left.size() > half) {
-        // Over flat ground several ways are as good as each other; the shortest is taken.
+        // Over flat ground many solutions fit equally well. The solver takes the one with the smallest norm.
         Eigen::CompleteOrthogonalDecomposition<Eigen::Matrix<double, 8, 8>> solver;
         solver.setThreshold(1e-10);
         way = solver.compute(matrix).solve(values);
@@ -71,7 +74,7 @@ std::vector<bool> outliersOf(std::vector<Record> records, double factor) {
     return outliers;
 }
 
-// How long the first image's unit steps are in the second; nothing when the matches don't tell.
+// How much larger the second image shows the columns and the rows of the first. No result when the matches don't tell.
 std::optional<Coord> scalesOf(std::span<const FeatureMatch> matches) {
     if (matches.size() < 4) return std::nullopt;
     std::vector<Coord> from, to;
@@ -92,7 +95,7 @@ std::optional<Coord> scalesOf(std::span<const FeatureMatch> matches) {
 bool RemoveEpipolarOutliers(std::vector<FeatureMatch>& matches, double factor) {
     if (matches.size() < 4) return false;
     if (!(factor > 0) || matches.size() < 16) return true;
-    std::vector<Record> columns, rows;  // what is predicted
+    std::vector<Record> columns, rows;  // by the coordinate that is predicted
     for (const auto& [a, b, distance] : matches) {
         columns.push_back({a.row, a.column, b.row, b.column});
         rows.push_back({a.column, a.row, b.column, b.row});

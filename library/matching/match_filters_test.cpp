@@ -12,7 +12,7 @@
 namespace vexa {
 namespace {
 
-// What two frames of the flight show of the same ground, every fifth of them wrong.
+// Matches between two frames of the simulated flight, every fifth of them wrong.
 std::vector<FeatureMatch> matchesOf(int from, int to, bool flat = false) {
     std::vector<FeatureMatch> matches;
     const auto a = TestBlock::cameraOf(from), b = TestBlock::cameraOf(to);

@@ -7,7 +7,8 @@
 namespace vexa {
 namespace {
 
-// Places moved around their middle and brought to a size near 1, as products of pixels leave few digits.
+// Hartley's normalisation (1997): moves places to their centroid and scales them to a mean distance of 1, since
+// products of raw pixel coordinates lose too many digits.
 Eigen::Matrix3d normalizing(std::span<const PlacePair> pairs, Coord PlacePair::*side) {
     Coord middle;
     for (const PlacePair& pair : pairs) middle.x += (pair.*side).x, middle.y += (pair.*side).y;
@@ -62,7 +63,8 @@ std::optional<EpipolarModel> EpipolarModel::refined(std::span<const PlacePair> p
     }
     const Eigen::JacobiSVD<Eigen::MatrixXd> solved(sums, Eigen::ComputeFullV);
     const Eigen::VectorXd f = solved.matrixV().col(8);
-    // All lines of an image meet in one place, that of the other camera.
+    // A fundamental matrix has rank 2: all epipolar lines of an image meet in the epipole, where it would show the
+    // other camera.
     const Eigen::JacobiSVD<Eigen::MatrixXd> parts(
         Eigen::MatrixXd(Eigen::Matrix3d{{f(0), f(1), f(2)}, {f(3), f(4), f(5)}, {f(6), f(7), f(8)}}),
         Eigen::ComputeFullU | Eigen::ComputeFullV);

@@ -1,10 +1,11 @@
-// A model that most of the observations obey, however wrong the others are: the best of many that go through a few of them,
-// chosen at random with a seed of its own, so that the same observations always give the same answer.
+// RANSAC (Fischler and Bolles 1981): finds the model that most observations obey, however wrong the others are. The
+// random samples have a fixed seed, so that the same observations always give the same answer.
 //
 //     if (const auto fit = robustFit<PerspectiveModel>(pairs, 3)) use(fit->model, fit->fits);
 //
-// A model names its `Observation` and how many settle it (`needed`); `through` gives those that go through so many, and
-// `distance` says how far off another observation is. `refined` may fit it to all that obey it.
+// A model names its type of `Observation` and how many make a sample (`needed`). `through` returns the models that fit
+// a sample, and `distance` the error of any other observation. `refined` is optional: it fits a model to all
+// observations that obey it.
 #pragma once
 
 #include "platform/geometry/planar.h"
@@ -24,8 +25,8 @@ struct PlacePair {
 
 template<class Model> struct RobustFit {
     Model model;
-    std::vector<bool> fits;  // which of the observations
-    size_t count = 0;        // of those that fit
+    std::vector<bool> fits;  // for each observation, whether it obeys the model
+    size_t count = 0;        // of the observations that obey it
 };
 
 template<class Model>
@@ -35,7 +36,7 @@ std::optional<RobustFit<Model>> robustFit(std::span<const typename Model::Observ
     if (all.size() < Model::needed) return std::nullopt;
     std::optional<Model> best;
     size_t most = 0;
-    double least = 0;  // the sum of squares of those that fit, where as many do
+    double least = 0;  // the sum of squared errors, which decides between models with equal counts
     const auto judge = [&](const Model& model) {
         size_t count = 0;
         double sum = 0;
@@ -46,7 +47,7 @@ std::optional<RobustFit<Model>> robustFit(std::span<const typename Model::Observ
         return true;
     };
 
-    std::mt19937 random(5489);  // its numbers are the same everywhere; those of distributions aren't
+    std::mt19937 random(5489);  // gives the same numbers everywhere, as standard distributions don't
     std::vector<Observation> chosen(Model::needed);
     std::vector<size_t> places(Model::needed);
     for (int round = 0; round < rounds; ++round) {
@@ -59,7 +60,7 @@ std::optional<RobustFit<Model>> robustFit(std::span<const typename Model::Observ
         bool better = false;
         for (const Model& model : Model::through(chosen)) better = judge(model) || better;
         if (!better) continue;
-        // Enough is when one of the samples was free of errors, but for one case in a thousand.
+        // Draws samples until the chance that each of them had a wrong observation is below one in a thousand.
         const double clean = std::pow(static_cast<double>(most) / static_cast<double>(all.size()), Model::needed);
         if (clean >= 1) break;
         rounds = std::min(rounds, static_cast<int>(std::min(std::log(0.001) / std::log1p(-clean), 1e6)) + 1);
@@ -82,7 +83,8 @@ std::optional<RobustFit<Model>> robustFit(std::span<const typename Model::Observ
     return fit;
 }
 
-// One plane, seen twice; also all that a camera shows when it only turns. The distance is in pixels of the second image.
+// A homography: how two images show the same plane, or anything at all when the camera only turns. The distance is in
+// pixels of the second image.
 struct PerspectiveModel {
     using Observation = PlacePair;
     static constexpr size_t needed = 4;
@@ -93,8 +95,9 @@ struct PerspectiveModel {
     static std::optional<PerspectiveModel> refined(std::span<const PlacePair> pairs);
 };
 
-// Any ground, seen from two places: what lies at a place of one image lies on a line of the other. The distance is that from
-// both lines, in pixels.
+// A fundamental matrix, found by the normalised eight-point method (Hartley 1997): how two images show any ground. A
+// place of one image lies on an epipolar line in the other. The distance is the larger one from the two lines, in
+// pixels.
 struct EpipolarModel {
     using Observation = PlacePair;
     static constexpr size_t needed = 8;

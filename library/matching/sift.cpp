@@ -13,11 +13,11 @@ namespace vexa {
 namespace {
 
 using Points = std::vector<SiftPoint>;
-using Order = std::vector<size_t>;  // places in a list of points
+using Order = std::vector<size_t>;  // indices into a list of points
 
 float filled(float value) { return value == value ? value : 0; }
 
-// A row of the image in double size. Its pixel 0 lies a quarter of a pixel before the image's.
+// Computes a row of the image in double size, whose pixel 0 lies a quarter of a pixel before the image's.
 void doubleRow(const GrayImage& image, int32_t y, float* pixels) {
     const int32_t near = y / 2, other = std::clamp(y % 2 ? near + 1 : near - 1, 0, image.rows - 1);
     const float *at = image.row(near), *beside = image.row(other);
@@ -30,7 +30,7 @@ void doubleRow(const GrayImage& image, int32_t y, float* pixels) {
     }
 }
 
-// The border of a hole looks like something that stands out.
+// Whether a hole is so near that its border may be what the point shows.
 bool nearHole(const GrayImage& image, const SiftPoint& point) {
     const float reach = 3 * point.scale;
     const auto first = [&](float at) { return static_cast<int32_t>(std::max(std::floor(at - reach), 0.0f)); };
@@ -43,7 +43,7 @@ bool nearHole(const GrayImage& image, const SiftPoint& point) {
     return false;
 }
 
-// Parts of an image, in each of which as many of the strongest points stay.
+// The tiles of an image, each of which keeps the same number of its strongest points.
 struct Parts {
     static constexpr int32_t side = 128;
     int32_t columns, rows;
@@ -60,7 +60,8 @@ struct Parts {
     }
 };
 
-// Knows of a new point whether it can still be among the strongest: to describe the others would take most of the time.
+// Tells whether a new point can still be among the strongest. Only those are described, as descriptors take most of the
+// time.
 class Strongest {
 public:
     Strongest(int32_t columns, int32_t rows, int32_t limit)
@@ -74,7 +75,7 @@ public:
         return count_ <= limit_ || peaks.size() < each_ || point.peak > peaks.front();
     }
     void add(const SiftPoint& point) {
-        std::vector<float>& peaks = peaks_[parts_.of(point)];  // the weakest in front
+        std::vector<float>& peaks = peaks_[parts_.of(point)];  // a heap with the weakest in front
         ++count_;
         if (peaks.size() == each_) {
             if (point.peak <= peaks.front()) return;
@@ -100,7 +101,7 @@ void search(const GrayImage& image, int64_t left, int64_t top, const SiftOptions
                    image.pixels.begin(), image.pixels.end(), [](float value) { return std::isnan(value); });
     const int32_t factor = doubled ? 2 : 1, first = std::max(options.skipLevels - 2, 0);
     SiftOctave octave{image.columns * factor, image.rows * factor};
-    const float already = doubled ? 1 : 0.5f;  // is what a camera shows smoothed
+    const float already = doubled ? 1 : 0.5f;  // the blur that a camera's image is expected to have
     octave.smoothing = std::sqrt(SiftOctave::firstScale * SiftOctave::firstScale - already * already);
     octave.peakThreshold = static_cast<float>(options.peakThreshold);
     octave.allDirections = options.extraKeypoints != 0;
@@ -110,7 +111,7 @@ void search(const GrayImage& image, int64_t left, int64_t top, const SiftOptions
     };
 
     GrayImage current, next;
-    float size = doubled ? 0.5f : 1;  // of the octave's pixels
+    float size = doubled ? 0.5f : 1;  // the width of the octave's pixels, in pixels of the image
     const float start = doubled ? -0.25f : 0;
     for (int32_t i = 0; std::min(octave.columns, octave.rows) > 2 * SiftOctave::border; ++i, size *= 2) {
         next = GrayImage(octave.columns / 2, octave.rows / 2);
@@ -145,11 +146,12 @@ bool isStronger(const Points& points, size_t a, size_t b) {
     return points[a].peak != points[b].peak ? points[a].peak > points[b].peak : a < b;
 }
 
-// Of points near to each other the strongest stays; those of one place that differ in direction are one point.
+// Non-maximum suppression: of points that are near to each other and of similar size, the strongest stays. Points at
+// the same place with different directions count as one.
 void thin(const Points& points, double radius, double scale, Order& order) {
     Order byPeak = order;
     std::sort(byPeak.begin(), byPeak.end(), [&](size_t a, size_t b) { return isStronger(points, a, b); });
-    std::map<std::pair<int64_t, int64_t>, Order> kept;  // by squares as wide as the radius
+    std::map<std::pair<int64_t, int64_t>, Order> kept;  // points that stay, by squares as wide as the radius
     std::vector<bool> stays(points.size());
     for (const size_t i : byPeak) {
         const SiftPoint& point = points[i];
@@ -171,7 +173,8 @@ void thin(const Points& points, double radius, double scale, Order& order) {
     std::erase_if(order, [&](size_t i) { return !stays[i]; });
 }
 
-// How many of the points, the largest first, stay: at least `limit`, and all others of the last one's class of size.
+// How many points stay when the largest are kept: at least `limit`, and all others in the size class of the last one.
+// Each class reaches 1.5 times as far as the one before.
 size_t largest(const Points& points, const Order& order, size_t limit, float firstClass) {
     if (order.size() <= limit) return order.size();
     const float least = points[order[limit - 1]].scale;
@@ -182,7 +185,7 @@ size_t largest(const Points& points, const Order& order, size_t limit, float fir
     return count;
 }
 
-// Keeps the strongest of those from `first` on, as many in each part of the image.
+// Keeps the strongest of the points from `first` on, equally many in each tile of the image.
 void keepStrongest(const Points& points, int32_t columns, int32_t rows, int64_t limit, size_t first, Order& order) {
     if (static_cast<int64_t>(order.size() - first) <= limit) return;
     const Parts all{columns, rows};
@@ -237,7 +240,8 @@ void SiftOptions::reduceTo(std::string_view method, std::string_view limits) {
     limit = limitOf(limits.substr(0, slash));
     if (slash == limits.npos) return;
     secondLimit = limitOf(limits.substr(slash + 1));
-    if (reduction != Reduction::scaleThenPeak) limit = secondLimit = 0;  // two limits are for two steps
+    // Only a reduction in two steps takes two limits.
+    if (reduction != Reduction::scaleThenPeak) limit = secondLimit = 0;
 }
 
 FeatureSet extractSift(int32_t columns, int32_t rows, const std::function<GrayImage(const CellWindow&)>& read,

@@ -11,12 +11,16 @@
 namespace vexa {
 namespace {
 
-constexpr int layers = 3, levels = layers + 3;       // spots are looked for in the layers between the levels
-constexpr int moves = 5;                             // how far a spot may lie from the pixel that shows it first
-constexpr int bins = 36, cells = 4, directions = 8;  // of a point's directions; of its descriptor
-constexpr float cellSize = 3;                        // of the descriptor, in scales
-constexpr int reach = 40;                            // of the largest descriptor in an octave
-constexpr int keptRows = 128;                        // what `reach` and all steps of smoothing look at
+// Spots are searched in `layers` differences of Gaussians, which need `levels` smoothed images.
+constexpr int layers = 3, levels = layers + 3;
+// The exact place of a spot is at most so many steps and rows from the pixel where it is found first.
+constexpr int moves = 5;
+// Bins of the histogram that gives a point its orientation; cells along a side of its descriptor, and directions in
+// each.
+constexpr int bins = 36, cells = 4, directions = 8;
+constexpr float cellSize = 3;  // the width of a descriptor's cell, in scales
+constexpr int reach = 40;      // half the width of the largest descriptor in an octave
+constexpr int keptRows = 128;  // enough for `reach` and all steps of smoothing
 constexpr int lanes = 16;
 using Floats = VectorOf<float, sizeof(float) * lanes>::type;
 
@@ -26,14 +30,14 @@ inline void store(float* at, const Floats& values) { *reinterpret_cast<Floats*>(
 inline float more(float a, float b) { return a > b ? a : b; }
 inline float less(float a, float b) { return a < b ? a : b; }
 
-// Rows beyond the edge are those inside of it, the other way round.
+// Rows beyond the edge mirror those inside.
 int32_t mirrored(int32_t i, int32_t count) {
     if (count == 1) return 0;
     while (i < 0 || i >= count) i = i < 0 ? -i : 2 * (count - 1) - i;
     return i;
 }
 
-// The last rows of a plane that is computed from top to bottom.
+// A ring buffer for the last rows of a plane that is computed from top to bottom.
 struct Rows {
     float* first = nullptr;
     size_t stride = 0;
@@ -52,8 +56,8 @@ std::vector<float> bell(float sigma) {
     return weights;
 }
 
-// The brightness' slope at some pixels of a row: how steep, and where to, from 0 to 8 against the clock. Own arithmetic, as
-// the library's differs between processors and can't be done for many at once.
+// The gradient at some pixels of a row: its magnitude, and its direction from 0 to 8, counterclockwise. The arctangent
+// is a polynomial, as the library's differs between processors and can't be vectorised.
 inline void slopes(const Rows& level, int32_t row, int32_t column, int32_t count, float* steep, float* turn) {
     const float *at = level[row] + column, *up = level[row - 1] + column, *down = level[row + 1] + column;
     for (int32_t i = 0; i < count; ++i) {
@@ -75,8 +79,8 @@ inline void slopes(const Rows& level, int32_t row, int32_t column, int32_t count
 class Search {
 public:
     Search(const SiftOctave& octave) : octave_(octave), columns_(octave.columns), rows_(octave.rows) {
-        // Wider than the image, as vectors read and write beyond its last pixel.
-        // An odd number of vectors, so that rows don't push each other out of the cache.
+        // Rows are wider than the image, as vectors read and write beyond its last pixel. Their length is an odd number
+        // of vectors, or rows would push each other out of the cache.
         const size_t stride = (static_cast<size_t>(columns_) + 2 * lanes + 15) / 16 * 16 | 16;
         memory_.resize(stride * keptRows * (levels + 1) + lanes);
         for (size_t i = 0; i <= levels; ++i) planes_[i] = {memory_.data() + lanes + i * stride * keptRows, stride};
@@ -103,12 +107,12 @@ public:
     }
 
 private:
-    static constexpr float layerStep = 1.25992105f;  // three make an octave
+    static constexpr float layerStep = 1.25992105f;  // the cube root of 2: three layers make an octave
 
     static bool isShown(int level) { return level >= 1 && level <= layers; }
-    const Rows& level(int i) const { return planes_[static_cast<size_t>(i) + 1]; }  // the source stands before them
+    const Rows& level(int i) const { return planes_[static_cast<size_t>(i) + 1]; }  // plane 0 is the source
 
-    // Computes the rows of a level up to this one.
+    // Computes the rows of a level up to `last`.
     void advance(int level, int32_t last) {
         last = std::min(last, rows_ - 1);
         int32_t& done = done_[static_cast<size_t>(level + 1)];
@@ -127,7 +131,7 @@ private:
 
     void smooth(const Rows& from, int32_t y, const std::vector<float>& weights, float* to) {
         const auto radius = static_cast<int32_t>(weights.size()) - 1;
-        std::array<const float*, 2 * keptRows / 4> near;  // above and below, one after the other
+        std::array<const float*, 2 * keptRows / 4> near;  // one row above, one below, and so on
         for (int32_t k = 0; k <= radius; ++k) {
             near[static_cast<size_t>(2 * k)] = from[mirrored(y - k, rows_)];
             near[static_cast<size_t>(2 * k + 1)] = from[mirrored(y + k, rows_)];
@@ -154,13 +158,13 @@ private:
         });
     }
 
-    // A layer is the difference of two levels.
+    // The difference of Gaussians between two levels.
     float layerAt(int layer, int32_t row, int32_t column) const {
         return level(layer + 1)[row][column] - level(layer)[row][column];
     }
 
     void searchRow(int32_t y, const std::function<void(const SiftPoint&)>& found) {
-        // The brightest and darkest of the 27 pixels around each: down and through the layers first, then across.
+        // The greatest and the least of the 27 values around each pixel: first over rows and layers, then over columns.
         std::array<const float*, 3 * levels> at;
         for (int i = 0; i < levels; ++i)
             for (int k = 0; k < 3; ++k) at[static_cast<size_t>(3 * i + k)] = level(i)[y + k - 1];
@@ -200,7 +204,8 @@ private:
         }
     }
 
-    // Finds the place between the pixels and layers where the spot stands out most.
+    // Finds the exact place of a spot between pixels and layers, where a quadratic through its neighbours peaks (Brown
+    // and Lowe 2002).
     void settle(int layer, int32_t y, int32_t x, const std::function<void(const SiftPoint&)>& found) {
         const int32_t firstRow = y;
         double shift[3] = {}, slope[3] = {}, xx = 0, yy = 0, xy = 0;
@@ -232,9 +237,10 @@ private:
         }
         const double peak =
             layerAt(layer, y, x) + (slope[0] * shift[0] + slope[1] * shift[1] + slope[2] * shift[2]) / 2;
-        const double trace = xx + yy, area = xx * yy - xy * xy;  // along an edge a spot has no place
+        // Rejects spots on edges, whose place along the edge isn't defined.
+        const double trace = xx + yy, area = xx * yy - xy * xy;
         if (std::abs(peak) < octave_.peakThreshold || !(area > 0) || trace * trace * 10 >= 121 * area) return;
-        if (!seen_.insert({y, x, layer}).second) return;  // two pixels led here
+        if (!seen_.insert({y, x, layer}).second) return;  // two pixels led to the same spot
 
         SiftPoint point;
         point.column = static_cast<float>(x + shift[0]), point.row = static_cast<float>(y + shift[1]);
@@ -256,7 +262,7 @@ private:
         }
     }
 
-    // How much the brightness rises into each direction, around a pixel.
+    // The histogram of gradient directions around a pixel.
     void turnsAround(const Rows& level, int32_t y, int32_t x, float scale, std::array<float, bins>& strength) const {
         const float sigma = 1.5f * scale;
         const auto radius = static_cast<int32_t>(std::lround(3 * sigma));
@@ -281,7 +287,8 @@ private:
             strength[i] = (sums[i] + sums[i + 4]) / 16 + (sums[i + 1] + sums[i + 3]) / 4 + sums[i + 2] * 6 / 16;
     }
 
-    // Turned with the point: 4 x 4 cells around it, and how much the brightness rises into 8 directions in each.
+    // Computes the descriptor: 4 x 4 cells around the point, rotated with it, and a histogram of 8 gradient directions
+    // in each.
     void describe(const Rows& level, float turn, SiftPoint& point) const {
         using Cell = VectorOf<float, sizeof(float) * directions>::type;
         using Bits = VectorOf<int32_t, sizeof(int32_t) * directions>::type;
@@ -293,7 +300,7 @@ private:
             static_cast<int32_t>(std::lround(size * std::numbers::sqrt2_v<float> * (cells + 1) / 2)), reach - 1);
         const int32_t left = std::max(x - radius, 1), right = std::min(x + radius, columns_ - 2),
                       top = std::max(y - radius, 1), bottom = std::min(y + radius, rows_ - 2);
-        float weights[2][2 * reach];  // of columns and rows
+        float weights[2][2 * reach];  // Gaussian weights of columns and rows
         for (int32_t k = -radius; k <= radius; ++k) {
             const float dx = (static_cast<float>(x + k) - point.column) / size,
                         dy = (static_cast<float>(y + k) - point.row) / size;
@@ -322,8 +329,8 @@ private:
                     if (!((c > 0) & (c < cells + 1) & (r > 0) & (r < cells + 1))) continue;
                     const int intoColumn = static_cast<int>(c), intoRow = static_cast<int>(r);
                     const float right = c - static_cast<float>(intoColumn), below = r - static_cast<float>(intoRow);
-                    // It counts for the two directions next to it. Without comparisons, which the compiler doesn't do for
-                    // whole vectors here.
+                    // Each gradient counts for the two directions next to its own. The arithmetic has no comparisons,
+                    // as the compiler doesn't vectorise them here.
                     Cell away = turns[i] - which;
                     dropSigns(away);
                     away -= 4;
@@ -340,7 +347,7 @@ private:
             }
         });
 
-        // Brightness and contrast of the image don't count, nor do single steep edges.
+        // Makes the descriptor independent of contrast, and limits the weight of single strong edges.
         std::array<float, 128> values;
         for (size_t r = 0, i = 0; r < cells; ++r)
             for (size_t c = 0; c < cells; ++c)

@@ -24,7 +24,7 @@ TEST(Sift, FeaturesAreFoundAgainInOtherImages) {
     EXPECT_TRUE(std::is_sorted(here.features.begin(), here.features.end(),
                                [](const Feature& a, const Feature& b) { return a.scale > b.scale; }));
 
-    // The neighbour in the strip; one that was flown the other way, so that all is turned by 180 degrees.
+    // The next frame of the strip, and one that was flown the other way, so that everything is rotated by 180 degrees.
     for (const auto& [other, frame, least] : {std::tuple{&next, 10, 2000u}, std::tuple{&back, 6, 100u}})
         for (const bool bothWays : {false, true}) {
             const auto matches = matchFeatures(here, *other, {.bothWays = bothWays});
@@ -62,7 +62,7 @@ TEST(Sift, TilesAndHolesShowNoFeaturesOfTheirOwn) {
     EXPECT_GT(tiled.features.size(), whole.features.size() * 85 / 100);
     EXPECT_GT(std::count_if(tiled.features.begin(), tiled.features.end(), known), tiled.features.size() * 95 / 100);
 
-    // Without the smallest; only one of those that crowd together.
+    // Once without the smallest features, once with one of each crowd.
     const FeatureSet larger = extractSift(image, {.skipLevels = 2}), thin = extractSift(image, {.thinRadius = 8});
     EXPECT_GT(larger.features.size(), whole.features.size() / 10);
     EXPECT_GT(std::count_if(larger.features.begin(), larger.features.end(), known), larger.features.size() * 80 / 100);

@@ -1,4 +1,4 @@
-// Images of the made-up flight, for the tests of matching.
+// Frames of the simulated flight, for the tests of matching.
 #pragma once
 
 #include "library/registration/base/test_block.h"
@@ -9,7 +9,7 @@
 namespace vexa {
 
 inline const GrayImage& testFrame(int number) {
-    static std::map<int, GrayImage> made;  // they take their time
+    static std::map<int, GrayImage> made;  // to draw them takes a while
     GrayImage& image = made[number];
     if (image.columns > 0) return image;
     image = GrayImage(TestBlock::columns, TestBlock::rows);
@@ -21,7 +21,7 @@ inline const GrayImage& testFrame(int number) {
     return image;
 }
 
-// How far a place of one frame is from where another shows the same ground.
+// The distance between a place in the second frame and the one where it really shows the same ground as the first.
 inline double missOf(int from, double column, double row, int to, double seenColumn, double seenRow) {
     const auto there =
         TestBlock::pixelOf(TestBlock::cameraOf(to), TestBlock::groundAt(TestBlock::cameraOf(from), column, row));

@@ -1,4 +1,4 @@
-// Feathers each raster into those before it, as an operator.
+// A mosaic operator that feathers each raster into those before it.
 #include <vexa/mosaic_raster.h>
 
 #include "mosaic/overlap.h"
@@ -61,7 +61,7 @@ public:
         return guarded([&] {
             const Plane image = planeOf(source, 0);
             x_ = x, y_ = y, width_ = image.width, height_ = image.height;
-            if (plane_ != 0) return;  // all planes are blended alike
+            if (plane_ != 0) return;  // the weights are computed for the first plane and used for all
             weights_ = std::exchange(footprint_, {});
             if (weights_.size() != image.size()) weights_ = seamWeights(image, planeOf(destination, 0), x, y, zone());
         });
@@ -73,7 +73,7 @@ public:
 
 private:
     BlendZone zone() const { return {std::max<double>(zone_, 1e-3), std::max<double>(zone_, 1e-3)}; }
-    // Without a seam what is there stays.
+    // Changes the pixel in the mosaic; it stays as it is if the image has no seam.
     template<class T> HRESULT blend(int32_t x, int32_t y, T value, T* pixel) {
         if (!pixel) return E_POINTER;
         x -= x_, y -= y_;
@@ -84,7 +84,7 @@ private:
         return S_OK;
     }
 
-    std::vector<double> weights_, footprint_;  // of this source; of the next
+    std::vector<double> weights_, footprint_;  // of the current source; of the next one
     int32_t zone_ = 10, value_ = 1, plane_ = 0;
     int32_t x_ = 0, y_ = 0, width_ = 0, height_ = 0;
 };

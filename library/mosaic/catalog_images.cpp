@@ -31,7 +31,8 @@ Ref<IRaster> rasterOf(const Ref<IRasterDataset>& dataset) {
     return raster;
 }
 
-// What its transform shows of an image in the map, as a raster over it would, and without a look at its file.
+// An image as its transform places it in the map, with the grid that a raster over it would have. The file isn't
+// opened.
 SourceBands movedBy(const Ref<IGeodataXform>& xform, const SourceBands& image) {
     const auto shape = image.source->shape();
     PlacedParts parts{referenceBehind(xform.get(), shape->reference), {}, {}, {}};
@@ -49,7 +50,7 @@ SourceBands movedBy(const Ref<IGeodataXform>& xform, const SourceBands& image) {
             1, image.count};
 }
 
-// Without pixels when the row has no image.
+// The image of a table row; without pixels if the row has none.
 CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
     CatalogItem image;
     Variant value;
@@ -60,7 +61,7 @@ CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
     ItemRecord item = kept ? ItemRecord::unpack(packed) : ItemRecord();
     item.findFrom(ItemPlace::of(row.get()).catalog);
     if (item.twin != 0 && item.isGone()) image.twin = item.twin;
-    if (kept && item.showsImageItself()) {  // else its dataset alone knows what it does
+    if (kept && item.showsImageItself()) {  // otherwise only its dataset knows its pixels
         image.scales = scalesOf(item.descriptions);
         for (const BandInfo& band : item.raster.bands) image.colorRoles.push_back(band.colorRole);
         const auto xform = UnpackObject(item.xform).query<IGeodataXform>();
@@ -77,7 +78,7 @@ CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
     return image;
 }
 
-// False when nothing of the image is left.
+// Cuts the image to its footprint. False when nothing of it is left.
 bool clipToFootprint(CatalogItem& image) {
     if (!image.footprint) return false;
     const SourceShape shape = *image.pixels.source->shape();
@@ -98,14 +99,15 @@ std::vector<CatalogItem> ImageCatalog::images() const {
     const BandCount first(all[0].pixels.count, all[0].colorRoles);
     const int32_t count = first.colors;
     std::erase_if(all, [&](const CatalogItem& image) {
-        return !BandCount(image.pixels.count, image.colorRoles).goesWith(first);
+        return !BandCount(image.pixels.count, image.colorRoles).isCompatibleWith(first);
     });
     const bool isWithout =
         std::ranges::any_of(all, [&](const CatalogItem& image) { return image.pixels.count == count; });
     const auto cut = [&](auto& list) { list.resize(std::min(list.size(), static_cast<size_t>(count))); };
-    for (CatalogItem& image : all)  // pixels that aren't opaque are no pixels
+    for (CatalogItem& image : all)  // without the alpha band, transparent pixels are NoData
         if (isWithout) image.pixels.count = count, cut(image.colorRoles), cut(image.scales);
-    // The same ground has the same value in all of them.
+    // If the images scale their values differently, all are converted to true values, so that the same ground has the
+    // same value everywhere.
     const bool sameScales =
         std::ranges::all_of(all, [&](const CatalogItem& image) { return image.scales == all[0].scales; });
     for (CatalogItem& image : all)

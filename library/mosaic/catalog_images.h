@@ -1,5 +1,5 @@
-// The images that a mosaic takes from a catalog: a table with a field of rasters, or an object that hands them out by their
-// ids. What the table knows of an image is enough to place it; its file is opened when its pixels are read.
+// The images that a mosaic takes from a catalog: either a table with a field of rasters, or an object that hands out
+// images by id. The table's record of an image is enough to place it; its file is opened when its pixels are read.
 #pragma once
 
 #include <vexa/mosaic.h>
@@ -19,22 +19,22 @@ struct CatalogItem {
     SourceBands pixels;
     Ref<IGeometry> footprint;         // null: the catalog has none
     std::vector<int32_t> colorRoles;  // of its bands
-    std::vector<ValueScale> scales;   // likewise
-    int64_t twin = 0;                 // which is shown in place of an image that is gone
+    std::vector<ValueScale> scales;   // of its bands, too
+    int64_t twin = 0;                 // id of the image that is shown in its place if its file is gone
 };
 
 class ImageCatalog {
 public:
     Ref<ITable> table;
-    Ref<IMosaicItems> items;  // in place of a table
-    std::string where;        // which rows of the table count
+    Ref<IMosaicItems> items;  // replaces the table
+    std::string where;        // selects rows of the table
     ImageOrder order;
-    bool clips = false;  // each image to its footprint; those without any aren't shown
+    bool clips = false;  // clips each image to its footprint; images without one aren't shown
 
     bool isGiven() const { return table || items; }
-    // Those whose bands go with the first one's. Raises E_FAIL when there is none.
+    // The images whose number of bands matches that of the first one. Raises E_FAIL when there is none.
     std::vector<CatalogItem> images() const;
-    Ref<IRaster> raster(int64_t id) const;  // opens it
+    Ref<IRaster> raster(int64_t id) const;  // opens the image
 
 private:
     std::vector<CatalogItem> rowsOfTable() const;

@@ -27,8 +27,9 @@ double turnOf(const SpatialReference& reference) {
 }
 Box2 shifted(Box2 box, double by) { return box.xMin += by, box.xMax += by, box; }
 
-// Longitudes go round. Images of the mosaic's own reference stay where they lie; all others come into their turn, and
-// across the date line beside them when all together take less than half of the way round.
+// Moves extents by whole turns of longitude (360 degrees), so that the images lie together. Images in the mosaic's own
+// reference stay where they are; all others are moved next to them. Images on both sides of the date line are put side
+// by side if all together span less than half a turn.
 void bringIntoOneTurn(const SpatialReference& reference, std::span<const SourceBands> images, std::span<Box2> extents) {
     const double turn = turnOf(reference);
     std::vector<size_t> free;
@@ -48,7 +49,9 @@ void bringIntoOneTurn(const SpatialReference& reference, std::span<const SourceB
         own = shifted(own, -turn * std::floor((own.xMin - left) / turn));
         Box2 both = fixed;
         both.add(own);
-        if (both.width() > turn && own.width() > turn / 2) own.xMin = left, own.xMax = left + turn;  // all around
+        // An image that covers more than half a turn, and doesn't fit beside the others within one, gets the whole turn
+        // as its extent.
+        if (both.width() > turn && own.width() > turn / 2) own.xMin = left, own.xMax = left + turn;
         near.push_back(shifted(own, turn * std::round((middle - own.centre().x) / turn)));
         nearest.add(near.back());
     }
@@ -56,8 +59,8 @@ void bringIntoOneTurn(const SpatialReference& reference, std::span<const SourceB
     for (size_t i = 0; i < free.size(); ++i) extents[free[i]] = near[i];
 }
 
-SourceBands seenIn(const GridGeometry& grid, const CellWindow& part, const SpatialReference& reference,
-                   const SourceBands& image, rstResamplingTypes method) {
+SourceBands resampledInto(const GridGeometry& grid, const CellWindow& part, const SpatialReference& reference,
+                          const SourceBands& image, rstResamplingTypes method) {
     const auto shape = image.source->shape();
     std::vector<BandOfRaster> bands;
     rstPixelType type = shape->bands.at(static_cast<size_t>(image.first - 1)).type;
@@ -79,7 +82,7 @@ SourceBands seenIn(const GridGeometry& grid, const CellWindow& part, const Spati
 
 }  // namespace
 
-// Half a cell off, all go the same way, whatever the sums of their places lose.
+// The small addition makes corners that lie half a cell off round the same way, whatever their rounding errors.
 CellWindow windowOf(const GridGeometry& own, const GridGeometry& grid) {
     const Coord corner = grid.cellsAt({own.left, own.top});
     const auto nearest = [](double at) { return static_cast<int64_t>(std::floor(at + 0.5 + 1e-3)); };
@@ -149,10 +152,12 @@ std::vector<ImageInGrid> broughtInto(const GridGeometry& grid, const SpatialRefe
         const auto show = [&](const CellWindow& place, const Box2& extent) {
             const CellWindow seen = place.common({0, 0, grid.columns, grid.rows});
             if (seen.isEmpty()) return;
-            all.push_back({isThere && place == own ? image : seenIn(grid, seen, reference, image, method), i, extent});
+            all.push_back(
+                {isThere && place == own ? image : resampledInto(grid, seen, reference, image, method), i, extent});
         };
-        // The grid may end where the image crosses the date line, and show the rest of it on its other side; or it has more than one
-        // turn, in each of which the same place shows the same. Nothing is there twice, also where an image goes all the way round.
+        // In a geographic grid an image may show up to three times: the grid may cut it at the date line and show the
+        // rest at the other side, or the grid may span more than one turn. No cell gets the image twice, even if the
+        // image spans the whole turn.
         const double turn = turnOf(reference);
         if (turn > 0) {
             const Box2 extent = shifted(extents[i], -turn);

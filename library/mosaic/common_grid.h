@@ -1,4 +1,4 @@
-// How images of any grid and reference come into one: the area that they take there, their cells, and the images themselves.
+// Brings images of any grid and reference into a common grid: their extents there, their cell size, and their pixels.
 #pragma once
 
 #include <vexa/raster.h>
@@ -10,25 +10,27 @@
 
 namespace vexa {
 
-// Empty for an image without a source, or one that can't be shown there. Those of other references are found on all cores.
+// The extents of the images in a reference. Empty for an image without a source, or one that can't be projected.
+// Projecting runs on all cores.
 std::vector<Box2> extentsIn(const SpatialReference& reference, std::span<const SourceBands> images);
 std::pair<double, double> cellIn(const SourceBands& image, const SpatialReference& reference);
 
-// The cells of a grid in which a raster with cells as large lies, or nearly.
+// The window of `grid` that a raster with (nearly) the same cells covers.
 CellWindow windowOf(const GridGeometry& own, const GridGeometry& grid);
 
-// What the images are together where they all lie in one grid as they are, but not in this one.
+// The common shape of images that all lie in one grid, if that differs from `grid`; otherwise empty.
 std::optional<SourceShape> togetherElsewhere(const GridGeometry& grid, const SpatialReference& reference,
                                              std::span<const SourceBands> images, rstResamplingTypes method);
 
-// In the cells of a grid. Longitudes go round: an image is there in each turn that the grid reaches.
+// An image in the cells of a grid. In a geographic grid an image appears in each turn of longitude that the grid
+// reaches.
 struct ImageInGrid {
     SourceBands pixels;
-    size_t image;  // its place among all
-    Box2 extent;   // in this turn
+    size_t image;  // its index in the list of images
+    Box2 extent;   // in this turn of longitude
 };
-// In the images' order. Those that lie in such cells already are read as they are; those that lie outside of the grid, or had no
-// source, are left out.
+// The images in the grid's cells, in the same order. Images that already lie in such cells are read directly, all
+// others are resampled. Those outside of the grid or without a source are left out.
 std::vector<ImageInGrid> broughtInto(const GridGeometry& grid, const SpatialReference& reference,
                                      std::span<const SourceBands> images, std::span<const Box2> extents,
                                      rstResamplingTypes method);

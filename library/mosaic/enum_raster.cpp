@@ -1,4 +1,4 @@
-// The slices of a raster one after the other, each as a copy of the raster that shows only this one.
+// Enumerates the slices of a raster. Each slice is a copy of the raster that shows only this one.
 #include <vexa/multidimensional.h>
 #include <vexa/raster.h>
 
@@ -17,7 +17,7 @@ public:
     static constexpr Versions versions = Versions::from(10);
     struct State {
         Ref<IMultidimensionalRaster> raster;
-        Ref<IMultidimensionalDefinition> definition;  // of the raster itself
+        Ref<IMultidimensionalDefinition> definition;  // of the whole raster
         void fields(auto& a) {
             a("MdRaster", raster, {.type = "Raster"});
             a("MdDef", definition, {.type = "MultidimensionalDefinition"});
@@ -93,7 +93,7 @@ private:
     void checkReady() const {
         if (!slices_) fail(E_PENDING, "The enumeration has no raster yet.");
     }
-    // S_FALSE for a raster without dimensions; then as after a failure there is nothing to enumerate.
+    // S_FALSE for a raster without dimensions. Then, and after a failure, there is nothing to enumerate.
     HRESULT read(const Ref<IMultidimensionalRaster>& raster) {
         state = {};
         slices_.reset();

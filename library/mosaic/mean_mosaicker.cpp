@@ -1,4 +1,4 @@
-// The running mean of all rasters that cover a pixel, as an operator.
+// A mosaic operator that computes the running mean of all rasters that cover a pixel.
 #include <vexa/mosaic_raster.h>
 
 #include "mosaic/overlap.h"
@@ -41,7 +41,7 @@ private:
         return S_OK;
     }
 
-    std::vector<uint8_t> counts_;  // of the rasters in each pixel
+    std::vector<uint8_t> counts_;  // how many rasters cover each pixel
     int32_t width_ = 0, height_ = 0, plane_ = 0;
 };
 REGISTER_CLASS(MeanMosaicker);

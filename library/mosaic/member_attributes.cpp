@@ -27,7 +27,7 @@ bool isTime(std::string_view name) {
     return isOneOf(name, {"StdTime", "Time", "Date", "AcquisitionDate", "acquisition_date"});
 }
 
-// A place along it is known for each member.
+// Whether each member has a value, so that the list can be a dimension.
 bool isDimension(std::span<const double> values, size_t members) {
     return values.size() == members && std::ranges::none_of(values, [](double value) { return std::isnan(value); });
 }

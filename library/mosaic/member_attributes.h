@@ -1,5 +1,5 @@
-// What is said of a mosaic's members beside their pixels: a set of named lists with a value for each of them. Those of numbers
-// are dimensions along which the members lie; "Variable" names what all of them show.
+// Attributes of a mosaic's members: a set of named lists with a value for each member. Lists of numbers are dimensions
+// along which the members lie; "Variable" names the variable that all of them show.
 #pragma once
 
 #include <vexa/text_forms.h>
@@ -20,23 +20,24 @@ struct MemberAttribute {
     std::optional<std::vector<std::string>> texts() const;
     Variant of(size_t member) const;
 };
-std::vector<MemberAttribute> attributesIn(IPropertySet* set);                  // without the variable's name
-std::string variableIn(IPropertySet* set, std::string_view key = "Variable");  // "value" unless it has one
+std::vector<MemberAttribute> attributesIn(IPropertySet* set);                  // without "Variable"
+std::string variableIn(IPropertySet* set, std::string_view key = "Variable");  // "value" if the set has no such name
 
-// A set of one's own, in which texts that are times have become numbers. Members without any dimension get their numbers from
-// 1 on, named "ID". Raises E_INVALIDARG for times that can't be read, or not one for each member.
+// A copy of the set in which times given as texts have become numbers. Members without any dimension get the dimension
+// "ID", which counts from 1. Raises E_INVALIDARG for times that can't be read, and for lists of another length.
 Ref<IPropertySet> memberAttributes(IPropertySet* given, size_t members);
-// After a member came to a place (by 1) or went (-1). Of a new one nothing is known: a number that is none, an empty text.
+// The attributes after a member was inserted at `place` (`by` is 1) or removed (-1). A new member gets not-a-number or
+// an empty text.
 Ref<IPropertySet> attributesMoved(IPropertySet* attributes, size_t members, size_t place, int by);
 Slices slicesOf(IPropertySet* attributes, size_t members);
-// Along these dimensions alone, which may also be texts that are numbers. None: those that the set names under "Dimensions",
-// else the members' numbers.
+// Slices along the named dimensions only, which may also be numbers given as texts. If no dimension is named, those
+// that the set lists under "Dimensions" apply, else the members' numbers.
 Slices slicesAlong(IPropertySet* attributes, size_t members, std::string_view variableKey, std::string dimensions);
-bool areNumbered(const Slices& slices);  // only by the members' own numbers: there is no dimension
+bool areNumbered(const Slices& slices);  // true if the only dimension is the members' own number
 
-// {"rasters": [...], "StdTime": [...], ...}: rasters are paths or objects.
+// Reads {"rasters": [...], "StdTime": [...], ...}; rasters are paths or objects.
 struct MosaicArguments {
-    Ref<IArray> rasters;  // null: none are named
+    Ref<IArray> rasters;  // null: the object has no "rasters"
     Ref<IPropertySet> attributes;
 };
 MosaicArguments argumentsIn(IJSONObject* object);

@@ -11,14 +11,14 @@ namespace vexa {
 Ref<IRasterColormap> MemberColors::of(const MosaicMember& member) const {
     Ref<IRasterColormap> colormap;
     if (member.pixels.count != 1) return colormap;
-    // A catalog's own images tell it without being opened.
+    // The colours of a catalog's image are known to its source, so the image isn't opened.
     if (!member.raster) return newColormap(colorsOf(*member.pixels.source, member.pixels.first));
     if (const auto more = members_.raster(member).query<IRaster2>()) check(more->get_Colormap(colormap.out()));
     return colormap;
 }
 
-// Until `take` has enough. The colours of a member that can't be opened are left to the others; where nobody has any, the
-// failure is told.
+// Calls `take` for each colormap until it returns true. Members that can't be opened are skipped; if no other member
+// has colours, their error is raised.
 void MemberColors::forEach(const Take& take) const {
     std::optional<Failure> missing;
     bool isAny = false;

@@ -1,4 +1,4 @@
-// The colours of a mosaic's members, and how they become the mosaic's own.
+// The colormaps of a mosaic's members, and the one that the mosaic makes of them.
 #pragma once
 
 #include <vexa/colormap.h>
@@ -8,10 +8,10 @@
 namespace vexa {
 
 enum class ColorMode : int32_t {
-    none,  // no member has any
+    none,  // the mosaic has no colours
     first,
     last,
-    joined,  // all colours in one map; members get new codes where theirs mean others
+    joined,  // all colours in one colormap; members get new pixel values where theirs would conflict
 };
 
 class MemberColors {
@@ -19,10 +19,10 @@ public:
     MemberColors(const MosaicMembers& members, ColorMode mode) : members_(members), mode_(mode) {}
 
     Ref<IRasterColormap> of(const MosaicMember& member) const;
-    // Of the first member that has any, or the last.
+    // The colormap of the first or the last member that has one, depending on the mode.
     Ref<IRasterColormap> any() const;
-    // They begin with those that the mosaic was given. Members without colours keep their values; where the others have the
-    // same ones, all do. Null without colours.
+    // Joins all colormaps and recodes the images to match. The joined colormap begins with `given`. Members without
+    // colours keep their values; if all others have the same colormap, no image is recoded. Null without colours.
     Ref<IRasterColormap> joinedInto(const Ref<IRasterColormap>& given, std::vector<SourceBands>& images,
                                     rstPixelType type) const;
 

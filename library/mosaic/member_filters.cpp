@@ -88,10 +88,10 @@ private:
     const std::shared_ptr<const SourceShape> shape_;
 };
 
-// Bands of an image whose holes are others.
-class OtherHoles : public PixelSource {
+// An image with another NoData mask.
+class RemaskedImage : public PixelSource {
 public:
-    explicit OtherHoles(const SourceBands& image)
+    explicit RemaskedImage(const SourceBands& image)
         : image_(image), shape_(std::make_shared<const SourceShape>(image.shape())) {}
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     Origin originOf(int32_t band) const override { return {image_.source, image_.first - 1 + band}; }
@@ -104,9 +104,9 @@ protected:
     const std::shared_ptr<const SourceShape> shape_;
 };
 
-class OpaquePixels final : public OtherHoles {
+class AlphaMaskedImage final : public RemaskedImage {
 public:
-    OpaquePixels(const SourceBands& image, int32_t opacity) : OtherHoles(image), opacity_(opacity) {}
+    AlphaMaskedImage(const SourceBands& image, int32_t opacity) : RemaskedImage(image), opacity_(opacity) {}
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -119,9 +119,9 @@ private:
     const int32_t opacity_;
 };
 
-class WholePixels final : public OtherHoles {
+class WholePixels final : public RemaskedImage {
 public:
-    using OtherHoles::OtherHoles;
+    using RemaskedImage::RemaskedImage;
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -152,7 +152,7 @@ private:
 
 SourceBands withWholePixels(const SourceBands& image) { return {std::make_shared<WholePixels>(image), 1, image.count}; }
 SourceBands withoutTransparent(const SourceBands& image, int32_t opacity) {
-    return {std::make_shared<OpaquePixels>(image, opacity), 1, image.count};
+    return {std::make_shared<AlphaMaskedImage>(image, opacity), 1, image.count};
 }
 std::vector<int32_t> colorRolesOf(IRaster* raster) {
     const auto bands = queryAs<IRasterBandCollection>(raster);

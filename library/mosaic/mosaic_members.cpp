@@ -13,7 +13,7 @@
 namespace vexa {
 namespace {
 
-// Rasters without a text form are stored as the list of their bands.
+// A copy of the raster that can be stored as text. A raster without a text form is stored as the list of its bands.
 Ref<IRaster> withText(const Ref<IRaster>& raster) {
     const auto original = raster.query<IClone>();
     if (raster.query<IXMLSerialize>() || !original) return raster;
@@ -53,10 +53,10 @@ void MosaicMembers::readCatalog() {
 }
 
 bool MosaicMembers::follow() {
-    // The files of the others may lie elsewhere by now. Of thousands that is looked at less often.
+    // Also checks whether the files of other members have moved; the more members there are, the less often.
     const int64_t start = hundredthsOfSecond(), usualRest = 1 + static_cast<int64_t>(all.size()) / 10;
     const bool areDue = !catalog.isGiven() && start >= nextLook_;
-    if (areDue) nextLook_ = start + usualRest;  // for other threads
+    if (areDue) nextLook_ = start + usualRest;  // keeps other threads from checking at the same time
     bool isAny = false;
     for (MosaicMember& member : all) {
         if (!member.isHeld && !(areDue && member.raster.query<IPixelSource>())) continue;
@@ -68,7 +68,7 @@ bool MosaicMembers::follow() {
         member.pixels = std::move(now);
         isAny = true;
     }
-    if (areDue) nextLook_ = nextLookAfter(start, usualRest);
+    if (areDue) nextLook_ = nextCheckAfter(start, usualRest);
     return isAny;
 }
 
@@ -79,7 +79,8 @@ Ref<IRaster> MosaicMembers::raster(const MosaicMember& member) const {
 std::vector<SourceBands> MosaicMembers::images() const {
     std::vector<SourceBands> images;
     for (const MosaicMember& member : all) images.push_back(member.pixels);
-    // The same ground has the same value in all of them.
+    // If the members scale their values differently, all are converted to true values, so that the same ground has the
+    // same value everywhere.
     const auto hasSameScales = [&](const MosaicMember& member) {
         return scalesOf(member.descriptions) == scalesOf(all[0].descriptions);
     };
@@ -93,8 +94,9 @@ std::vector<int32_t> MosaicMembers::colorRoles() const {
         return BandCount(static_cast<int32_t>(member.colorRoles.size()), member.colorRoles);
     };
     std::vector<int32_t> roles = all.front().colorRoles;
-    if (std::ranges::any_of(
-            all, [&](const MosaicMember& member) { return bandsOf(member).isAtOddsWith(bandsOf(all.front())); }))
+    if (std::ranges::any_of(all, [&](const MosaicMember& member) {
+            return bandsOf(member).differsInOpacityFrom(bandsOf(all.front()));
+        }))
         roles.back() = 0;
     return roles;
 }

@@ -1,5 +1,5 @@
-// The rasters that a mosaic shows: those that hosts gave it, or the images of its catalog, which are read from that when
-// somebody asks for them.
+// The rasters that a mosaic shows: those that hosts have added, or the images of its catalog, which are read from the
+// catalog when they are first needed.
 #pragma once
 
 #include "mosaic/catalog_images.h"
@@ -11,35 +11,37 @@
 namespace vexa {
 
 struct MosaicMember {
-    Ref<IRaster> raster;  // null while nobody has asked the catalog for it
+    Ref<IRaster> raster;  // null for an image that hasn't been opened yet
     SourceBands pixels;
-    bool isHeld = false;                         // somebody else has it, and may change it
-    std::optional<Ref<IGeometry>> footprint;     // null: it was told to have none
+    bool isHeld = false;                         // a host holds it, and may change it
+    std::optional<Ref<IGeometry>> footprint;     // null: set to have none
     int64_t id = 0;                              // in the catalog
-    std::vector<int32_t> colorRoles;             // of its bands, as BandInfo has them
-    std::vector<Description> descriptions = {};  // a catalog tells those of its images itself
+    std::vector<int32_t> colorRoles;             // of its bands, as in BandInfo
+    std::vector<Description> descriptions = {};  // empty for images of a catalog, which has its own
 };
 
 struct MosaicMembers {
     ImageCatalog catalog;
     std::vector<MosaicMember> all;
-    std::optional<std::vector<size_t>> shown;  // to callers, of those that a catalog gave
+    std::optional<std::vector<size_t>> shown;  // the members of a catalog that are shown to callers
 
-    // A copy of a host's raster, for the mosaic alone where there can be one. Raises E_INVALIDARG for another number of bands.
+    // Makes a member of a host's raster: a copy for the mosaic alone, if the raster can be copied. Raises E_INVALIDARG
+    // for another number of bands.
     MosaicMember taken(IRaster* raster) const;
-    void checkFree() const;  // members of a catalog come and go with it alone
+    void checkFree() const;  // raises when the members come from a catalog, as they can't be changed then
     void readCatalog();
     void clear() { all.clear(), shown.reset(); }
-    bool follow();  // those that somebody else holds, or whose files lie elsewhere; true when one has changed
+    bool follow();  // updates members that hosts have changed or whose files have moved; true if there were any
 
     bool has(int32_t index) const { return index >= 0 && index < static_cast<int32_t>(all.size()); }
     size_t shownCount() const { return shown ? shown->size() : all.size(); }
     int32_t bandCount() const { return all.empty() ? 0 : all[0].pixels.count; }
     Ref<IRaster> raster(const MosaicMember& member) const;  // opens it
     std::vector<SourceBands> images() const;
-    std::vector<int32_t> colorRoles()
-        const;  // of the first; what is opacity in one and a colour in another is a colour
-    std::vector<Ref<IUnknown>> names() const;  // of their datasets, to store them by
+    // The colour that each band shows, as the first member tells it. A band that is alpha in one member and a colour in
+    // another counts as a colour.
+    std::vector<int32_t> colorRoles() const;
+    std::vector<Ref<IUnknown>> names() const;  // of their datasets, for the stored form
     Ref<IArray> storable() const;              // as objects that have a text form
 
 private:

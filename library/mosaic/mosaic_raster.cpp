@@ -1,5 +1,5 @@
-// The mosaic that hosts see: a raster whose bands are those of a MosaicSource over its members. It is made anew when a
-// member or the grid has changed, before the next operation that needs it.
+// The mosaic that hosts see: a raster whose bands are those of a MosaicSource over its members. When a member or the
+// grid has changed, the source is made anew before the next operation that needs it.
 #include <vexa/mosaic_raster.h>
 
 #include "mosaic/common_grid.h"
@@ -24,8 +24,9 @@
 namespace vexa {
 namespace {
 
-// Streams and XML hold the members alone; a mosaic that is read from them combines these as a new one does. JSON is the form of
-// stored chains of functions, which show the same pixels when they are opened again: it holds the settings, too.
+// The stored form. Streams and XML hold the members alone; a mosaic read from them has default settings. JSON also
+// holds the settings, as it is used in stored chains of functions, which must show the same pixels when they are opened
+// again.
 struct MosaicRasterState {
     std::vector<Ref<IUnknown>> names;
     Ref<IArray> rasters;
@@ -49,9 +50,9 @@ public:
     static constexpr bool raisesErrors = true;
     static constexpr Versions versions = Versions::from(11);
     using State = MosaicRasterState;
-    State state;  // the members only on their way to and from a stored form
+    State state;  // the members stand in it only while the mosaic is stored or loaded
 
-    // Its bands are those of no dataset that anybody knows.
+    // Interfaces of rasters over bands are hidden, as the mosaic's bands belong to no dataset that callers could use.
     static bool hides(const Guid& id) {
         return id == IRasterBandCollection::iid || id == IRasterDefaultProps::iid || id == IRasterAnalysisProps::iid ||
                id == IRasterPrivate::iid || id == IRasterEdit::iid || id == IRasterResamplingControl::iid;
@@ -115,9 +116,9 @@ public:
             changed();
         });
     }
-    // Whoever fills it again finds the grid as it was.
+    // Removes all members. The grid stays as a setting, so that new members are shown in the same one.
     HRESULT Empty() override {
-        if (isComplete()) settings_ = saidAs(place_);
+        if (isComplete()) settings_ = settingsAt(place_);
         members_.clear();
         state.attributes = nullptr;
         forgetSlices();
@@ -187,7 +188,7 @@ public:
             return BasicRaster::putref_Colormap(nullptr);
         });
     }
-    // Of both interfaces.
+    // Implements the operation of both IMosaicRaster and IRaster2.
     HRESULT get_Colormap(IRasterColormap** colormap) override {
         if (!colormap) return E_POINTER;
         *colormap = nullptr;
@@ -204,7 +205,7 @@ public:
         return BasicRaster::putref_Colormap(colormap);
     }
 
-    // That of the first member, unless the mosaic was given one.
+    // The table of the first member, unless the mosaic was given one.
     HRESULT get_AttributeTable(ITable** table) override {
         if (!table) return E_POINTER;
         give(table, givenTable());
@@ -242,7 +243,7 @@ public:
             }
             GridGeometry fitted = GridGeometry::fitted(place_.extent, width, height);
             fitted.columns = std::max(fitted.columns, 1), fitted.rows = std::max(fitted.rows, 1);
-            settings_ = saidAs({place_.reference, fitted.extent(), fitted.columns, fitted.rows});
+            settings_ = settingsAt({place_.reference, fitted.extent(), fitted.columns, fitted.rows});
             changed();
         });
     }
@@ -280,7 +281,7 @@ public:
         });
     }
 
-    // A correction of colours in it is for the members, before they are put together.
+    // A colour correction in the filter is taken out and applied to each member, before they are put together.
     HRESULT putref_PixelFilter(IPixelFilter* filter) override {
         return guarded([&] {
             correction_ = takeCorrection(filter), unknownAt_.reset();
@@ -314,7 +315,7 @@ public:
         const HRESULT result = BasicRaster::get_IsInteger(integer);
         return result == E_PENDING ? give(integer, settings_.type && isInteger(*settings_.type)) : result;
     }
-    // One value that was given counts for each band, and is told so.
+    // A single NoData value that was set applies to every band, and is returned once for each.
     HRESULT get_NoDataValue(VARIANT* noData) override {
         const HRESULT result = BasicRaster::get_NoDataValue(noData);
         if (result != S_OK || !settings_.noData || !settings_.noData->isNumber() || members_.bandCount() < 2)
@@ -353,7 +354,7 @@ public:
         if (const Ref<IPropertySet> settings = std::exchange(state.settings, nullptr)) takeStored(settings.get());
     }
 
-    // The members of the other one come behind those that are here; they are shared.
+    // Adds the members of the other mosaic after those of this one; the members are shared.
     void takeFrom(IUnknown& source) {
         const Ref<MosaicRaster> other = implementation<MosaicRaster>(&source);
         if (!other) fail(E_INVALIDARG, "Only another mosaic can be copied.");
@@ -408,7 +409,7 @@ private:
             return written;
         });
     }
-    // An operator or a filter that has no JSON form stops the storing.
+    // Raises for an operator or a filter that has no JSON form.
     Ref<IPropertySet> storedSettings() {
         Ref<IPropertySet> all = propertiesOf(settings_);
         if (!all) all = newPropertySet();
@@ -434,14 +435,14 @@ private:
         check(putref_PixelFilter(property(stored, "PixelFilter").object<IPixelFilter>().get()));
     }
     bool isComplete() const { return place_.columns > 0 && place_.rows > 0 && isArea(place_.extent); }
-    RasterSettings saidAs(const RasterPlace& place) const {
+    RasterSettings settingsAt(const RasterPlace& place) const {
         RasterSettings said = settings_;
         said.reference = place.reference, said.extent = {place.extent, place.reference};
         said.columns = place.columns, said.rows = place.rows;
         return said;
     }
-    // Callers may say all before there is a member.
-    HRESULT say(const std::function<void(RasterSettings&)>& edit) override {
+    // Settings may come before there is any member.
+    HRESULT editSettings(const std::function<void(RasterSettings&)>& edit) override {
         return guarded([&] {
             RasterSettings now = settings_;
             edit(now);
@@ -466,7 +467,7 @@ private:
         if (colorMode_ == ColorMode::none && colors().of(member)) fail(E_INVALIDARG, "The raster has colours.");
         return member;
     }
-    // One came (1) or went (-1); what is said of the others stays with them.
+    // Keeps the attributes of the others when a member was inserted (`by` is 1) or removed (-1).
     void membersMoved(size_t place, int by) {
         const auto before = members_.all.size() - static_cast<size_t>(by);
         state.attributes = attributesMoved(state.attributes.get(), before, place, by);
@@ -482,7 +483,7 @@ private:
         if (members_.catalog.isGiven()) catalogChanged();
         return S_OK;
     }
-    // All or none of them come in.
+    // Replaces all members; after an error the old ones are back.
     void replaceMembers(const std::vector<Ref<IUnknown>>& arguments, const Ref<IPropertySet>& attributes) {
         std::vector<MosaicMember> before = std::exchange(members_.all, {});
         try {
@@ -498,7 +499,8 @@ private:
         members_.shown.reset();
         changed();
     }
-    // Ours blends as the mosaic itself does, only not the same in all windows; others have to be asked.
+    // The built-in blending operator is replaced by the mosaic's own blending, which doesn't depend on the window that
+    // is read. Operators of hosts have to be called.
     Overlap ruleOfOperator() const {
         Guid id{};
         if (overlap_ != Overlap::blend || !operator_) return overlap_;
@@ -512,7 +514,7 @@ private:
         const Ref<IRasterColormap> colormap = joined_ ? joined_ : colors().any();
         int32_t first = 0, last = 0;
         if (const auto byValue = colormap.query<IRasterColormap3>()) check(byValue->GetValueRange(&first, &last));
-        // Those of values below 0 can be seen, but no file keeps them.
+        // Colormaps that begin below 0 can be displayed, but no file can store them.
         Colors colors = colormap && first >= 0 ? colorsOf(colormap.get()) : Colors();
         MosaicRule rule{ruleOfOperator(), cells, operator_, std::move(colors), {}, members_.colorRoles()};
         if (overlap_ != Overlap::blend) return rule;
@@ -524,7 +526,7 @@ private:
 
     HRESULT evaluate() override {
         return guarded([&] {
-            const bool isFollowing = (members_.follow() || isKnownSince()) && isMade_;
+            const bool isFollowing = (members_.follow() || hasCorrectionChanged()) && isMade_;
             const RasterPlace told = place_;
             if (isFollowing) changed();
             if (isMade_) return S_OK;
@@ -533,22 +535,23 @@ private:
             else place_ = placeOf({}, settings_);
             if (!isComplete()) return E_PENDING;
             isMade_ = true;
-            if (isFollowing) stayAt(told);
+            if (isFollowing) keepGridOf(told);
             return S_OK;
         });
     }
 
-    // Whoever corrects colours may have learnt of members after they were put together.
-    bool isKnownSince() const { return unknownAt_ && *unknownAt_ != correction_->items->Revision(); }
+    // Whether the colour correction has changed since the mosaic was made with members that it didn't know: it may know
+    // them now.
+    bool hasCorrectionChanged() const { return unknownAt_ && *unknownAt_ != correction_->items->Revision(); }
 
     static int32_t opacityBand(const MosaicMember& member) {  // 0: there is none
         const auto found = std::ranges::find(member.colorRoles, opacityRole);
         return found == member.colorRoles.end() ? 0 : static_cast<int32_t>(found - member.colorRoles.begin()) + 1;
     }
 
-    // Where the mosaic lies, and the extents of its members in its reference.
+    // The place of the mosaic, and the extents of its members in the mosaic's reference.
     std::pair<RasterPlace, std::vector<Box2>> placeOfMembers(const std::vector<SourceBands>& images) const {
-        std::vector<Box2> extents;  // in the last reference that was asked for
+        std::vector<Box2> extents;  // in the reference of the last call
         SpatialReference extentsReference;
         PlacedParts parts{images[0].source->shape()->reference, {}, {}, {}};
         parts.extentsIn = [&](const SpatialReference& reference) {
@@ -559,14 +562,15 @@ private:
             return extents;
         };
         parts.cellIn = [&](const SpatialReference& reference) { return cellIn(images[0], reference); };
-        // A transform leads from the mosaic as it lies to the map.
+        // If the mosaic has a transform, its place in the settings is the one after the transform. The members are put
+        // together before it is applied, so that place is ignored here.
         const RasterSettings said = settings_.xform ? settings_.withoutPlace() : settings_;
         const RasterPlace place = placeOf(parts, said);
         parts.extentsIn(place.reference);
         return {place, std::move(extents)};
     }
-    // What single bands lack can't be told by a value any more, and files have one mask for all. Where 0 marked the holes, a strong
-    // colour isn't one.
+    // If 0 marks NoData in the images but no longer in the mosaic, only pixels that are 0 in all bands stay NoData. A
+    // strong colour may be 0 in a single band, and files have one mask for all bands.
     void keepWholePixels(std::vector<SourceBands>& images, const SourceShape& shape) const {
         if (shape.bands.size() < 3 || shape.bands[0].type != PT_U8) return;
         const auto isLost = [](const SourceBand& one, const SourceBand& all) { return one.noData == 0 && !all.noData; };
@@ -581,7 +585,8 @@ private:
         check(BasicRaster::get_Colormap(given.out()));
         joined_ = colors().joinedInto(given, images, type);
     }
-    // The row in which the colour correction knows each member; 0 where it doesn't, or where there is none.
+    // The row by which the colour correction knows each member; 0 if it doesn't know the member, or if there is no
+    // correction.
     std::vector<int64_t> correctedRows() {
         std::vector<int64_t> rows(members_.all.size());
         unknownAt_.reset();
@@ -599,7 +604,7 @@ private:
                 images[i] = withoutTransparent(images[i], opacity);
         }
     }
-    // Members whose slice isn't shown leave their place in the grid empty.
+    // Hides the pixels of members whose slice isn't selected. The mosaic's extent still includes them.
     void hideOtherSlices(std::vector<SourceBands>& images) {
         showsNothing_ = false;
         const auto chosen = chosenSlices();
@@ -609,7 +614,8 @@ private:
         images = std::move(shown);
         showsNothing_ = chosen->empty();
     }
-    // Tiles of one grid come into another one as a whole: each by itself would end at its edges, and be mixed twice.
+    // Tiles of one grid are joined before they are resampled into another grid. Resampled one by one, they would end at
+    // their edges and overlap.
     void joinTilesOfOneGrid(std::vector<SourceBands>& images, std::vector<Box2>& extents, const MosaicRule& how,
                             const SourceShape& shape) const {
         if (how.overlap == Overlap::blend || how.overlap == Overlap::custom) return;
@@ -659,7 +665,7 @@ private:
             if (!how.footprints.empty()) footprints.push_back(inTurnOf(extent, how.footprints[i], place.reference));
         }
         how.footprints = std::move(footprints);
-        CommonDescriptions told;  // a catalog tells its own
+        CommonDescriptions told;  // images of a catalog have none here
         for (const MosaicMember& member : members_.all) told.add(member.descriptions);
         how.descriptions = told.descriptions(!joined_);
         showBandsOf(std::make_shared<MosaicSource>(std::move(shape), std::move(placed), std::move(how)));
@@ -667,17 +673,17 @@ private:
 
     MosaicMembers members_;
     std::shared_ptr<ColorCorrection> correction_;
-    std::optional<uint64_t> unknownAt_;  // its revision when it didn't know all members
+    std::optional<uint64_t> unknownAt_;  // revision of the correction's items when some member was unknown to it
     Overlap overlap_ = Overlap::first;
     Ref<IMosaicOperator> operator_;
     static constexpr int32_t inPixels = 1, inMapUnits = 2, opacityRole = 6;
     double blendWidth_ = 10;
     int32_t blendUnit_ = inPixels;
     ColorMode colorMode_ = ColorMode::first;
-    std::vector<Ref<IGeometry>> footprints_;  // of members to come
-    Ref<IRasterColormap> joined_;             // of all members
+    std::vector<Ref<IGeometry>> footprints_;  // for members that are added later
+    Ref<IRasterColormap> joined_;             // the joined colormap of all members
     bool isMade_ = false;
-    bool showsNothing_ = false;  // of what was asked for there is none
+    bool showsNothing_ = false;  // no member lies in the chosen slices
 };
 REGISTER_CLASS(MosaicRaster);
 

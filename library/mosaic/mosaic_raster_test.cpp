@@ -26,7 +26,7 @@
 #include <random>
 
 namespace vexa {
-// What they share fails in the name of the one that was called.
+// Errors of shared base classes must name the class that was called.
 TEST_F(MosaicRaster, ErrorsNameTheRasterThatFailed) {
     for (const auto& [name, id] : {std::pair("Raster", classes::Raster),
                                    {"GenericRaster", classes::GenericRaster},
@@ -44,7 +44,7 @@ TEST_F(MosaicRaster, ErrorsNameTheRasterThatFailed) {
     }
 }
 
-// The grid and the type follow from the members, until somebody says otherwise.
+// Grid and pixel type follow from the members until a caller sets them.
 TEST_F(MosaicRaster, FollowsFromItsMembers) {
     int32_t width = 0, place = 0;
     EXPECT_EQ(properties->get_Width(&width), E_PENDING);
@@ -62,10 +62,10 @@ TEST_F(MosaicRaster, FollowsFromItsMembers) {
     EXPECT_EQ(at(9, 0), -1);
     check(rules->put_MosaicOperatorType(MosaicLast));
     EXPECT_EQ(at(5, 3), -3);
-    EXPECT_EQ(members->Find(second.get(), &place), S_FALSE);  // a copy is in there
+    EXPECT_EQ(members->Find(second.get(), &place), S_FALSE);  // the mosaic holds a copy
     EXPECT_EQ(members->Append(full(make("two.tif", 2)).get()), E_INVALIDARG);
 
-    // What somebody does to a member shows; what he does to his own raster doesn't.
+    // Changes of a member show in the mosaic; changes of the raster that was added don't.
     const auto table = create<ILutFilter>(classes::LutFilter);
     check(table->put_Size(20));
     check(table->put_Value(10, 17));
@@ -86,11 +86,11 @@ TEST_F(MosaicRaster, FollowsFromItsMembers) {
     EXPECT_EQ(at(0, 0), -3);
     EXPECT_EQ(members->Remove(1), E_INVALIDARG);
     check(members->Empty());
-    EXPECT_EQ(size(), std::pair(6, 4));  // whoever fills it again finds the same grid
+    EXPECT_EQ(size(), std::pair(6, 4));  // the grid stays for new members
 }
 
 TEST_F(MosaicRaster, ShowsWhatCallersAskFor) {
-    // Half of the first one, in cells of twice the size, set before there is any member.
+    // Half of the first member, in cells of twice the size, set before there is any member.
     check(properties->put_Extent(
         newEnvelope({left + 30, top - 40, left + 90, top}, newReference(SpatialReference::fromCode(32633)).get())
             .get()));
@@ -102,7 +102,7 @@ TEST_F(MosaicRaster, ShowsWhatCallersAskFor) {
     EXPECT_EQ(at(0, 0), 10);
     EXPECT_EQ(at(2, 1), 20);
 
-    // Cells from those of the members, which are 20 x 10 and 10 x 20.
+    // The cell size is computed from those of the members, which are 20 x 10 and 10 x 20.
     renew();
     const auto cells = mosaic.query<IMosaicRaster2>();
     EXPECT_EQ(cells->DeriveCellSize(1), E_FAIL);
@@ -119,7 +119,7 @@ TEST_F(MosaicRaster, ShowsWhatCallersAskFor) {
     }
     EXPECT_EQ(cells->DeriveCellSize(4), E_INVALIDARG);
 
-    // Another reference: the members go along, each by itself.
+    // In another reference each member is projected by itself.
     renew();
     check(members->Append(image("c.tif", 0, 0, 60, 40, 10).get()));
     check(members->Append(image("d.tif", 30, 0, 60, 40, 20, GDT_Byte, "EPSG:25833").get()));
@@ -133,7 +133,7 @@ TEST_F(MosaicRaster, ShowsWhatCallersAskFor) {
     EXPECT_EQ(at(size().first - 10, size().second / 2), 20);
 }
 
-// Where the image on top is transparent the one below shows, and is as opaque as it was.
+// Where the upper image is transparent, the lower one shows with its own opacity.
 TEST_F(MosaicRaster, SeesThroughTransparentPixels) {
     setUpGdal();
     for (const int opacity : {0, 255}) {
@@ -160,7 +160,7 @@ TEST_F(MosaicRaster, SeesThroughTransparentPixels) {
     EXPECT_EQ(file->GetRasterBand(2)->GetColorInterpretation(), GCI_AlphaBand);
 }
 
-// Whatever is done to the members on their way into the mosaic's cells, by itself or by who reads it.
+// A saved mosaic equals the one that is shown, whether its members are resampled, projected or neither.
 TEST_F(MosaicRaster, SavesWhatItShowsHoweverItIsResampled) {
     const auto slope = [&](int code, const GridGeometry& grid) {
         const auto pixels =
@@ -215,7 +215,8 @@ TEST_F(MosaicRaster, SavesWhatItShowsHoweverItIsResampled) {
     }
 }
 
-// Longitudes go round: neighbours across the date line lie side by side, whatever their references call the place.
+// Longitudes are periodic: neighbours across the date line must lie side by side, whatever longitudes their references
+// use.
 TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
     const auto inMemory = [&](int code, const GridGeometry& grid, double value) {
         const auto pixels =
@@ -231,7 +232,7 @@ TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
         return at(column, row);
     };
     const struct {
-        double left, from, to;  // of the image in degrees; of all
+        double left, from, to;  // left edge of the image, and extent of the mosaic, in degrees
     } cases[] = {{178, 178, 180.9}, {-179, -181, -178}, {181, 179, 182}};
     for (const auto& [left, from, to] : cases) {
         renew();
@@ -246,7 +247,7 @@ TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
         EXPECT_EQ(valueAt(left + 0.5), 10);
         EXPECT_EQ(valueAt(179.5 + turn), 20);
         EXPECT_EQ(valueAt(180.5 + turn), 30);
-        // A map that ends at the line has one image on each side.
+        // A map that ends at the date line shows one image at each of its ends.
         check(properties->put_Extent(newEnvelope({-180, -1, 180, 1}, nullptr).get()));
         check(properties->put_Width(36000));
         check(properties->put_Height(200));
@@ -254,24 +255,25 @@ TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
         EXPECT_EQ(valueAt(-179.5), 30);
     }
 
-    // All of the earth and an image that goes on beyond its end make more than one turn: each place is shown in both.
+    // An image of the whole earth and one that continues beyond its end span more than one turn of longitude: places
+    // are shown in both turns.
     renew();
     check(members->Append(inMemory(4326, {177, 3, 1, 1, 5, 5}, 9).get()));
     check(members->Append(inMemory(4326, {-180, 90, 1, 1, 360, 180}, 5).get()));
     for (const double longitude : {-179.5, 177.5, 181.5}) EXPECT_EQ(valueAt(longitude), 9) << longitude;
     for (const double longitude : {-177.5, 0.5}) EXPECT_EQ(valueAt(longitude), 5) << longitude;
 
-    // A map of all the earth in another reference begins where the mosaic does.
+    // A map of the whole earth in another reference begins where the mosaic does.
     renew();
     check(members->Append(inMemory(4326, {0, 90, 1, 1, 360, 180}, 5).get()));
     check(members->Append(inMemory(3857, {-20037508, 20037508, 400750.16, 400750.16, 100, 100}, 9).get()));
     EXPECT_EQ(size(), std::pair(360, 180));
-    renew();  // one of the Pacific stays in one piece
+    renew();  // a map of the Pacific isn't split
     check(members->Append(inMemory(3832, {-5500000, 1000000, 100000, 100000, 215, 20}, 9).get()));
     check(properties->put_SpatialReference(newReference(SpatialReference::fromCode(4326)).get()));
     EXPECT_LT(size().first, 230);
 
-    // With its footprint, by which it is blended.
+    // The same with a footprint, for blending.
     renew();
     check(members->Append(inMemory(4326, {-180, 90, 1, 1, 360, 180}, 5).get()));
     check(members->Append(inMemory(4326, {177, 3, 1, 1, 5, 5}, 9).get()));
@@ -283,7 +285,7 @@ TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
     for (const double longitude : {-179.5, 178.5}) EXPECT_EQ(valueAt(longitude), 9) << longitude;
 }
 
-// Neighbours in their own reference, seen in another one, and half a cell off the mosaic's grid.
+// Adjacent tiles in their own reference, in another one, and half a cell off the mosaic's grid must leave no gaps.
 TEST_F(MosaicRaster, LeavesNoGapsBetweenTiles) {
     const auto tile = [&](double left, double top, int32_t cells, double cell) {
         const GridGeometry grid{left, top, cell, cell, cells, std::min(cells, 100)};
@@ -313,7 +315,7 @@ TEST_F(MosaicRaster, LeavesNoGapsBetweenTiles) {
     EXPECT_EQ(gaps(), 0);
 }
 
-// Nothing is mixed from one side of an edge alone, nor twice.
+// Pixels at the edge of a tile must be interpolated from both sides, and only once.
 TEST_F(MosaicRaster, ShowsTilesOfAnotherReferenceAsOneRaster) {
     constexpr int32_t cells = 120;
     const auto ground = [&](int32_t left, int32_t top, int32_t size) {
@@ -349,7 +351,7 @@ TEST_F(MosaicRaster, ShowsTilesOfAnotherReferenceAsOneRaster) {
     }
 }
 
-// An operator that somebody puts in does what the rule of the same name does, where no fraction is left to lose.
+// A custom operator gives the same result as the built-in rule of that name, if there are no fractions to lose.
 TEST_F(MosaicRaster, AsksAnOperator) {
     for (const GDALDataType type : {GDT_Byte, GDT_UInt32, GDT_Float32}) {
         renew();
@@ -373,13 +375,13 @@ TEST_F(MosaicRaster, AsksAnOperator) {
 
 TEST_F(MosaicRaster, BlendsByFootprintsAndOperators) {
     const auto blending = mosaic.query<IMosaicRasterImpl>();
-    check(blending->AddFootprint(nullptr));  // of the first to come
+    check(blending->AddFootprint(nullptr));  // for the first member that is added
     check(members->Append(image("a.tif", 0, 0, 20, 20, 100).get()));
     check(members->Append(image("b.tif", 0, 0, 20, 20, 200).get()));
     check(rules->put_MosaicOperatorType(MosaicBlend));
-    EXPECT_EQ(at(10, 10), 100);  // nothing goes on beyond the second
+    EXPECT_EQ(at(10, 10), 100);  // the second image has no neighbour beyond its edge
 
-    // Its footprint begins at column 5; the zone is 4 cells wide.
+    // The footprint of the second image begins at column 5; the blending zone is 4 cells wide.
     check(blending->put_BlendWidth(40));
     check(blending->put_BlendWidthUnit(2));
     check(blending->AddFootprint(newGeometry(polygonOf({left + 50, top - 1000, left + 1000, top + 1000})).get()));
@@ -387,9 +389,9 @@ TEST_F(MosaicRaster, BlendsByFootprintsAndOperators) {
     EXPECT_EQ(row(), (std::vector<double>{100, 100, 125, 150, 175, 200, 200}));
 
     check(blending->put_BlendWidth(1e12));
-    EXPECT_EQ(at(19, 9), 100);  // the second never gains any weight
+    EXPECT_EQ(at(19, 9), 100);  // the second image never gains any weight
 
-    // The operator by itself, in one block: 6 columns of the first, 6 of the second, two of them shared.
+    // The operator by itself in one block: 6 columns of the first image and 6 of the second, two of them shared.
     const auto blend = create<IMosaicOperator>(classes::BlendMosaicker);
     const auto properties = newPropertySet();
     EXPECT_EQ(blend->put_Properties(properties.get()), E_INVALIDARG);
@@ -472,9 +474,9 @@ TEST_F(MosaicRaster, IsClonedAndStored) {
     check(properties->put_Width(5));
     EXPECT_EQ(at(4, 0), 20);
     use(original);
-    EXPECT_EQ(at(4, 0), 30);  // the grid of one is not that of the other
+    EXPECT_EQ(at(4, 0), 30);  // members keep their own grids
     use(fromJson(toJson(original.get())).query<IRaster>());
-    EXPECT_EQ(at(4, 0), 30);  // with its settings, as chains of functions are stored in this form
+    EXPECT_EQ(at(4, 0), 30);  // JSON stores the settings, too, for chains of functions
 
     const Ref<IBlobStream> stream = newMemoryStream();
     check(original.query<IPersistStream>()->Save(stream.get(), FALSE));
@@ -489,7 +491,7 @@ TEST_F(MosaicRaster, IsClonedAndStored) {
     EXPECT_EQ(at(8, 0), 20);
 }
 
-// Two images with codes of their own: red is 1 and 2, green is only in the first, blue in the second.
+// Two images with different codes for colours: red is 1 and 2, green is only in the first, blue only in the second.
 TEST_F(MosaicRaster, JoinsTheColoursOfItsMembers) {
     constexpr int32_t red = 0xFF, green = 0xFF00, blue = 0xFF0000;
     const auto colored = [&](const char* name, int column, int value, const std::vector<int32_t>& colors) {
@@ -525,7 +527,7 @@ TEST_F(MosaicRaster, JoinsTheColoursOfItsMembers) {
 
 namespace {
 
-// Adds the columns of the raster that it is told of, and 10 where a pixel lies in its first column.
+// Adds the number of columns of the member, and 10 to pixels in its first column.
 class Correction final : public Object<Correction, IRasterColorCorrection> {
 public:
     static constexpr Guid clsid{"0A7C2B1E-94D3-4F60-8E5B-3C61D7A2F980"};
@@ -576,7 +578,7 @@ TEST_F(MosaicRaster, CorrectsTheColoursOfEachMember) {
 
 namespace {
 
-// Adds ten times the row's id, and 1 for each column of the map's cells that a pixel's centre has passed.
+// Adds ten times the row's id, and 1 for each map column left of the pixel's centre.
 class ItemCorrection final : public Object<ItemCorrection, IRasterColorCorrection, IItemCorrections> {
 public:
     static constexpr Guid clsid{"4F6B9D21-83CE-4A5D-B7F0-19E2C85A6D34"};
@@ -609,7 +611,7 @@ private:
 
 }  // namespace
 
-// Whatever the window and the size of its cells, and on all threads at once.
+// Corrections must not depend on the window, the cell size or the number of threads.
 TEST_F(MosaicRaster, CorrectsTheImagesOfATableByTheirRows) {
     const auto dataset = create<IMosaicDataset>(classes::MosaicDataset);
     check(dataset.query<IMosaicDatasetEdit>()->Create(Bstr(path("Images.qmd")),
@@ -639,7 +641,8 @@ TEST_F(MosaicRaster, CorrectsTheImagesOfATableByTheirRows) {
         }
 }
 
-// All of the earth, and an image that goes on beyond its end: a place has the same colour in each turn.
+// With an image of the whole earth and one that continues beyond its end, a place has the same colour in each turn of
+// longitude.
 TEST_F(MosaicRaster, CorrectsImagesAlikeInEachTurn) {
     const SpatialReference degrees = SpatialReference::fromCode(4326);
     const auto dataset = create<IMosaicDataset>(classes::MosaicDataset);
@@ -661,7 +664,7 @@ TEST_F(MosaicRaster, CorrectsImagesAlikeInEachTurn) {
     EXPECT_EQ(at(361, 90), 111);
 }
 
-// Any table with a field of rasters will do. Three images of 6 x 4 cells, each 3 columns farther right.
+// A mosaic over a table with a field of rasters: three images of 6 x 4 cells, each 3 columns farther right.
 TEST_F(MosaicRaster, ReadsTheImagesOfATable) {
     const auto dataset = create<IMosaicDataset>(classes::MosaicDataset);
     check(dataset.query<IMosaicDatasetEdit>()->Create(Bstr(path("Images.qmd")),
@@ -705,7 +708,7 @@ TEST_F(MosaicRaster, ReadsTheImagesOfATable) {
         EXPECT_EQ(row(), expected) << where << order << rule;
     }
 
-    // Only what is read is opened, and the collection shows what touches an area.
+    // Only images that are read are opened, and the collection lists those that touch an area.
     check(rules->put_WhereClause(nullptr));
     std::filesystem::remove(files[2]);
     EXPECT_EQ(at(2, 0), 30);
@@ -766,7 +769,8 @@ TEST_F(MosaicRaster, ReadsWhatHandsOutRasters) {
     EXPECT_EQ(properties->get_Width(&width), E_FAIL);
 }
 
-// Noise with holes in overlapping tiles: what gdalbuildvrt makes of the same files, whole and in windows, bit by bit.
+// Overlapping tiles of noise with NoData must give the same pixels as a virtual raster that gdalbuildvrt makes of them,
+// as a whole and in windows.
 TEST_F(MosaicRaster, EqualsAVirtualFileOfItsMembers) {
     std::mt19937 random(7);
     std::vector<std::string> files;

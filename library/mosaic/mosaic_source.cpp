@@ -35,8 +35,8 @@ private:
     std::vector<Plane> views_;
 };
 
-// Each image is read as coarse as the mosaic, from its pyramids if it has some. Who shows the mosaic much smaller, in
-// another reference say, needn't ask for all of its cells.
+// Gives the mosaic all pyramid levels, as each image is read at the resolution that is asked for, from its own pyramids
+// if it has some. A reader that shows the mosaic much smaller can then ask for fewer pixels.
 std::shared_ptr<const SourceShape> withLevels(SourceShape shape) {
     shape.levels.clear();
     for (double level = 2; level <= std::max(shape.grid.columns, shape.grid.rows); level *= 2)
@@ -44,7 +44,8 @@ std::shared_ptr<const SourceShape> withLevels(SourceShape shape) {
     return std::make_shared<const SourceShape>(std::move(shape));
 }
 
-// A bit for each power of two whose level an image has, if none of its cells reaches beyond the image into a neighbour.
+// The pyramid levels of an image that fit the mosaic's grid: no cell of the level reaches beyond the image into a
+// neighbour. Bit n stands for the level of 2^n cells.
 uint32_t levelsAt(const CellWindow& place, const SourceShape& image, const GridGeometry& grid) {
     uint32_t levels = 0;
     for (const double level : image.levels) {
@@ -61,7 +62,7 @@ uint32_t levelsAt(const CellWindow& place, const SourceShape& image, const GridG
 
 }  // namespace
 
-// Columns and rows of a plane within which an image lies; its outermost cells may be empty.
+// The part of a plane in which an image lies; the outermost pixels may be empty.
 struct MosaicSource::Part {
     const Image* image;
     int32_t x, y, width, height;
@@ -100,7 +101,7 @@ std::vector<SourceBand> bandsOfAll(std::span<const SourceBands> images) {
             }
             SourceBand& whole = all[static_cast<size_t>(i)];
             whole.type = typeHolding(whole.type, band.type);
-            if (!sameNoData(whole.noData, band.noData)) whole.noData.reset();  // a pixel, elsewhere
+            if (!sameNoData(whole.noData, band.noData)) whole.noData.reset();  // in the other image it is a valid value
         }
     }
     return all;
@@ -179,17 +180,19 @@ std::vector<MosaicSource::Part> MosaicSource::partsIn(const CellArea& area, int3
     return parts;
 }
 
-// Cells of another size are mixed from those of the mosaic: where each image is resampled by itself, its edge shows. Much coarser
-// ones are mixed from cells as coarse as pyramids have, of at most half of their size, or of the level that one file would take
-// when its cells end where the images do. Heights and classes need that. Pictures would take up to six times as long, and lose the
-// soft edges of their opacity.
+// Resamples across the edges of images. Pixels of another size are interpolated from cells of the whole mosaic: if each
+// image were resampled by itself, its edges would show. For much coarser pixels, the mosaic is first read at a coarser
+// level, of at most half the pixel size, or at a pyramid level whose cells end where the images do. Heights and classes
+// need this. Pictures are read image by image: they would take up to six times as long and lose the soft edges of their
+// alpha band.
 void MosaicSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                               Resampling resampling) const {
     const double stepX = area.columns / planes[0].width, stepY = area.rows / planes[0].height,
                  step = std::min(stepX, stepY);
-    const bool picks = resampling == Resampling::nearest ||
-                       (resampling == Resampling::majority && std::max(stepX, stepY) <= 1 + 1e-9);  // one takes all
-    const bool mixesTwice = !isOneGrid_ && step < 4;  // which blurs more than edges show
+    // Whether each pixel is taken from a single cell, without any interpolation.
+    const bool picks =
+        resampling == Resampling::nearest || (resampling == Resampling::majority && std::max(stepX, stepY) <= 1 + 1e-9);
+    const bool mixesTwice = !isOneGrid_ && step < 4;  // resampling twice would blur more than the edges show
     if (picks || mixesTwice || images_.size() < 2 || isPicture(*shape_, colorRoles_))
         return readCells(first, area, planes, resampling);
     const bool readsAll = step < 4 || (!servesCoarser_ && (step < 64 || resampling == Resampling::majority));
@@ -212,7 +215,7 @@ void MosaicSource::readCells(int32_t first, const CellArea& area, std::span<cons
     }
 }
 
-// From the top down: what is hidden isn't even read.
+// Reads the images from the top down; images that are wholly hidden aren't read.
 void MosaicSource::readOnTop(int32_t first, const CellArea& area, std::span<const Plane> planes,
                              Resampling resampling) const {
     const int32_t width = planes[0].width, height = planes[0].height;
@@ -242,7 +245,8 @@ void MosaicSource::readOnTop(int32_t first, const CellArea& area, std::span<cons
             [&](size_t i) -> std::unique_ptr<const Planes> {
                 try {
                     return pixelsIn(parts[i]);
-                } catch (const Failure&) {  // which counts only if the image shows: then it's told below
+                } catch (const Failure&) {
+                    // The failure matters only if the image shows. Then it is read again below, which raises it.
                     return nullptr;
                 }
             },
@@ -253,9 +257,9 @@ void MosaicSource::readOnTop(int32_t first, const CellArea& area, std::span<cons
         if (!isHidden(part)) lay(part, *pixelsIn(part));
 }
 
-// Images whose pixels are computed, as corrected colours are, take all processors for one large read. Tiles of servers
-// and of passes over a raster are smaller, and have threads of their own. Where images hide each other, most needn't be
-// read.
+// Whether the images are read on all cores. It pays for large reads of images whose pixels are computed, such as
+// corrected colours. Tiles of servers and of passes over a raster are smaller, and are read on several threads already.
+// If the images hide each other, most needn't be read at all.
 bool MosaicSource::isSharedWork(std::span<const Part> parts, std::span<const Plane> planes) const {
     constexpr size_t fewest = size_t{8} << 20;  // values
     if (planes.size() * planes[0].size() < fewest || parts.size() < 2 || isSerial()) return false;
@@ -273,7 +277,7 @@ void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<con
             fail(E_NOTIMPL, "Of complex pixels none is the least or the greatest.");
         clearPlane(plane);
     }
-    std::vector<std::vector<uint8_t>> counts(planes.size());  // of the pixels in a mean
+    std::vector<std::vector<uint8_t>> counts(planes.size());  // how many pixels each mean has so far
     std::vector<std::vector<int16_t>> rests(planes.size());
     for (const Part& part : partsIn(area, width, height)) {
         const Planes own(planes, part.width, part.height);
@@ -332,7 +336,8 @@ void MosaicSource::readByOperator(int32_t first, const CellArea& area, std::span
     for (size_t i = 0; i < planes.size(); ++i) convertPlane(all[static_cast<size_t>(first - 1) + i], planes[i]);
 }
 
-// Whether an image below goes on beyond this one's edges. Told from where they lie, so that all windows agree.
+// Whether an image below continues beyond this one's edges. This is decided by their extents alone, so that the result
+// is the same for all windows.
 bool MosaicSource::hasSeams(const Image& image) const {
     const CellWindow &own = image.place, around{own.column - 1, own.row - 1, own.columns + 2, own.rows + 2};
     return std::any_of(images_.data(), &image, [&](const Image& below) {
@@ -341,12 +346,12 @@ bool MosaicSource::hasSeams(const Image& image) const {
     });
 }
 
-// Seams just outside of the window reach into it, so it is read with a margin.
+// Reads the window with a margin, as the blending zone of a seam outside of the window may reach into it.
 void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<const Plane> planes,
                                Resampling resampling) const {
     const double stepX = area.columns / planes[0].width, stepY = area.rows / planes[0].height;
     const BlendZone zone{std::max(blendWidth_ / stepX, 1e-3), std::max(blendWidth_ / stepY, 1e-3)};
-    // No seam lies farther away than the mosaic is large.
+    // The margin needn't be larger than the mosaic.
     const auto margin = [](double reach, double cells) {
         return static_cast<int32_t>(std::ceil(std::min({reach, cells, 1e8}))) + 1;
     };

@@ -1,11 +1,11 @@
-// Many rasters read as one. They lie in one grid of cells, each at its place; where several have a pixel, a rule says what
-// becomes of them:
+// Reads many rasters as one. They lie in a common grid of cells, each at its place. Where several have a pixel, a rule
+// decides:
 //
 //     const std::vector<SourceBands> images = ...;
 //     MosaicSource all(shape, images, {Overlap::last});
 //
-// A window reads only the images that it touches, and of these only what may show. It gets the same pixels whatever the
-// window is. Rasters of other grids or references are brought into this one first (RasterView).
+// A read opens only the images that the window touches, and reads only what may show. A pixel is the same whatever
+// window it is read with. Rasters of other grids or references are brought into the common grid first (RasterView).
 #pragma once
 
 #include <vexa/mosaic_raster.h>
@@ -18,45 +18,46 @@
 
 namespace vexa {
 
-// Images come one after the other, in the order of the list.
+// How images that overlap are combined, in the order of the list.
 enum class Overlap {
     first = 1,
     last,
     least,
     greatest,
-    mean,   // of whole numbers to the nearest one
-    blend,  // the next image gains weight from its edges inwards, where others go on; without such edges it lies below
+    mean,   // rounded to the nearest integer for integer pixels
+    blend,  // the next image is feathered in from its edges where others continue; without such edges it lies below
     sum,
     custom = 64,
 };
 struct MosaicRule {
     Overlap overlap = Overlap::first;
-    double blendWidth = 10;           // cells from an image's edge to where it counts alone
-    Ref<IMosaicOperator> custom;      // asked by one thread at a time
-    Colors colors;                    // for which the values of the only band stand
-    std::vector<Shape> footprints;    // of the images, as far as they have some; in the mosaic's reference
-    std::vector<int32_t> colorRoles;  // of the bands, as BandInfo has them
-    bool isOneGrid = true;            // the images lie in the mosaic's cells as they are
-    bool tellsAllLevels = true;       // as if each image had all pyramids; else those of the shape
+    double blendWidth = 10;           // cells from an image's edge to where it alone shows
+    Ref<IMosaicOperator> custom;      // called by one thread at a time
+    Colors colors;                    // the colormap of a mosaic with one band
+    std::vector<Shape> footprints;    // of the images, empty for those without one; in the mosaic's reference
+    std::vector<int32_t> colorRoles;  // of the bands, as in BandInfo
+    bool isOneGrid = true;            // no image is resampled into the mosaic's cells
+    bool tellsAllLevels = true;       // claims all pyramid levels, else only those of the shape
     std::vector<Description> descriptions = {};
 };
 
-// The smallest pixel types that hold all values of the images. Raises E_INVALIDARG when there is none, or when they differ in
-// their number of bands.
+// For each band the smallest pixel type that holds the values of all images. Raises E_INVALIDARG when there is none, or
+// when the images differ in their number of bands.
 std::vector<SourceBand> bandsOfAll(std::span<const SourceBands> images);
 
-// In pictures nobody sees the edges of images, where these are resampled one by one, and they are drawn all the time.
+// Whether the mosaic is a picture. Pictures are resampled image by image, which is faster: the edges aren't visible in
+// them.
 bool isPicture(const SourceShape& mosaic, std::span<const int32_t> colorRoles);
 
 class MosaicSource final : public ColoredSource {
 public:
-    // Images without a source are passed over. Raises E_INVALIDARG for one that has other cells or another number of bands
-    // than the shape.
+    // Images without a source are skipped. Raises E_INVALIDARG for an image whose cells or number of bands differ from
+    // the shape.
     MosaicSource(SourceShape shape, std::vector<SourceBands> images, MosaicRule rule);
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     bool isSerial() const override;
-    bool isCostly() const override {  // several files are unpacked at the same time
+    bool isCostly() const override {  // reading unpacks several files at the same time
         return images_.size() > 1 || (images_.size() == 1 && images_[0].pixels.source->isCostly());
     }
     uint64_t revision() const override;
@@ -73,7 +74,7 @@ private:
         CellWindow place;  // in the grid
         Shape footprint;
     };
-    struct Part;  // of a plane that is being filled
+    struct Part;  // the part of a plane that an image fills
 
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override;
@@ -97,10 +98,10 @@ private:
     const std::vector<Description> descriptions_;
     mutable std::mutex operating_;
     std::vector<Image> images_;
-    bool servesCoarser_ = false;   // some image needn't read all of its pixels for coarse cells
-    uint32_t commonLevels_ = ~0U;  // of the images' pyramids, whose cells end where the images do: a bit each, 2, 4, 8
-    // The cells around each so many images that follow each other, as neighbours often do: of a hundred thousand few are
-    // looked at.
+    bool servesCoarser_ = false;   // some image has a cheaper way to read coarse cells than reading all pixels
+    uint32_t commonLevels_ = ~0U;  // pyramid levels that fit all images (see levelsAt): bits 2, 4, 8, ...
+    // The bounding window of each group of successive images, which are often neighbours. It lets a read skip most
+    // groups, even with a hundred thousand images.
     static constexpr size_t groupSize = 64;
     std::vector<CellWindow> groups_;
 };

@@ -14,7 +14,7 @@
 namespace vexa {
 namespace {
 
-// The grid around all images, which share a reference, from the first one's cells.
+// The grid around all images, aligned to the first one. All have the same reference.
 SourceShape shapeOfAll(std::span<const SourceBands> images) {
     std::vector<SourceBand> bands = bandsOfAll(images);
     const std::shared_ptr<const SourceShape> first = images[0].source->shape();
@@ -38,7 +38,7 @@ void makeHole(const SourceBands& image, int32_t column, int32_t row) {
     plane.valid.clear(static_cast<size_t>(row * plane.width + column));
 }
 
-// An image that mustn't be read.
+// An image that fails the test when it is read.
 class Untouchable final : public PixelSource {
 public:
     explicit Untouchable(const GridGeometry& grid)
@@ -72,7 +72,7 @@ std::vector<double> valuesIn(const MosaicSource& mosaic, const CellWindow& windo
 
 }  // namespace
 
-// Three images in steps, the second with a hole:
+// Three images, each shifted by two columns; the second has a NoData pixel:
 //   column  0 1 | 2 3 | 4 5 | 6 7 | 8 9
 //   first   x x   x x   x x
 //   second        x x   x .   x x
@@ -137,7 +137,7 @@ TEST(MosaicSource, ReadsOnlyWhatShows) {
     EXPECT_EQ(valuesIn(mosaic, {0, 0, 10, 10}), std::vector<double>(100, 1));
 }
 
-// The second image gains weight from its left edge on, where the first one goes on, over four columns.
+// The second image gains weight over four columns from its left edge, where the first one continues below it.
 TEST(MosaicSource, BlendsAlongSeams) {
     const std::vector images{imageAt(0, 20, 20, 20, 100), imageAt(10, 20, 20, 20, 200)};
     std::vector<double> expected(30, 200);
@@ -147,14 +147,14 @@ TEST(MosaicSource, BlendsAlongSeams) {
 
     const std::vector same{imageAt(0, 20, 20, 20, 201), imageAt(7, 17, 20, 20, 201)};
     for (const double value : valuesIn({shapeOfAll(same), same, {Overlap::blend, 7}}, {0, 3, 20, 17}))
-        ASSERT_EQ(value, 201);  // no seam shows in what is equal
+        ASSERT_EQ(value, 201);  // equal pixels show no seam
 
     const std::vector inside{imageAt(5, 20, 5, 20, 100), imageAt(0, 20, 20, 20, 200)};
     const std::vector<double> row = valuesIn({shapeOfAll(inside), inside, {Overlap::blend, 4}}, {3, 9, 4, 1});
-    EXPECT_EQ(row, (std::vector<double>{200, 200, 100, 100}));  // nothing goes on beyond the second
+    EXPECT_EQ(row, (std::vector<double>{200, 200, 100, 100}));  // no image continues beyond the second one
 }
 
-// Noise with holes, in all directions: every window shows what the whole does.
+// Noise with NoData, blended in all directions: every window must show the same pixels as the whole.
 TEST(MosaicSource, GivesTheSameBitsInAnyWindow) {
     std::mt19937 random(5);
     std::vector<SourceBands> images;
@@ -199,7 +199,7 @@ TEST(MosaicSource, GivesTheSameBitsInAnyWindow) {
     }
 }
 
-// At other cell sizes, too, tiles show what one image of the same pixels does.
+// With other cell sizes, too, tiles must show the same as a single image with these pixels.
 TEST(MosaicSource, MixesAcrossEdges) {
     std::mt19937 random(9);
     const auto noise = std::make_shared<MemorySource>(SourceShape{{0, 90, 1, 1, 120, 90}, {}, {{PT_F32}}, {}});
@@ -231,7 +231,7 @@ TEST(MosaicSource, MixesAcrossEdges) {
         }
 }
 
-// Pyramids serve tiles as they do one file: finer levels would be mixed to other values, and take longer.
+// The mosaic must use the same pyramid level as a single file: a finer one would give other values and take longer.
 class TilesWithPyramids : public TestFolder {};
 TEST_F(TilesWithPyramids, ShowTheLevelsOfOneFile) {
     setUpGdal();
@@ -265,7 +265,7 @@ TEST_F(TilesWithPyramids, ShowTheLevelsOfOneFile) {
     }
 }
 
-// Edges of footprints lie on middles of coarse cells, where last digits would decide.
+// Edges of footprints lie exactly on the centres of coarse cells, where rounding errors would decide.
 TEST(MosaicSource, BlendsAlongFootprintsAlikeInWindowsOfCoarseCells) {
     constexpr double size = 0.37, left = 500010.36, top = 5499979.28;
     MosaicRule rule{Overlap::blend, 10};
@@ -296,7 +296,7 @@ TEST(MosaicSource, BlendsAlongFootprintsAlikeInWindowsOfCoarseCells) {
         }
 }
 
-// A web map of a mosaic, or of a raster that shows one, asks its images for cells as coarse as its own.
+// A web map of a mosaic must ask its images for cells as coarse as its own.
 TEST(MosaicSource, ServesSmallViewsInOtherReferences) {
     class Ramp final : public PixelSource {
     public:
@@ -305,7 +305,7 @@ TEST(MosaicSource, ServesSmallViewsInOtherReferences) {
                   {left, 5000000, 10, 10, 1024, 1024}, SpatialReference::fromCode(32633), {{PT_F64}}, {}})) {}
         Origin originOf(int32_t) const override { return {}; }
         std::shared_ptr<const SourceShape> shape() const override { return shape_; }
-        mutable double finest = 1e9;  // cell that was asked for
+        mutable double finest = 1e9;  // the smallest cell that was asked for
 
     private:
         void readInside(int32_t, const CellArea& area, std::span<const Plane> planes, Resampling) const override {
@@ -340,7 +340,7 @@ TEST(MosaicSource, ServesSmallViewsInOtherReferences) {
     }
 }
 
-// Large reads of computed images are shared among threads, and small ones are not.
+// Large reads of computed images are shared among threads; small ones aren't.
 TEST(MosaicSource, ReadsTheSameOnAllThreads) {
     class Computed final : public PixelSource {
     public:

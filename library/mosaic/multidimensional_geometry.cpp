@@ -1,4 +1,5 @@
-// A place with where it lies along other dimensions, and how far from it something was found. As a geometry it is its location.
+// A location with its position along further dimensions, and the distance at which something was found from it. As a
+// geometry it behaves like the location.
 #include <vexa/multidimensional.h>
 
 #include "platform/core/persisted.h"

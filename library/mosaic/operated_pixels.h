@@ -1,4 +1,4 @@
-// Pixels that lie over each other, made one by an operator of a host.
+// Merges pixels that overlap by an operator of the host.
 #pragma once
 
 #include <vexa/mosaic_raster.h>
@@ -7,8 +7,8 @@
 
 namespace vexa {
 
-// Merges a block into another from (x, y) on, plane by plane. Raises E_NOTIMPL for pixels that the operator can't take:
-// those beyond 32 signed bits need IMosaicOperator2.
+// Merges a block into another from (x, y) on, plane by plane. Raises E_NOTIMPL for pixel types that don't fit into 32
+// signed bits, unless the operator has IMosaicOperator2.
 void mergeByOperator(IMosaicOperator& mosaicOperator, IPixelBlock* source, IPixelBlock* destination, int32_t x,
                      int32_t y);
 

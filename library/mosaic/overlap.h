@@ -1,6 +1,6 @@
-// What becomes of pixels that lie over each other. An image's plane is merged into that of the whole: where the whole has no
-// pixel yet, the image's is taken as it is; where both have one, a rule makes one of them. A rule sees runs of such pixels,
-// so that its loop is plain arithmetic.
+// Combines overlapping pixels. An image's plane is merged into that of the whole mosaic: where the mosaic has no pixel
+// yet, the image's is copied; where both have one, a rule combines them. The rule gets runs of such pixels, so that its
+// loop is plain arithmetic.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -10,8 +10,9 @@
 
 namespace vexa {
 
-// Merges a plane into another from (x, y) on. `both(at, old, next, count)` gets pixels that are valid in both: the first
-// one's number in `target`, and so many elements of each; it changes the old ones.
+// Merges a plane into another from (x, y) on. `both(at, old, next, count)` combines a run of pixels that are valid in
+// both planes and writes the result to `old`. `at` is the index of the first pixel in `target`; `count` is the number
+// of elements.
 template<class T, class Both>
 void mergePlane(const PlaneView<T>& source, const PlaneView<T>& target, int32_t x, int32_t y, Both&& both) {
     const auto each = static_cast<size_t>(target.elements), width = static_cast<size_t>(source.width);
@@ -33,10 +34,10 @@ void mergePlane(const PlaneView<T>& source, const PlaneView<T>& target, int32_t 
     }
 }
 
-// Whole numbers are added in 64 bits, which no pixel passes.
+// Integers are added in 64 bits, where no sum of two pixels overflows.
 template<class T> using Wide = std::conditional_t<std::is_integral_v<T>, int64_t, double>;
 
-// A sum that passes the greatest value of the pixel type stays there.
+// The sum of two pixels, clamped to the range of the pixel type.
 template<class T> T summed(T old, T next, const ValueRange& range) {
     const Wide<T> sum = static_cast<Wide<T>>(old) + static_cast<Wide<T>>(next);
     if constexpr (std::is_integral_v<T>)
@@ -44,14 +45,14 @@ template<class T> T summed(T old, T next, const ValueRange& range) {
     else return static_cast<T>(sum);
 }
 
-// The mean of `count` pixels and one more; whole numbers lose their fraction each time.
+// The mean of `count` pixels and one more; integers lose their fraction each time.
 template<class T> T meanWith(T old, T next, uint8_t count) {
     return static_cast<T>((static_cast<Wide<T>>(old) * count + static_cast<Wide<T>>(next)) / (count + 1));
 }
-constexpr uint8_t mostCounted = 254;  // further pixels weigh as much as the one after these
+constexpr uint8_t mostCounted = 254;  // further pixels get the weight of the 255th
 
-// The same for many images: `rest` is what the division of the sum leaves of whole numbers, 0 before the first one. Without
-// it they would get darker with each image.
+// The running mean of many images. `rest` keeps the remainder of the division for integers, and is 0 before the first
+// image. Without it the mean would get darker with each image.
 template<class T> T meanWith(T old, T next, uint8_t count, int16_t& rest) {
     if constexpr (std::is_floating_point_v<T>) {
         return meanWith(old, next, count);
@@ -62,12 +63,12 @@ template<class T> T meanWith(T old, T next, uint8_t count, int16_t& rest) {
         return static_cast<T>(sum / all);
     }
 }
-// The mean of `count` pixels to the nearest whole number.
+// Rounds the mean of `count` pixels to the nearest integer.
 template<class T> T rounded(T mean, int16_t rest, uint8_t count) {
     return 2 * std::abs(rest) < count ? mean : static_cast<T>(rest > 0 ? mean + 1 : mean - 1);
 }
 
-// From the old pixel at weight 0 to the next one at 1. Equal pixels stay exactly what they are.
+// Interpolates from `old` (weight 0) to `next` (weight 1). Equal pixels stay exactly as they are.
 template<class T> T blended(T old, T next, double weight) {
     const auto from = static_cast<double>(old);
     return weight >= 1 ? next : static_cast<T>(from + (static_cast<double>(next) - from) * weight);

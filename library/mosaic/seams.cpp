@@ -7,8 +7,8 @@
 namespace vexa {
 namespace {
 
-// Distances from the pixels for which `isSeam` holds: along each row first, then across the rows, at a few steps a pixel.
-// Squares all the way.
+// The distance of each pixel from the nearest one for which `isSeam` is true: a separable distance transform (Saito and
+// Toriwaki 1994), first along the rows, then across them. It works on squared distances until the end.
 template<class IsSeam>
 std::vector<double> distancesFrom(IsSeam&& isSeam, int32_t width, int32_t height, BlendZone zone) {
     const size_t columns = static_cast<size_t>(width);
@@ -66,7 +66,7 @@ std::vector<double> seamWeights(const Plane& image, const Plane& whole, int32_t 
 
 std::vector<double> footprintWeights(const Shape& footprint, const GridGeometry& grid, const CellWindow& window,
                                      BlendZone zone) {
-    // One cell more on each side: where the footprint goes on there, it has no edge here.
+    // One cell more on each side, so that a footprint that continues beyond the window has no edge at its border.
     const auto width = static_cast<int32_t>(window.columns), height = static_cast<int32_t>(window.rows),
                left = static_cast<int32_t>(window.column), top = static_cast<int32_t>(window.row);
     const size_t across = static_cast<size_t>(width) + 2;

@@ -1,5 +1,5 @@
-// Where an image is feathered into what lies below it. Its seams are its outermost pixels beside which the others go on, or
-// the edge of its footprint; from there inwards it gains weight, until it counts alone.
+// Weights for feathering an image into what lies below it. The seams of an image are its outermost pixels where other
+// images continue, or the edge of its footprint. Inwards from there the image gains weight until it alone shows.
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -15,10 +15,11 @@ struct BlendZone {
     double x = 10, y = 10;
 };
 
-// A weight for each pixel of `image`, which lies in `whole` from (x, y) on: its distance from the nearest seam, in widths of
-// the zone, at most the square root of 2; from 1 on it counts alone. Empty when no seam is there.
+// A weight for each pixel of `image`, which lies in `whole` from (x, y) on: the distance from the nearest seam, in
+// widths of the zone. From 1 on the image alone shows; the largest weight is the square root of 2. Empty when there is
+// no seam.
 std::vector<double> seamWeights(const Plane& image, const Plane& whole, int32_t x, int32_t y, BlendZone zone);
-// The same from the edge of a polygon; outside of it pixels weigh nothing. The image has the window's cells.
+// Computes such weights from the edge of a footprint, for the cells of `window`. Pixels outside of the footprint get 0.
 std::vector<double> footprintWeights(const Shape& footprint, const GridGeometry& grid, const CellWindow& window,
                                      BlendZone zone);
 

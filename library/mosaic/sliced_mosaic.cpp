@@ -20,7 +20,7 @@ Slices SlicedMosaic::slices() {
     return built_ && built_->size() == members ? *built_ : slicesOf(attributes(), members);
 }
 
-// ---- as a catalog
+// ---- IImageCatalog
 
 HRESULT SlicedMosaic::get_Name(BSTR* name) {
     return guarded([&] {

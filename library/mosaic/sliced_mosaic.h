@@ -1,5 +1,5 @@
-// The members of a mosaic as slices along dimensions, and as the items of a small catalog. Members that lie at the same place
-// are one slice, and are mosaicked together.
+// The members of a mosaic as slices along dimensions, and as the items of a small catalog. Members with the same
+// position in all dimensions are one slice and are mosaicked together.
 #pragma once
 
 #include <vexa/mosaic_raster.h>
@@ -32,20 +32,20 @@ protected:
     virtual size_t memberCount() = 0;
     virtual Ref<IRaster> member(size_t index) = 0;
     virtual IPropertySet* attributes() = 0;  // null: there are none
-    virtual ITable* catalog() = 0;           // null: the members come from elsewhere
+    virtual ITable* catalog() = 0;           // null: the members don't come from a table
 
-    void forgetSlices() { built_.reset(); }  // of members that are gone
+    void forgetSlices() { built_.reset(); }  // to be called when members have changed
     void takeChoice(const SlicedMosaic& other) {
         SlicedRaster::takeChoice(other);
         built_ = other.built_;
     }
 
 private:
-    Slices slices() override;  // a place for each member
+    Slices slices() override;  // the position of each member
     bool hasDimensions(const Slices& slices) override { return slices.size() > 0 && !areNumbered(slices); }
     Ref<IRasterDataset> datasetOf(size_t member);
 
-    std::optional<Slices> built_;  // along the dimensions that somebody asked for
+    std::optional<Slices> built_;  // slices along the dimensions that a caller has chosen
 };
 
 }  // namespace vexa

@@ -14,7 +14,7 @@
 namespace vexa {
 namespace {
 
-// Five images of 6 x 4 cells: two days at two depths, one place twice.
+// Five images of 6 x 4 cells: two days at two depths, with one position used twice.
 class SlicedMosaic : public MosaicRaster {
 protected:
     void SetUp() override {
@@ -62,7 +62,7 @@ TEST_F(SlicedMosaic, StatisticsSeeAllSlices) {
     EXPECT_EQ((Row{minimum, maximum, mean, count}), (Row{10, 22, 15, 5 * 24}));
 }
 
-// As tools make several bands out of the slices along one dimension.
+// Makes several bands out of the slices along one dimension, as tools do.
 TEST_F(SlicedMosaic, SlicesAreInputsOfFunctions) {
     const Ref<IArray> slices = newArray();
     for (const double depth : {0.0, 10.0}) {
@@ -80,7 +80,7 @@ TEST_F(SlicedMosaic, SlicesAreInputsOfFunctions) {
         check(arguments->putref_Definition(
             newDefinition({{"temp", "Depth", {depth}, {depth}}, {"temp", "StdTime", {day}, {day}}}).get()));
     }
-    // Its bands are no slices: a selection of them has them all.
+    // The bands of the result aren't slices, so a selection of its bands can use all of them.
     const auto selection = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
     check(selection->putref_Raster(sliced.get()));
     check(selection->putref_Bands(newLongArray(std::vector<int32_t>{0}).get()));
@@ -105,7 +105,7 @@ TEST_F(SlicedMosaic, SlicesAreInputsOfFunctions) {
     pixels.source->read(1, {0, 0, 1, 1}, planes);
     EXPECT_EQ(Row(values, values + 2), (Row{10, 12}));
 
-    // In another order, with the same pixels.
+    // The slices in another order, with the same pixels.
     const auto order = create<ISliceOrderFunctionArguments>(classes::SliceOrderFunctionArguments);
     check(order->putref_Raster(sliced.get()));
     const auto turned = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
@@ -180,7 +180,7 @@ TEST_F(SlicedMosaic, IsEnumeratedSliceBySlice) {
     EXPECT_EQ(slices->Next(slice.out()), S_FALSE);
     EXPECT_EQ(row(whole), (Row{20, 11})) << "the raster itself still shows all";
 
-    // From its end, and after it was stored.
+    // In reverse order, also after storing.
     const Ref<IMultidimensionalDefinition> definition = newDefinition({{"", "Depth", {0}, {0}}});
     Ref<IPropertySet> order;
     check(definition->get_Properties(order.out()));
@@ -230,7 +230,7 @@ TEST_F(SlicedMosaic, IsACatalogOfItsMembers) {
     check(column->get_Count(&count));
     EXPECT_EQ(count, 3);
 
-    // Other dimensions than all.
+    // Only some of the dimensions.
     Ref<IMultidimensionalInfo> info;
     Ref<IDoubleArray> values;
     check(catalog->BuildMultidimensionalInfo(nullptr, Bstr("Depth"), info.out()));
@@ -242,7 +242,7 @@ TEST_F(SlicedMosaic, IsACatalogOfItsMembers) {
     EXPECT_EQ(catalog->BuildMultidimensionalInfo(nullptr, nullptr, info.out()), S_FALSE);
 }
 
-// What is said of a member stays with it when others come and go.
+// Attributes of a member stay with it when other members are added or removed.
 TEST_F(SlicedMosaic, MembersKeepWhatIsSaidOfThem) {
     const auto depths = [&] {
         std::vector<double> all;

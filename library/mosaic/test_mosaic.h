@@ -1,4 +1,4 @@
-// A mosaic, and images of one value each to put into it.
+// A fixture with a mosaic, and images of a single value to put into it.
 #pragma once
 
 #include <vexa/mosaic_raster.h>
@@ -25,7 +25,7 @@ protected:
         rules = mosaic.query<IMosaicRaster>();
         properties = mosaic.query<IRasterProps>();
     }
-    // A file of one value, so many columns and rows from the others' corner.
+    // A file with a single value, this many columns and rows from the common corner.
     Ref<IRaster> image(const std::string& name, int column, int row, int width, int height, double value,
                        GDALDataType type = GDT_Byte, const char* reference = "EPSG:32633") {
         setUpGdal();

@@ -1,5 +1,5 @@
-// An operation as hosts write them, in all the ways in which the engine runs it: every cell gets the least number among
-// those that it hangs together with, and then what the greatest value among them makes of it.
+// Runs an operation that a host might implement, in all modes of the engine. Every cell gets the lowest number in its
+// connected area, and then a result that depends on the overall maximum.
 #include <vexa/operation_blocks.h>
 #include <vexa/statistics.h>
 
@@ -21,14 +21,14 @@ namespace {
 constexpr int32_t columns = 200, rows = 150, blockSize = 10;
 constexpr float wall = 1e30f;
 
-// Long walls leave a way from side to side, and others stand about.
+// Long walls with a gap at one end, and scattered single cells.
 bool isWall(int32_t x, int32_t y) {
     return (y % 40 == 39 && (y / 40 % 2 ? x > 1 : x < columns - 2)) || (x * 7 + y * 13) % 17 == 0;
 }
 float valueAt(int32_t x, int32_t y) { return static_cast<float>((x * 7919 + y * 104729) % 997); }
 
 struct Plan {
-    std::string folder;  // "cells" has them all, and there is a file for each block that keeps something
+    std::string folder;  // contains a file "cells" with the result, and a file for each block with state
     int32_t type = 0;
     void fields(auto& a) {
         a("Folder", folder);
@@ -37,8 +37,8 @@ struct Plan {
 };
 
 std::atomic<int32_t> calls, joined;
-std::atomic<bool> isElsewhere;  // on other threads than that of the tests
-int32_t lastCall = -1;          // it fails
+std::atomic<bool> isElsewhere;  // whether it was called on another thread than that of the tests
+int32_t lastCall = -1;          // number of the call that fails
 const std::thread::id testThread = std::this_thread::get_id();
 
 std::vector<float> cellsIn(const std::string& folder, const Box& box) {
@@ -59,7 +59,7 @@ void putCells(const std::string& folder, const Box& box, const std::vector<float
     if (!file.flush()) fail(E_FAIL, "The cells can't be written.");
 }
 
-// The block's edge as its neighbours see it: in cells of theirs.
+// The edges of a block as messages to its neighbours, in their cells.
 Ref<IArray> edgesOf(const Box& box, const std::vector<float>& cells) {
     const Ref<IArray> edges = newArray();
     for (const Box& beside :
@@ -196,7 +196,7 @@ std::vector<float> expected(int32_t type) {
     std::vector<float> cells(size_t(columns * rows), wall);
     const auto at = [](int32_t x, int32_t y) { return size_t(y * columns + x); };
     int32_t label = 0;
-    for (int32_t row = 0; row < rows; row += blockSize)  // labels follow the blocks
+    for (int32_t row = 0; row < rows; row += blockSize)  // labels are numbered in the order of the blocks
         for (int32_t column = 0; column < columns; column += blockSize)
             for (int32_t i = 0; i < blockSize * blockSize; ++i)
                 if (const int32_t x = column + i % blockSize, y = row + i / blockSize; !isWall(x, y))
@@ -221,7 +221,7 @@ std::vector<float> expected(int32_t type) {
     return cells;
 }
 
-// The files that are left.
+// The remaining files.
 std::vector<std::string> filesIn(const std::string& folder) {
     std::vector<std::string> names;
     for (const auto& entry : std::filesystem::directory_iterator(folder)) names.push_back(entry.path().filename());
@@ -260,11 +260,11 @@ TEST(OperationsOfHosts, have_one_result_however_they_run) {
     const int32_t alone = calls;
     runTypes<SingleOperation>(4, {0});
     runTypes<SharedOperation>(4, {1, 2, 4, 5, 0});
-    EXPECT_LT(calls, alone * 1.2);  // blocks don't go again because workers were too early
+    EXPECT_LT(calls, alone * 1.2);  // blocks must not run again only because workers were too early
     runTypes<StoredOperation>(4, {0, 1, 2, 4, 5});
 }
 
-// Tells one thing from one block, and notes who hears it.
+// Sends a single message from one block, and records which block receives it.
 struct Teller final : Object<Teller, IBellmanOperation> {
     int32_t from = 0, direction = 0, heardBy = -1;
     bool wraps = false;
@@ -310,7 +310,7 @@ TEST(OperationsOfHosts, tell_the_neighbour_on_the_side_that_news_are_for) {
         check(engineWith(0)->Execute(teller.get(), nullptr, nullptr));
         EXPECT_EQ(teller->heardBy, heardBy) << "from " << from << " to " << direction << ", " << box.width << " wide";
     };
-    // Five blocks a row; the last is one cell wide.
+    // There are five blocks in a row; the last one is one cell wide.
     const Box own{10, 10, 10, 10};
     const std::pair<Box, int32_t> sides[] = {{{10, 10, 1, 10}, 5},  {{10, 10, 10, 1}, 1}, {{19, 10, 1, 10}, 7},
                                              {{10, 19, 10, 1}, 11}, {{10, 10, 1, 1}, 0},  {{19, 10, 1, 1}, 2},
@@ -320,8 +320,8 @@ TEST(OperationsOfHosts, tell_the_neighbour_on_the_side_that_news_are_for) {
         for (const Box& box : {edge, own, own.grown(1, 1)}) expectHeard(6, box, direction, false, neighbour);
     }
     expectHeard(6, {12, 12, 2, 2}, 0, false, 6);   // not at the edge
-    expectHeard(6, {20, 10, 1, 10}, 4, false, 7);  // the neighbour's own cells
-    expectHeard(5, {0, 10, 1, 10}, 0, false, 5);   // nobody is there
+    expectHeard(6, {20, 10, 1, 10}, 4, false, 7);  // cells of the neighbour
+    expectHeard(5, {0, 10, 1, 10}, 0, false, 5);   // there is no neighbour
     expectHeard(8, {29, 9, 12, 12}, 2, true, 9);
     expectHeard(9, {39, 9, 3, 12}, 2, true, 5);
     expectHeard(5, {0, 10, 1, 10}, 0, true, 9);
@@ -339,7 +339,7 @@ private:
 };
 
 template<class Kind> void endEarly(int32_t workers) {
-    for (const int32_t call : {100, 500}) {  // while blocks begin, and later
+    for (const int32_t call : {100, 500}) {  // in the first runs of blocks, and later
         SCOPED_TRACE(testing::Message() << "call " << call << " on " << workers);
         ScratchFileHelper scratch;
         const Ref<Kind> operation = newOperation<Kind>(scratch, 0);
@@ -406,7 +406,7 @@ TEST(OperationsOfHosts, have_the_statistics_of_their_cells) {
         EXPECT_EQ(info->bands[0].statistics->median, -1);
     };
     expectMedian();
-    // Of some of them.
+    // Statistics of a sample.
     const auto sample = newPropertySet();
     setProperty(sample.get(), "Raster", path);
     setProperty(sample.get(), "SkipY", 2);

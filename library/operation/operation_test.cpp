@@ -24,7 +24,7 @@
 namespace vexa {
 namespace {
 
-// Hills, pits, flats and holes.
+// Random hills with pits, flat areas and missing cells.
 Raster landscape(int32_t width, int32_t height, double step, uint32_t seed = 1) {
     std::mt19937 random(seed);
     Raster raster{width, height, {}};
@@ -46,7 +46,7 @@ Raster landscape(int32_t width, int32_t height, double step, uint32_t seed = 1) 
 
 constexpr int32_t dx[] = {1, 1, 0, -1, -1, -1, 0, 1}, dy[] = {0, 1, 1, 1, 0, -1, -1, -1};
 
-// The plain way: the lowest cell that water has reached lets it rise in those around it.
+// A simple priority flood as reference: water spreads from the lowest cell reached so far.
 Raster filled(const Raster& surface) {
     Raster levels = surface;
     std::vector<bool> seen(surface.cells.size());
@@ -114,7 +114,7 @@ int directionOf(double code) {
         if (code == 1 << k) return k;
     return -1;
 }
-// The last cell with data on the way from here; none when it never ends.
+// The last cell with data on the flow path from here; nothing if the path is a loop.
 std::optional<std::pair<int32_t, int32_t>> endOfWay(const Raster& codes, int32_t x, int32_t y) {
     for (size_t steps = 0; steps <= codes.cells.size(); ++steps) {
         const int k = directionOf(codes.at(x, y));
@@ -222,7 +222,7 @@ TEST(Operations, what_drains_into_a_cell_is_counted_and_named) {
         }
 }
 
-// Zones in patches, with single cells strewn in and holes.
+// Zones in patches, with scattered single cells and missing cells.
 Raster patches(int32_t width, int32_t height) {
     std::mt19937 random(5);
     Raster raster{width, height, {}};
@@ -303,7 +303,7 @@ TEST(Operations, distances_lead_straight_to_the_nearest_source) {
 }
 
 TEST(Operations, distances_on_the_ground_know_no_seam) {
-    // From 0 to 360 degrees, with sources on both sides of either end.
+    // A raster from 0 to 360 degrees, with sources on both sides of its seam.
     Raster sources{36, 18, std::vector<double>(648, none)};
     for (const auto& [x, y, value] : {std::tuple{1, 8, 1}, {33, 7, 2}, {17, 13, 3}, {19, 3, 4}, {18, 3, 5}})
         sources.at(x, y) = value;
@@ -325,8 +325,8 @@ TEST(Operations, distances_on_the_ground_know_no_seam) {
                 ASSERT_FLOAT_EQ(float(results["Distance"].at(x, y)), float(nearest.first)) << x << ' ' << y;
                 ASSERT_EQ(results["Allocation"].at(x, y), nearest.second) << x << ' ' << y;
             }
-        EXPECT_NEAR(results["LocalDirection"].at(35, 8), 90, 1);   // on across the seam
-        EXPECT_NEAR(results["LocalDirection"].at(19, 5), 360, 0);  // straight north
+        EXPECT_NEAR(results["LocalDirection"].at(35, 8), 90, 1);   // across the seam
+        EXPECT_NEAR(results["LocalDirection"].at(19, 5), 360, 0);  // exactly north
         EXPECT_EQ(results["LocalDirection"].at(19, 3), 0);
     }
     const Raster nothing{36, 18, std::vector<double>(648, none)};
@@ -385,7 +385,8 @@ TEST(Operations, accumulated_costs_are_those_of_the_cheapest_way) {
         const Raster found = runOperation(classes::ZhaoDistanceOperation, arguments, {"Distance"}, cut)["Distance"];
         for (size_t i = 0; i < found.cells.size(); ++i) ASSERT_FLOAT_EQ(float(found.cells[i]), float(least.cells[i]));
 
-        // Without the network ways go in any direction, and two and a half times as far up and down a slope.
+        // Without the network, paths may have any direction. Up and down the slope, distances are two and a half times
+        // as long.
         Raster slope{60, 60, {}}, start{60, 60, std::vector<double>(3600, none)};
         for (int i = 0; i < 3600; ++i) slope.cells.push_back(i / 60 * 10 * std::sqrt(5.25));
         start.at(30, 30) = 7;
@@ -427,7 +428,7 @@ TEST(Operations, cleaned_boundaries_lose_what_is_thin) {
 }
 
 TEST(Operations, depressions_are_found_measured_and_connected) {
-    // Three pits of cones in a plain that falls to the right; the smallest one is filtered out.
+    // Three conical pits in an inclined plane. The smallest one is filtered out.
     Raster surface{120, 80, {}};
     struct Pit {
         int32_t x, y, radius;
@@ -443,7 +444,7 @@ TEST(Operations, depressions_are_found_measured_and_connected) {
             }
             surface.cells.push_back(height);
         }
-    surface.at(118, 60) = 60;  // a hole at the edge of the world: the only place below the deepest pit
+    surface.at(118, 60) = 60;  // a hole at the edge of the raster, the only cells below the deepest pit
     surface.at(119, 60) = 60;
     Raster roads{120, 80, std::vector<double>(9600, none)};
     for (int32_t x = 0; x < 120; ++x) roads.at(x, 64) = 1;
@@ -479,7 +480,7 @@ TEST(Operations, depressions_are_found_measured_and_connected) {
             EXPECT_NEAR(value("Area"), area, 0.25 * area);
             EXPECT_NEAR(value("Volume"), area * pit.depth / 3, 0.15 * area * pit.depth / 3);
 
-            // By looking at every two cells.
+            // The expected values, by brute force.
             double lower = 1e9, other = 1e9, road = 1e9;
             for (int32_t y = 0; y < 80; ++y)
                 for (int32_t x = 0; x < 120; ++x) {
@@ -583,7 +584,7 @@ TEST(Operations, depressions_dont_depend_on_how_the_raster_is_cut) {
     }
 }
 
-// Parts of the flow could pass for the codes of directions.
+// The shares of divided flow look like direction codes.
 TEST(Operations, split_flow_is_followed_or_refused) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("split_") + "/", weights = folder + "weights.tif",
@@ -598,7 +599,7 @@ TEST(Operations, split_flow_is_followed_or_refused) {
     EXPECT_THROW(follow(classes::WatershedOperation, parts, "Watershed"), Failure);
 }
 
-// Their numbers would look like those of a landscape.
+// Height values must not be mistaken for direction codes.
 TEST(Operations, heights_are_no_directions) {
     Raster heights = landscape(30, 20, 0.5), ways{30, 20, std::vector<double>(600, 1)};
     for (double& cell : heights.cells) cell = cell == none ? none : cell + 300;
@@ -612,10 +613,10 @@ TEST(Operations, heights_are_no_directions) {
         EXPECT_THROW(follow(classes::FlowAccumulationOperation, heights, "Accumulation"), Failure) << type;
         if (isInteger(type)) EXPECT_THROW(follow(classes::WatershedOperation, heights, "Watershed"), Failure) << type;
         Raster holed = ways;
-        holed.at(3, 4) = holed.at(9, 9) = 32767;  // no data, which nobody tells
+        holed.at(3, 4) = holed.at(9, 9) = 32767;  // an undeclared NoData value
         EXPECT_NO_THROW(follow(classes::FlowAccumulationOperation, holed, "Accumulation")) << type;
     }
-    // Those of low land could all be codes, as sums are in flats; and codes could be angles.
+    // Heights of low land could all be codes, like those of flat areas; and codes could be taken for angles.
     const struct {
         Raster raster;
         rstPixelType type;
@@ -639,7 +640,7 @@ TEST(Operations, heights_are_no_directions) {
 
 TEST(Operations, a_raster_without_a_place_gives_results_without_one) {
     ScratchFileHelper scratch;
-    for (const bool isPlaced : {false, true}) {  // in degrees, where the other one counts in pixels
+    for (const bool isPlaced : {false, true}) {  // in degrees, while the other raster has pixel coordinates
         const std::string folder = scratch.makeFolder("unplaced_"), path = folder + "/heights.tif";
         NewRaster shape{.columns = 9, .rows = 7};
         if (isPlaced) shape.transform = {-0.5, 1, 0, 0.5, 0, -1}, shape.reference = SpatialReference::fromCode(4326);
@@ -654,15 +655,15 @@ TEST(Operations, a_raster_without_a_place_gives_results_without_one) {
     }
 }
 
-// The same raster in one piece, in small pieces, on several threads and with all state in files.
+// Compares runs with a single block, with small blocks, on several threads, and with all state in files.
 TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
     const Raster ground = landscape(300, 200, 1), fine = landscape(300, 200, 0.001, 7);
     const Variant surface = object(ground, PT_S16), smooth = object(fine, PT_F32);
     auto flow = runOperation(classes::FlowDirectionOperation, {{"Surface", smooth}}, {"Direction", "Dinfinity"});
     const Variant directions = object(flow["Direction"], PT_U8), angles = object(flow["Dinfinity"], PT_F32);
     Raster holes = flow["Direction"], points{300, 200, std::vector<double>(60000, none)}, weights = ground;
-    for (int32_t x = 60; x < 150; ++x) holes.at(x, 99 + x % 3) = 0;  // a long sink through many blocks
-    // A ring of flow through all blocks.
+    for (int32_t x = 60; x < 150; ++x) holes.at(x, 99 + x % 3) = 0;  // a long sink across many blocks
+    // A loop of flow through all blocks.
     for (int32_t i = 20; i < 180; ++i)
         holes.at(i, 20) = 1, holes.at(180, i) = 4, holes.at(i + 1, 180) = 16, holes.at(20, i + 1) = 64;
     for (int i = 0; i < 60; ++i) points.at(i * 37 % 300, i * 91 % 200) = i % 50 + 1;
@@ -887,7 +888,7 @@ TEST(Operations, messages_and_labels_are_stored) {
     EXPECT_EQ(table->Add(9, 5), S_FALSE);
     checkPersisted(table);
 
-    // Labels that a table knows stay when it is loaded.
+    // Labels that a table has already are kept when others are loaded.
     const auto more = create<IBellmanTable>(classes::BellmanTable);
     const Ref<IBlobStream> stored = newMemoryStream();
     check(table.query<IPersistStream>()->Save(stored.get(), false));
@@ -900,7 +901,7 @@ TEST(Operations, messages_and_labels_are_stored) {
     EXPECT_EQ(other, 4);
 }
 
-// A raster whose pixels can't be read from some place on, and that tells when it is read.
+// Pixels can't be read from some row on, and each read is reported.
 class BrokenSource final : public PixelSource {
 public:
     BrokenSource(int32_t from, std::function<void()> whenRead) : from_(from), whenRead_(std::move(whenRead)) {}
@@ -991,7 +992,7 @@ TEST(Operations, what_fails_or_is_stopped_leaves_nothing) {
     check(extent->PutCoords(10, 390, 20, 395));
     EXPECT_EQ(execute(
                   300, nullptr, [] {}, extent.get()),
-              S_OK);  // no block beyond the next tile is looked at
+              S_OK);  // blocks beyond the next tile aren't processed
     const Raster part = read(result);
     EXPECT_EQ(part.at(255, 255), 1);
     EXPECT_EQ(part.at(256, 0), none);
@@ -1016,7 +1017,7 @@ TEST(Operations, extents_may_lie_in_another_reference) {
     }
 }
 
-// Rasters are finished before the tables that belong to them.
+// If writing the tables fails, the finished rasters must be deleted.
 TEST(Operations, rasters_dont_stay_without_their_tables) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("tables_"), path = folder + "/found.gpkg";
@@ -1038,13 +1039,14 @@ TEST(Operations, rasters_dont_stay_without_their_tables) {
         return create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr);
     };
     const auto makeTable = [&] { Database::open(path, Database::create).createTable("Depressions", {}); };
-    EXPECT_TRUE(failed(run(bound(path, "", [&] { std::call_once(once, makeTable); }))));  // somebody else was faster
+    // Another run has created the table meanwhile.
+    EXPECT_TRUE(failed(run(bound(path, "", [&] { std::call_once(once, makeTable); }))));
     EXPECT_FALSE(std::filesystem::exists(folder + "/fill.tif"));
     EXPECT_TRUE(Database::open(path).has("Depressions"));
-    // What can't be written is told before the work begins.
+    // A file that can't be written is reported before the work begins.
     EXPECT_TRUE(failed(run(bound(folder + "/none/found.gpkg", "", [] { ADD_FAILURE(); }))));
 
-    // One file may have two names. What a run has made stays when the next one has no place for its tables.
+    // Two names for the same file. The tables of the first run must be kept when the second run fails.
     const auto twice = bound(folder + "/twice.gpkg", folder + "/./twice.gpkg", [] {});
     EXPECT_EQ(run(twice), S_OK);
     EXPECT_TRUE(Database::open(folder + "/twice.gpkg").has("ConnectionPoints"));

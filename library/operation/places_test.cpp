@@ -1,4 +1,4 @@
-// Places in other cells than those of the results, or in another reference: each is found where it is.
+// Places given in other cells than the results, or in another reference, must be found at their true position.
 #include <vexa/mosaic.h>
 
 #include "operation/test_operation.h"
@@ -15,7 +15,7 @@ namespace {
 
 const GridGeometry ground{500000, 5500000, 10, 10, 120, 90};
 
-// Numbered from 1, in some cells of a grid.
+// Numbered wells, counted from 1, in some cells of a grid.
 struct Wells {
     Wells(const GridGeometry& grid, int32_t code)
         : grid(grid),
@@ -29,7 +29,7 @@ struct Wells {
     SpatialReference reference;
     Raster raster;
 
-    // The cells of the ground that they mark: those with a well in them, and those that lie in a well's cell.
+    // The result cells that the wells mark: those that contain a well, and those inside of a well's larger cell.
     Raster marked() const {
         const Projection way(reference, SpatialReference::fromCode(32633));
         Raster cells{ground.columns, ground.rows, std::vector<double>(static_cast<size_t>(ground.cellCount()), none)},
@@ -98,7 +98,8 @@ TEST_F(Places, AreFoundWhereTheyAre) {
     };
     const Variant even =
         object(Raster{120, 90, std::vector<double>(10800, 1)}, PT_S16, ground, SpatialReference::fromCode(32633));
-    // What a result is at a cell, which the nearest marked one to the east tells where water flows there; null: none.
+    // The expected result at a cell. The water flows east, to the nearest marked cell `next` with its `value`. Null:
+    // only tests for distance 0.
     using Expected = double (*)(int32_t x, int32_t next, double value);
     const struct {
         Guid operation;
@@ -143,7 +144,7 @@ TEST_F(Places, AreFoundWhereTheyAre) {
     }
 }
 
-// A cell's middle lies on the edge between two places then.
+// With an offset of half a cell, centres lie exactly on the edges of places.
 TEST(PlacesInCells, HalfACellOffEachMarksOne) {
     const Wells wells({499995, 5500005, 10, 10, 121, 91}, 32633);
     Raster values{120, 90, {}};
@@ -164,7 +165,7 @@ TEST(PlacesInCells, HalfACellOffEachMarksOne) {
     }
 }
 
-// What lies at the place, be it in cells of another size.
+// Places get the value at their position, also from a raster with other cell sizes.
 TEST(PlacesInCells, HaveTheValuesOfTheirSpots) {
     const Wells wells({500000, 5500000, 2.5, 2.5, 480, 360}, 32633);
     for (const double size : {10.0, 5.0, 1.0}) {
@@ -194,7 +195,7 @@ TEST(PlacesInCells, HaveTheValuesOfTheirSpots) {
 }
 
 TEST(PlacesInCells, HaveTheValueOfEachCellThatTheyCover) {
-    // Sources of 30 m, and values of 10 m with holes among them.
+    // Sources of 30 m, and values in cells of 10 m, some of which are missing.
     const Wells wells({500000, 5500000, 30, 30, 40, 30}, 32633);
     Raster values{120, 90, {}};
     for (int32_t i = 0; i < 120 * 90; ++i) values.cells.push_back(i % 7 == 0 ? none : i + 1);
@@ -215,7 +216,7 @@ TEST(PlacesInCells, HaveTheValueOfEachCellThatTheyCover) {
     }
 }
 
-// Ground that is left out is an area, not a place: a fine mask takes what it covers, not what it touches.
+// A mask marks areas, not places: a fine mask excludes the cells that it covers, not all that it touches.
 TEST(PlacesInCells, MasksAreNone) {
     const Wells ponds({500000, 5500000, 2, 2, 600, 450}, 32633);
     const Variant even = object(Raster{120, 90, std::vector<double>(10800, 1)}, PT_S16, ground, ponds.reference);

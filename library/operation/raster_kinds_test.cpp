@@ -1,4 +1,4 @@
-// Whatever stands for a raster is taken by all commands and operations, and gives each of them the same pixels.
+// Commands and operations accept every object that represents a raster, and get the same pixels from each.
 #include <vexa/function_raster.h>
 #include <vexa/mosaic.h>
 
@@ -16,11 +16,11 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t columns = 1030, rows = 12;  // of which pyramids can be built
+constexpr int32_t columns = 1030, rows = 12;  // large enough for pyramids
 constexpr double left = 500000, top = 5500000, cell = 10;
 
 struct RasterKinds : TestFolder {
-    // A file whose pixel (column, row) is that cell of the raster.
+    // A file with these cells. It may be stored with rows and columns exchanged, or upside down.
     std::string file(const std::string& name, const Raster& raster, std::array<double, 6> transform, bool isTurned,
                      bool isFlipped) {
         const int32_t width = isTurned ? rows : columns, height = isTurned ? columns : rows;
@@ -45,7 +45,7 @@ struct RasterKinds : TestFolder {
         writer.finish();
         return path;
     }
-    // The same ground in each way that a raster can be there, by its path.
+    // The same raster in every form that the system supports, as paths by name.
     std::map<std::string, std::string> kindsOf(const std::string& name, const Raster& raster) {
         std::map<std::string, std::string> kinds;
         const std::string upright = kinds["north-up"] =
@@ -183,7 +183,7 @@ TEST_F(RasterKinds, CanBeMixed) {
     }
 }
 
-// Whole decimetres above 50 m, say.
+// Stored as integers with a scale and an offset: decimetres above 50 m.
 TEST_F(RasterKinds, CountByWhatTheirNumbersStandFor) {
     const std::string stored = file("stored.tif", heights(), {left, cell, 0, top, 0, -cell}, false, false);
     writeDescriptions({{}, {.scale = 0.1, .offset = 50}}, stored);
@@ -234,14 +234,14 @@ TEST_F(RasterKinds, CountByWhatTheirNumbersStandFor) {
     }
 }
 
-// Sources in another reference, and heights in cells, a reference and a unit of their own.
+// Inputs with other references, cell sizes and height units than the result.
 TEST(OperationInputs, AreReadInTheCellsOfTheResult) {
     const SpatialReference utm = SpatialReference::fromCode(32633);
     const Raster cost{61, 5, std::vector<double>(61 * 5, 1)};
     Raster source{61, 5, std::vector<double>(61 * 5, none)}, slope{15, 9, {}}, feet = slope;
     for (int32_t y = 0; y < 5; ++y) source.at(0, y) = 1;
     for (int32_t i = 0; i < 15 * 9; ++i) {
-        slope.cells.push_back(0.5 * (50 * (i % 15) - 25));  // half a metre up for each to the east
+        slope.cells.push_back(0.5 * (50 * (i % 15) - 25));  // rises by 0.5 m for each metre to the east
         feet.cells.push_back(slope.cells.back() / 0.3048);
     }
     const GridGeometry cells{left, top, 10, 10, 61, 5}, coarse{left - 50, top + 200, 50, 50, 15, 9};
@@ -258,7 +258,7 @@ TEST(OperationInputs, AreReadInTheCellsOfTheResult) {
     EXPECT_NEAR(farthest(here, object(feet, PT_F32, coarse, SpatialReference::fromCode(25833, 8228))),
                 600 * std::sqrt(1.25), 0.5);
 
-    // Up an even slope a walker's pace is even, too, however coarse the heights are.
+    // On an even slope, walking speed is constant, however coarse the heights are.
     Raster fine{61, 5, {}};
     for (int32_t i = 0; i < 61 * 5; ++i) fine.cells.push_back(0.5 * (10 * (i % 61) + 5));
     const auto hours = [&](const Variant& heights) {
@@ -295,7 +295,7 @@ TEST_F(RasterKinds, AreTakenByAllCommands) {
     for (const auto& [kind, raster] : kinds) {
         SCOPED_TRACE(kind);
         ++number;
-        // Tiles of it.
+        // Divides the raster into tiles.
         run("SplitRaster", raster,
             {{"OutputWorkspace", path("")},
              {"BaseName", "tile"},
@@ -310,7 +310,7 @@ TEST_F(RasterKinds, AreTakenByAllCommands) {
             run(name, raster, {{"OutputURI", target}});
             expectSame(shown(target), expected);
         }
-        // What is kept with it, or with the files that its pixels come from.
+        // Data stored with the raster, or with the files from which it is computed.
         if (kind == "function") {
             EXPECT_THROW(run("CalculateStatistics", raster, {}), Failure) << "nobody would keep them";
             run("CalculateStatistics", raster, {{"Raster", Variant(openDataset(raster))}});
@@ -321,7 +321,7 @@ TEST_F(RasterKinds, AreTakenByAllCommands) {
         VARIANT_BOOL has = VARIANT_FALSE;
         check(openDataset(raster).query<IRasterBandCollection>()->Item(0, band.out()));
         check(band->HasStatistics(&has));
-        EXPECT_TRUE(has || kind == "item" || kind == "function");  // which keep none of their own
+        EXPECT_TRUE(has || kind == "item" || kind == "function");  // these can't store statistics themselves
         const std::string file = kind == "function" || kind == "mosaic dataset" || kind == "item" ? kinds.at("north-up")
                                                                                                   : rasterNamed(raster);
         run("BuildPyramids", raster, {{"Levels", 2}});

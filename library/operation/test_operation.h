@@ -1,4 +1,4 @@
-// For the tests of operations: rasters written as lists, and a run from arguments to results as hosts do it.
+// Helpers for testing operations: rasters given as lists, and a function that runs an operation like a host.
 #pragma once
 
 #include <vexa/operation.h>
@@ -17,7 +17,7 @@
 
 namespace vexa {
 
-inline constexpr double none = -9999;  // no data, in the lists of tests
+inline constexpr double none = -9999;  // marks cells without data in the lists
 
 struct Raster {
     int32_t width = 0, height = 0;

@@ -12,7 +12,7 @@
 namespace vexa {
 namespace {
 
-// Counts how often each pixel is handed out, and that its value is its own.
+// Counts how often each pixel was returned, and checks that it has its own value.
 void count(std::vector<int>& seen, int32_t width, IPixelBlock* block, int32_t left, int32_t top) {
     const auto view = planeOf(block, 0).as<int32_t>();
     for (int32_t y = 0; y < view.height; ++y)
@@ -48,14 +48,15 @@ TEST(RasterCursor, CoversAnyAreaOnceInAnyBlocks) {
             count(seen, width, block.get(), static_cast<int32_t>(x), static_cast<int32_t>(y));
             cursor->Next(&more);
         }
-        EXPECT_EQ(cursor->Next(&more), S_FALSE);  // the end stays the end
+        EXPECT_EQ(cursor->Next(&more), S_FALSE);  // after the end every call answers S_FALSE
         for (int32_t y = row; y < row + rows; ++y)
             for (int32_t x = column; x < column + columns; ++x)
                 if (run % 3) ASSERT_EQ(seen[static_cast<size_t>(y * width + x)], 1);
-                else ASSERT_GE(seen[static_cast<size_t>(y * width + x)], 1);  // blocks of full size reach over the edge
+                // Blocks of full size reach beyond the edge.
+                else ASSERT_GE(seen[static_cast<size_t>(y * width + x)], 1);
         ASSERT_EQ(cursor->Reset(), S_OK);
         const int reads = raster->reads;
-        ASSERT_EQ(cursor->Reset(), S_OK);  // it stands there already
+        ASSERT_EQ(cursor->Reset(), S_OK);  // the cursor already stands there
         EXPECT_EQ(raster->reads, reads);
     }
 }
@@ -135,7 +136,7 @@ TEST(TileCursor, CoversTheExtentFromTheTopLeft) {
     EXPECT_EQ(cursor->Init(source.get(), 0, nullptr), E_INVALIDARG);
 }
 
-// A raster that doesn't tell what it is.
+// A raster that has none of the interfaces that describe it.
 class Mute final : public Object<Mute, IRaster> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000032"};
@@ -158,7 +159,7 @@ TEST(SimplePixelReader, SizesTheRasterForEachLevel) {
             ASSERT_EQ(raster->width, std::max(static_cast<int32_t>(size / cell + 0.95), 1)) << size << " at " << level;
             ASSERT_EQ(raster->extent, (Box2{0, -raster->height * cell, raster->width * cell, 0}));
         }
-    // Another raster is sized anew, also for the level that the last one had.
+    // A new raster gets its size set again, even for the level of the previous one.
     const Ref<TestRaster> raster = TestRaster::of(64, 64);
     check(reader->put_Level(2));
     check(reader->putref_Raster(raster.get()));
@@ -166,7 +167,7 @@ TEST(SimplePixelReader, SizesTheRasterForEachLevel) {
     EXPECT_EQ(raster->width, 16);
     int32_t level = 0;
     EXPECT_EQ(reader->FindLevel(4, 4, &level), E_FAIL);
-    // One that was refused is forgotten.
+    // A raster that was refused must not be kept.
     EXPECT_EQ(reader->putref_Raster(make<Mute>().get()), E_FAIL);
     EXPECT_EQ(reader->put_Level(1), S_OK);
 }

@@ -1,5 +1,5 @@
-// Hands out the blocks of a raster or a band, each in a pixel block of its own; and the tiles of a tiled source as
-// rectangles.
+// Two cursors: one hands out the blocks of a raster or a band, each in a pixel block of its own; the other hands out
+// the tiles of a tiled source as rectangles.
 #include <vexa/pixel_access.h>
 
 #include "pixel/block_walk.h"
@@ -64,7 +64,7 @@ public:
 private:
     template<class Source, class Size> HRESULT bind(Ref<Source> source, Size&& blockSize) {
         if (bound_) return E_PENDING;
-        bound_ = true;  // also when this fails: a cursor is bound once
+        bound_ = true;  // also after a failure: a cursor can be bound only once
         return guarded([&] {
             const auto properties = source.template query<IRasterProps>();
             if (!properties) fail(E_INVALIDARG, "There is nothing to read whose size is known.");
@@ -117,7 +117,7 @@ public:
             reference_ = reference;
             left_ = area.xMin, top_ = area.yMax;
             cellWidth_ = cellWidth, cellHeight_ = cellHeight, tileWidth_ = tileWidth, tileHeight_ = tileHeight;
-            // As many as cover the cells, each a whole one.
+            // The number of whole tiles that cover the cells.
             columns_ = std::max(std::ceil(std::floor((area.xMax - area.xMin) / cellWidth + 0.5) / tileWidth), 1.0);
             rows_ = std::max(std::ceil(std::floor((area.yMax - area.yMin) / cellHeight + 0.5) / tileHeight), 1.0);
             column_ = row_ = 0;
@@ -141,7 +141,7 @@ private:
     Ref<ISpatialReference> reference_;
     double left_ = 0, top_ = 0, cellWidth_ = 0, cellHeight_ = 0;
     int32_t tileWidth_ = 0, tileHeight_ = 0;
-    double columns_ = 0, rows_ = 0, column_ = 0, row_ = 0;  // of tiles; whole numbers that don't overflow
+    double columns_ = 0, rows_ = 0, column_ = 0, row_ = 0;  // counted in tiles; doubles, as integers could overflow
 };
 REGISTER_CLASS(TileCursor);
 

@@ -1,4 +1,4 @@
-// Goes over an area block by block. Blocks at the far edges are cut; every pixel is in exactly one of them.
+// Walks over an area block by block. Blocks at the right and lower edge are cut; every pixel is in exactly one block.
 #pragma once
 
 #include "platform/raster_core/grid_geometry.h"
@@ -13,7 +13,7 @@ public:
     BlockWalk(const CellWindow& area, int32_t blockWidth, int32_t blockHeight)
         : area_(area), width_(blockWidth), height_(blockHeight) {}
 
-    // False at the end, and ever after.
+    // False at the end, and in every later call.
     bool next(CellWindow& block) {
         if (line_ >= lines()) return false;
         if (along_ == 0) depth_ = byColumns_ ? width_ : height_;
@@ -28,9 +28,10 @@ public:
     void restart() { along_ = line_ = 0; }
     bool started() const { return along_ > 0 || line_ > 0; }
 
-    // Of the blocks that follow; across the walk it holds from the next line of blocks on.
+    // Changes the size of the following blocks. The present line of blocks keeps its height (or its width, in a walk by
+    // columns).
     void resize(int32_t blockWidth, int32_t blockHeight) { width_ = blockWidth, height_ = blockHeight; }
-    // Another order begins anew: what was walked so far has no shape that it could go on from.
+    // Another direction restarts the walk, as the part that was covered so far can't be continued in it.
     void setByColumns(bool byColumns) {
         if (byColumns_ != byColumns) restart();
         byColumns_ = byColumns;
@@ -45,7 +46,7 @@ private:
     CellWindow area_;
     int32_t width_ = 0, height_ = 0;
     bool byColumns_ = false;
-    int64_t along_ = 0, line_ = 0, depth_ = 0;  // the next block begins here
+    int64_t along_ = 0, line_ = 0, depth_ = 0;  // where the next block begins, and how deep its line of blocks is
 };
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// Raster objects that are open already: those of the calling thread by name, and a handful by number.
+// Caches of open raster objects: one by name for each thread, and a small one by number.
 #include <vexa/pixel_access.h>
 
 #include "platform/com/class_entry.h"
@@ -32,7 +32,7 @@ public:
         return guarded([&] {
             Entry entry{key, clock_, Ref(object)};
             if (entries_.size() < static_cast<size_t>(capacity_)) entries_.insert(entries_.begin(), std::move(entry));
-            // Stored longest ago; looking an object up doesn't save it.
+            // Replaces the oldest entry. Looking an object up doesn't make it newer.
             else
                 std::swap(*std::min_element(entries_.begin(), entries_.end(),
                                             [](const Entry& a, const Entry& b) { return a.stored < b.stored; }),

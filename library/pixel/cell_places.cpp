@@ -8,14 +8,15 @@ namespace {
 
 Coord mixed(Coord a, Coord b, double part) { return {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part}; }
 
-// `step` pixels lie between exact places, twice as many are tested together. Most ways bend so little that a wide step
-// does, with hardly another cell taken; where it doesn't, the narrow one is tried. Patches are counted from the grid's
+// Exact places lie `step` pixels apart, and a patch of twice as many pixels is tested as a whole. Most transforms bend
+// so little that the wide step is exact enough; otherwise the narrow one is tried. Patches are counted from the grid's
 // corner, so that places don't depend on the window.
 constexpr int64_t wide = 32, narrow = 8;
 
 template<int64_t step> class Finder {
     static constexpr int64_t patch = 2 * step;
-    // Of a cell over a patch; between the places that are used it is a quarter of that.
+    // The largest accepted deviation from a straight line over a patch, in cells. Between neighbouring exact places,
+    // the deviation is only a quarter of it.
     static constexpr double tolerance = step > narrow ? 0.02 : 0.2;
     static int64_t patchAt(int64_t pixel) {
         return static_cast<int64_t>(std::floor(static_cast<double>(pixel) / patch));
@@ -69,7 +70,7 @@ private:
                     mixed(mixed(near[0][0], near[0][2], x / 2.0), mixed(near[2][0], near[2][2], x / 2.0), y / 2.0);
                 const bool close =
                     std::abs(straight.x - near[y][x].x) < tolerance && std::abs(straight.y - near[y][x].y) < tolerance;
-                if (!close) return false;  // what isn't a number, too
+                if (!close) return false;  // also for not-a-number
             }
         for (int64_t row = part.row; row < part.row + part.rows; ++row) {
             const int64_t y = row - (firstY_ + patchY) * patch;

@@ -1,4 +1,5 @@
-// Converters of the first plane of a block, with its validity: into masks and shares of one, and into colours.
+// Converters for the first plane of a block, with its validity: from bytes to a mask or to fractions of 1, and from codes
+// to colours.
 #include <vexa/pixel_access.h>
 
 #include "platform/com/class_entry.h"
@@ -9,7 +10,7 @@
 namespace vexa {
 namespace {
 
-// Self says which types it converts and how: `static bool converts(from, to)` and `void convert(source, target)`.
+// `Self` defines the conversion: `static bool converts(from, to)` and `void convert(source, target)`.
 template<class Self, class Lead> struct ConverterPart : Lead {
     OBJECT_PART(Lead);
 
@@ -67,7 +68,7 @@ public:
         const auto count = static_cast<uint32_t>(colors_.size());
         visitPlane(source, [&](auto from) {
             using T = typename decltype(from)::Value;
-            if constexpr (std::is_integral_v<T>)  // values beyond the table begin again with its first colour
+            if constexpr (std::is_integral_v<T>)  // values beyond the table wrap around to its first colours
                 for (size_t i = 0; i < from.size(); ++i)
                     to[i] = colors_[(static_cast<uint32_t>(from.pixels[i]) - static_cast<uint32_t>(first_)) % count];
         });

@@ -11,7 +11,7 @@ CoordinateChain::CoordinateChain(ISpatialReference* from, ISpatialReference* to,
     vexaTransformDirection direction = TransformForward;
     Ref<IDatumTransformation> chosen;
     Ref<IGeoTransformationOperationSet> preferred(set);
-    if (!set && !source.system.sameDatum(target.system))  // callers without a choice share that of the process
+    if (!set && !source.system.sameDatum(target.system))  // callers that chose none use those of the process
         check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
                   ->get_DefaultTransformations(preferred.out()));
     if (preferred) check(preferred->Find(from, to, &direction, chosen.out()));
@@ -53,8 +53,8 @@ Box2 CoordinateChain::apply(vexaTransformDirection direction, const Box2& box) c
     const Projection best(source.system, target.system);
     Box2 result = projected(box, best, target.left);
     if (steps_.size() == 1) return result;
-    // A chosen way between the datums leads a bit beside the best one, by which poles and bent edges are found. Its sides move
-    // by as much as the edges' points lie apart.
+    // `projected` finds bent edges and poles, but by the best datum transformation. A chosen one leads to slightly
+    // other places, so the sides of the box are moved by the distance between the two, measured along the edges.
     std::vector<Coord> edge;
     for (int i = 0; i <= 16; ++i) {
         const double x = box.xMin + box.width() * i / 16, y = box.yMin + box.height() * i / 16;
@@ -68,7 +68,7 @@ Box2 CoordinateChain::apply(vexaTransformDirection direction, const Box2& box) c
         target.system.isGeographic() ? 10 / target.system.degreesPerUnit() : 1e6 / target.system.unitFactor();
     Box2 chosen, known;
     for (size_t i = 0; i < edge.size(); ++i) {
-        // Where the map ends, one of the two ways may lead to its other end.
+        // At the end of the map, one of the two transformations may lead to its other end. Such points are ignored.
         if (!(std::hypot(edge[i].x - usual[i].x, edge[i].y - usual[i].y) < most)) continue;
         chosen.add(edge[i]), known.add(usual[i]);
     }

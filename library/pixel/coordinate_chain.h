@@ -1,5 +1,5 @@
-// The way of map coordinates from one spatial reference into another: by the best transformation between the datums, or
-// by one that the caller has chosen; and into the turn of longitudes that each side has.
+// Transforms map coordinates from one spatial reference into another, by the best datum transformation or by one that
+// the caller has chosen. Longitudes are wrapped into the range of each side.
 #pragma once
 
 #include "platform/geometry/objects.h"
@@ -8,25 +8,25 @@ namespace vexa {
 
 class CoordinateChain {
 public:
-    CoordinateChain() = default;  // moves nothing
-    // `set` may be null. Raises E_FAIL when the two can't be brought together.
+    CoordinateChain() = default;  // the identity
+    // `set` may be null. Raises E_FAIL when there is no transformation between the two.
     CoordinateChain(ISpatialReference* from, ISpatialReference* to, IGeoTransformationOperationSet* set);
     CoordinateChain(const SpatialReference& from, const SpatialReference& to, IGeoTransformationOperationSet* set)
         : CoordinateChain(newReference(from).get(), newReference(to).get(), set) {}
 
     bool isIdentity() const { return steps_.empty(); }
-    // Heights, when given, are moved as well, if both references know what they mean.
+    // Heights, if given, are transformed as well when both references have a vertical system.
     void apply(vexaTransformDirection direction, std::span<Coord> points, double* z = nullptr) const;
-    // Bent edges and poles count.
+    // The bounding box of the transformed area, with its bent edges and the poles inside of it.
     Box2 apply(vexaTransformDirection direction, const Box2& box) const;
 
-    // The longitudes that come back lie around this one.
+    // Longitudes in the source reference are returned within 180 degrees of this one.
     void setMiddleOfSource(double longitude) { from_.left = longitude - 180; }
 
 private:
     struct Side {
         SpatialReference system;
-        double left = -180;  // in degrees, of a geographic system
+        double left = -180;  // the smallest longitude, in degrees; for geographic systems
         void wrap(std::span<Coord> points) const;
     };
     struct Step {

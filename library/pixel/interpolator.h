@@ -1,6 +1,6 @@
-// Bilinear interpolation and cubic convolution. Whole lines of target pixels are made as if all source pixels were
-// there; where some aren't, the pixel is made anew out of those that are. It takes compilers long, so each of the two has a
-// file of its own.
+// Bilinear interpolation and cubic convolution (Keys 1981). Whole lines of target pixels are computed as if all source
+// pixels were valid; where some aren't, the pixel is computed again from the valid ones. Each kernel is instantiated in
+// a file of its own, as compiling them takes long.
 #pragma once
 
 #include "pixel/resample.h"
@@ -14,7 +14,7 @@
 
 namespace vexa {
 
-// Each mixes along the rows first, and then the results of the rows.
+// The kernels. Each is applied along the rows first, then across the results.
 struct Bilinear {
     static constexpr int taps = 2, weights = 1;
     template<class Weight, class At> static auto mix(Weight w, At at) { return at(0) + (at(1) - at(0)) * w(0); }
@@ -27,13 +27,13 @@ struct Cubic {
     }
 };
 
-// The four channels of a colour are mixed at once.
+// The four channels of a colour are computed at once, as a vector.
 using Four = double __attribute__((vector_size(4 * sizeof(double))));
 template<class T> Four fourOf(const T* channels) {
     typedef T Channels __attribute__((vector_size(4 * sizeof(T))));
     typedef int32_t Whole __attribute__((vector_size(4 * sizeof(int32_t))));
     if constexpr (std::is_same_v<T, uint8_t>) {
-        // Each byte goes to where its number begins; compilers would take them one by one.
+        // Widens each byte to 32 bits with one shuffle; compilers would take the bytes one by one.
         typedef uint8_t Bytes __attribute__((vector_size(16)));
         int32_t bits;
         std::memcpy(&bits, channels, sizeof bits);
@@ -93,14 +93,14 @@ public:
                 [&](size_t c) {
                     Place place;
                     if (SamplePlaces::find(plane_, at.x[c], at.y[at.level ? 0 : c], place))
-                        mixThoseThere(place, target + c);
+                        mixValidPixels(place, target + c);
                 });
         }
     }
 
 private:
-    // Columns share their place in every row, and source rows serve several target rows: each is mixed once, along the
-    // row.
+    // Interpolates at places in a regular grid. The columns are the same in every row, and a source row serves several
+    // target rows: each source row is interpolated along the row only once.
     void mixRows(std::vector<T>& line) {
         const int32_t top = y_.first[0];
         std::array<const double*, Kernel::taps> rows;
@@ -127,7 +127,7 @@ private:
         int32_t y = -1;
         std::vector<double> values;
     };
-    // The pixels of each mix are first laid side by side, so that the arithmetic runs on vectors.
+    // The source pixels of each result are first copied side by side, so that the arithmetic is vectorised.
     void mixAcross(int32_t y, MixedRow& row) {
         constexpr size_t taps = Kernel::taps, most = 256;
         row.y = y;
@@ -152,7 +152,7 @@ private:
         });
     }
 
-    // Where every pixel has a place of its own.
+    // Interpolates at places that form no regular grid.
     void mixPixels(std::vector<T>& line) {
         if (elements_ == 4) mixColors(line);
         else mixSquares(line);
@@ -179,7 +179,7 @@ private:
         });
     }
 
-    // Again they are laid side by side first, now in squares.
+    // As in mixAcross, the source pixels are copied side by side first, here in squares.
     void mixSquares(std::vector<T>& line) {
         constexpr size_t taps = Kernel::taps, most = 128;
         squares_.resize(taps * taps * most * elements_);
@@ -213,8 +213,8 @@ private:
         });
     }
 
-    // Of the four neighbours, or of those of them that are there, by their nearness.
-    void mixThoseThere(const Place& p, size_t target) const {
+    // Weighs the valid pixels among the four neighbours by their distance.
+    void mixValidPixels(const Place& p, size_t target) const {
         if (gaps_ == Gaps::filled || !source_.isValid(p.x, p.y)) return;
         double weights[4];
         const T* pixels[4];
@@ -246,7 +246,7 @@ private:
         target_.valid.set(target);
     }
 
-    // A bit for each pixel: whether the square that begins there can be mixed.
+    // Sets a bit for each source pixel: whether all pixels of the square that begins there are valid.
     void findWholeSquares() {
         const size_t count = source_.size(), width = static_cast<size_t>(source_.width);
         squareBits_.resize(2 * BitMask::bytesFor(count));
@@ -262,7 +262,7 @@ private:
             }
     }
 
-    // With the number of elements as a constant for single values and for colours, which makes loops over it vanish.
+    // Passes the number of elements as a constant for single values and colours, so that loops over it are unrolled.
     template<class Work> void forElements(Work work) const {
         if (elements_ == 1) work(std::integral_constant<size_t, 1>());
         else if (elements_ == 4) work(std::integral_constant<size_t, 4>());
@@ -279,10 +279,10 @@ private:
     std::vector<uint8_t> squareBits_;
     BitMask wholeSquares_;
     Taps x_, y_;
-    std::vector<uint8_t> whole_;  // of the target line: whether all that makes a pixel is there
+    std::vector<uint8_t> whole_;  // for each pixel of the target line: whether all its source pixels are valid
     std::array<MixedRow, Kernel::taps> rows_;
-    std::vector<T> squares_;      // of the pixels around some positions
-    std::vector<double> colors_;  // of a target line, before they are rounded
+    std::vector<T> squares_;      // the source pixels around some positions
+    std::vector<double> colors_;  // of a target line, before rounding
 };
 
 template<class Kernel>

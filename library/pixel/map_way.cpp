@@ -14,7 +14,7 @@ namespace vexa {
 
 namespace {
 
-// Cameras for video read the ground around them beforehand, and without it see none.
+// Video cameras must read the ground around them in advance; otherwise they find no ground.
 void makeReady(IGeodataXform* xform) {
     double z = 0;
     if (queryAs<ICameraXform2>(xform) && queryAs<ISensorXform2>(xform)->GetNearestZ(0, 0, &z) == E_NO_TERRAIN)
@@ -26,7 +26,8 @@ HRESULT move(IGeodataXform& step, vexaTransformDirection direction, std::span<Co
     return step.Transform(direction, static_cast<int32_t>(places.size()), reinterpret_cast<WKSPoint*>(places.data()));
 }
 
-// A chain that waits for heights is one step: without them it changes nothing.
+// The steps of a chain. A chain that still waits for elevations is a single step, because it changes nothing without
+// them.
 std::vector<Ref<IGeodataXform>> membersOf(const Ref<IGeodataXform>& xform) {
     const auto chain = xform.query<ICompositeXform>();
     VARIANT_BOOL waits = VARIANT_FALSE;
@@ -39,15 +40,17 @@ std::vector<Ref<IGeodataXform>> membersOf(const Ref<IGeodataXform>& xform) {
     return members;
 }
 
-// Where a projection may answer with places that belong to others.
+// A test for projections that may return places which belong to other coordinates.
 std::optional<ReturnTest> testBetween(const SpatialReference& side, const SpatialReference& map) {
     if (!map.isKnown()) return std::nullopt;
     const ReturnTest test(map);
     return side.isProjected() || test.isNeeded() ? std::optional(test) : std::nullopt;
 }
 
-// What doesn't lead back to where it came from becomes not-a-number. `move` moves places to the source, or back.
-template<class Move> void moveTested(const std::optional<ReturnTest>& test, std::span<Coord> places, Move&& move) {
+// Sets places to not-a-number if they don't lead back to where they came from. `move` transforms places to the source,
+// or back.
+template<class Move>
+void moveWithReturnTest(const std::optional<ReturnTest>& test, std::span<Coord> places, Move&& move) {
     if (!test) return move(places, false);
     const std::vector<Coord> wanted(places.begin(), places.end());
     move(places, false);
@@ -56,9 +59,10 @@ template<class Move> void moveTested(const std::optional<ReturnTest>& test, std:
     test->apply(wanted, back, places);
 }
 
-bool standsOnHeights(const Ref<IGeodataXform>& step) { return !!elevationOf(step.get()); }
+bool dependsOnHeights(const Ref<IGeodataXform>& step) { return !!elevationOf(step.get()); }
 
-// Grids of the whole earth, from 0 to 360, often name no reference; pixels without a place don't go round.
+// Global grids from 0 to 360 degrees often name no reference. A grid that fits into degrees is then taken for one;
+// pixel coordinates aren't.
 bool mayBeDegrees(const GridGeometry& grid, const SpatialReference& map) {
     if (!map.isGeographic()) return false;
     const double unit = map.degreesPerUnit(), beyond = grid.cellWidth;
@@ -67,8 +71,8 @@ bool mayBeDegrees(const GridGeometry& grid, const SpatialReference& map) {
            extent.yMax - grid.cellHeight <= 90 / unit;
 }
 
-// Models of sensors find a place whatever turn its longitude is told in.
-bool seesGlobe(const Ref<IGeodataXform>& step) { return !!step.query<ISensorXform>(); }
+// Sensor models accept a longitude in any turn.
+bool acceptsAnyTurn(const Ref<IGeodataXform>& step) { return !!step.query<ISensorXform>(); }
 
 }  // namespace
 
@@ -90,7 +94,7 @@ MapWay::MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeoda
     if (toSource_) test_ = testBetween(side_, map_);
     if (!side_.isKnown() && !xform_ && mayBeDegrees(grid_, map_)) side_ = map_;
     makeReady(xform_.get());
-    smooth_ = !xform_ || std::ranges::none_of(stepsOf(*xform_), standsOnHeights);
+    smooth_ = !xform_ || std::ranges::none_of(stepsOf(*xform_), dependsOnHeights);
     divide();
     findTurn();
 }
@@ -101,7 +105,7 @@ void MapWay::divide() {
     const auto end = [&](size_t count, const SpatialReference& reference) {
         std::vector<Ref<IGeodataXform>> last;
         if (!stretch.steps.empty()) last = stepsOf(*stretch.steps.back());
-        if (reference.isGeographic() && (last.empty() || !seesGlobe(last.back()))) {
+        if (reference.isGeographic() && (last.empty() || !acceptsAnyTurn(last.back()))) {
             stretch.middle = grid_.extent().centre();
             for (size_t i = 0; i < count; ++i)
                 if (failed(move(*members[i], TransformForward, {&stretch.middle, 1}))) stretch.middle.x = NAN;
@@ -121,11 +125,11 @@ void MapWay::divide() {
     end(members.size(), side_);
 }
 
-// Where the cells lie evenly in degrees, whatever way up, a turn is the same number of them everywhere. Their columns then
-// tell better than longitudes where a tilted source begins and ends.
+// Finds how many columns make a whole turn of longitude, if the cells are evenly spaced in degrees, rotated or not. For
+// a rotated source, columns tell better than longitudes where it begins and ends.
 void MapWay::findTurn() {
     const auto& [steps, turn, middle, test] = stretches_.front();
-    const auto hasSensor = [](const auto& step) { return std::ranges::any_of(stepsOf(*step), seesGlobe); };
+    const auto hasSensor = [](const auto& step) { return std::ranges::any_of(stepsOf(*step), acceptsAnyTurn); };
     if (turn == 0 || std::ranges::any_of(steps, hasSensor)) return;
     if (steps.empty()) {
         turn_ = turn / grid_.cellWidth;
@@ -147,14 +151,14 @@ void MapWay::Stretch::toCells(std::span<Coord> places) const {
     if (turn > 0)
         for (Coord& place : places) place.x -= std::round((place.x - middle.x) / turn) * turn;
     for (size_t i = steps.size(); i-- > 0;)
-        moveTested(i == 0 ? test : std::nullopt, places, [&](std::span<Coord> all, bool back) {
+        moveWithReturnTest(i == 0 ? test : std::nullopt, places, [&](std::span<Coord> all, bool back) {
             check(move(*steps[i], back ? TransformForward : TransformReverse, all));
         });
 }
 
 void MapWay::toCells(std::span<Coord> places) const {
     if (toSource_)
-        moveTested(test_, places, [&](std::span<Coord> all, bool back) {
+        moveWithReturnTest(test_, places, [&](std::span<Coord> all, bool back) {
             toSource_->apply(back ? TransformReverse : TransformForward, all);
         });
     for (size_t i = stretches_.size(); i-- > 0;) stretches_[i].toCells(places);

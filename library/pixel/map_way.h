@@ -1,9 +1,10 @@
-// The one way from the cells of a source to the map and back: through a geodata transform where there is one, then into
-// the map's reference. Extents, cell sizes and the places of pixels all follow it.
+// The transformation from the cells of a source to the map and back: a geodata transform if there is one, then a
+// projection into the map's reference. Extents, cell sizes and the places of pixels are all computed by it.
 //
-// Longitudes go round: the same place lies at -170 and at 190. Projections answer in any turn, but transforms that shift,
-// tilt or bend a plane lead from one of them to the cells, the one in which they show the source. So the way back to the
-// cells is walked in stretches that begin behind a projection, or in the map: there, places come into the source's turn.
+// Longitudes are periodic: -170 and 190 are the same place. Projections accept any turn of 360 degrees, but transforms
+// that shift, rotate or bend a plane lead to the cells from one turn only, the one in which they show the source. The
+// way back to the cells is therefore divided into stretches, each of which begins behind a projection or in the map. At
+// the beginning of a stretch, longitudes are moved into the source's turn.
 #pragma once
 
 #include <vexa/ref.h>
@@ -18,25 +19,25 @@ namespace vexa {
 
 class MapWay {
 public:
-    // `grid` has its coordinates in `own`. A reference that isn't known is the one on its other side. Between datums
-    // `transformations` are preferred, where there are some.
+    // `grid` has its coordinates in `own`. If `own` or `map` is unknown, both are taken to be the same.
+    // `transformations`, if given, are preferred between datums.
     MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeodataXform> xform, const SpatialReference& map,
            Ref<IGeoTransformationOperationSet> transformations = nullptr);
     MapWay(const SpatialReference& own, Ref<IGeodataXform> xform, const SpatialReference& map,
-           Ref<IGeoTransformationOperationSet> transformations = nullptr)  // for what isn't cells
+           Ref<IGeoTransformationOperationSet> transformations = nullptr)  // for sources that aren't grids
         : MapWay(GridGeometry(), own, std::move(xform), map, std::move(transformations)) {}
 
-    bool isStraight() const { return !xform_ && !toSource_; }  // the source's coordinates are the map's
-    // Nothing on the way changes from one place to the next, as heights do: hills and houses lie between two places that tell nothing of
-    // them.
+    bool isStraight() const { return !xform_ && !toSource_; }  // the source's coordinates are map coordinates
+    // False when the transform depends on elevations. Hills and houses may lie between two places, so that nothing
+    // between them can be interpolated.
     bool isSmooth() const { return smooth_; }
 
-    // Columns and rows in the source, counted from its upper left corner; not-a-number where none leads there. Columns
-    // lie in the turn that has the source in its middle.
+    // Replaces map coordinates by columns and rows of the source, counted from its upper left corner; by not-a-number
+    // where nothing leads there. Columns lie in the turn that has the source in its middle.
     void toCells(std::span<Coord> places) const;
-    // Cells in a whole turn of longitudes; 0: the source's don't go round, or not along its rows.
+    // The number of cells in a whole turn of longitude. 0: the source isn't periodic, or not along its rows.
     double turn() const { return rise_ == 0 ? turn_ : 0; }
-    // A column in the turn that has the source in its middle; it is out by one turn at most.
+    // Moves a column into the turn that has the source in its middle. `column` may be off by one turn at most.
     double inTurn(double column) const {
         const double first = grid_.columns / 2.0 - turn_ / 2;
         return column < first ? column + turn_ : column >= first + turn_ ? column - turn_ : column;
@@ -45,34 +46,36 @@ public:
         return cells.x >= 0 && cells.y >= 0 && cells.x < grid_.columns && cells.y < grid_.rows;
     }
 
-    // An area in the source's coordinates; empty when nothing of it can be shown in the map.
+    // The extent of an area of the source in the map; empty when nothing of it can be projected.
     Box2 toMap(const Box2& area) const;
-    std::pair<double, double> toMap(double cellWidth, double cellHeight, const Box2& area) const;  // of cells there
+    // The size in the map of cells that have the given size in the source.
+    std::pair<double, double> toMap(double cellWidth, double cellHeight, const Box2& area) const;
 
 private:
     struct Stretch {
-        std::vector<Ref<IGeodataXform>> steps;  // from the cells on
-        double turn = 0;                        // of the longitudes in which it ends; 0: they may lie in any
-        Coord middle;                           // of the source there
-        std::optional<ReturnTest> test;         // of the first step, where that is a projection
+        std::vector<Ref<IGeodataXform>> steps;  // in order, beginning at the cells
+        // A turn of 360 degrees in the unit of the coordinates behind the last step; 0 if any turn is accepted.
+        double turn = 0;
+        Coord middle;                    // the middle of the source, in the coordinates at its end
+        std::optional<ReturnTest> test;  // for the first step, if that is a projection
         void toCells(std::span<Coord> places) const;
     };
     void divide();
     void findTurn();
 
     const GridGeometry grid_;
-    SpatialReference side_;  // of the map's side of the transform
+    SpatialReference side_;  // the reference on the map side of the transform
     const SpatialReference map_;
     const Ref<IGeodataXform> xform_;
     const Ref<IGeoTransformationOperationSet> transformations_;
     std::optional<CoordinateChain> toSource_;
-    std::optional<ReturnTest> test_;  // of that projection
-    std::vector<Stretch> stretches_;  // from the cells on
+    std::optional<ReturnTest> test_;  // for the projection in toSource_
+    std::vector<Stretch> stretches_;  // in order, beginning at the cells
     bool smooth_ = true;
-    double turn_ = 0, rise_ = 0;  // columns and rows in a whole turn
+    double turn_ = 0, rise_ = 0;  // columns and rows in a whole turn of longitude
 };
 
-// The reference in which a transform shows a source.
+// The reference of the coordinates that a transform gives.
 SpatialReference referenceBehind(IGeodataXform* xform, const SpatialReference& own);
 
 }  // namespace vexa

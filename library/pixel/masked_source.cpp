@@ -35,7 +35,7 @@ void MaskedSource::readCells(int32_t first, const CellWindow& window, std::span<
 void MaskedSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                               Resampling resampling) const {
     if (resampling == Resampling::nearest) return readMasked(first, area, planes);
-    // Much coarser cells are mixed from those of a pyramid.
+    // Much coarser pixels are computed from a pyramid level.
     const double step = std::min(area.columns / planes[0].width, area.rows / planes[0].height);
     double unit = 1;
     for (const double level : shape_->levels)

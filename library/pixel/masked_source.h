@@ -1,5 +1,5 @@
-// A source in which further values mark holes, beside those that it knows itself, or one of these doesn't. They are holes, or
-// none, before anything is mixed.
+// A source with other NoData values: further values are NoData, or the source's own value isn't. They are applied
+// before any interpolation.
 #pragma once
 
 #include "platform/raster_core/cell_source.h"
@@ -8,13 +8,13 @@
 namespace vexa {
 
 struct HoleValues {
-    std::optional<double> marks;
-    std::optional<double> doesnt;  // though the source says so
+    std::optional<double> marks;   // this value is NoData
+    std::optional<double> doesnt;  // this value is valid, although the source has it as NoData
 };
 
 class MaskedSource final : public CellSource {
 public:
-    MaskedSource(SourceBands bands, std::vector<HoleValues> holes);  // of each band
+    MaskedSource(SourceBands bands, std::vector<HoleValues> holes);  // a value for each band
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     Origin originOf(int32_t band) const override { return {bands_.source, bands_.first - 1 + band}; }
@@ -33,7 +33,7 @@ private:
     std::shared_ptr<const SourceShape> shape_;
 };
 
-// One band whose holes have this value, or none.
+// A band with this NoData value, or without any.
 SourceBands withNoData(SourceBands band, std::optional<double> noData);
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// The pixel block that hosts hold. The pixels are in its store (pixel_store.h); the arrays that it hands out by
-// reference are headers over them, made anew whenever the layout changes.
+// The pixel block that hosts hold. The pixels are in its store (pixel_store.h). The arrays that it returns by reference
+// are headers over them, which are made anew whenever the layout changes.
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/core/persisted.h"
@@ -17,7 +17,7 @@ public:
     static constexpr auto className = "PixelBlock";
     static constexpr Versions versions = Versions::from(7);
 
-    // Its shape
+    // The shape
     HRESULT get_PlaneCount(int32_t* count) override { return give(count, shape().planes); }
     HRESULT get_Width(int32_t* width) override { return give(width, shape().width); }
     HRESULT get_Height(int32_t* height) override { return give(height, shape().height); }
@@ -29,7 +29,7 @@ public:
     }
     HRESULT get_BytesPerPixel(int32_t* bytes) override { return give(bytes, bytesPerPixel(shape().type)); }
 
-    // A used block that keeps its layout comes back cleared, with all pixels invalid; one that gets another, all valid.
+    // If the layout stays, a used block is cleared and all pixels are invalid; with a new layout, all are valid.
     HRESULT Init(int32_t planes, int32_t width, int32_t height, rstPixelType type) override {
         return guarded([&] {
             const BlockShape wanted{planes, width, height, type};
@@ -41,7 +41,7 @@ public:
             }
             if (ExceedsMaxBlockSize(width, height, type))
                 fail(E_BLOCK_TOO_LARGE, "So many pixels don't fit into a block.");
-            take({});  // first, so that two large blocks need not fit into memory at once
+            take({});  // releases the old pixels first, so that two large blocks needn't fit into memory at once
             take(PixelStore(wanted));
         });
     }
@@ -207,7 +207,7 @@ public:
     }
     HRESULT get_AttachedValue(double* value) override { return give(value, attachedValue_); }
 
-    // Stored: version, shape, then every plane as it lies in memory.
+    // The stored form: version, shape, then every plane as it lies in memory.
     HRESULT GetClassID(Guid* classId) override { return give(classId, clsid); }
     HRESULT IsDirty() override { return S_OK; }
     HRESULT GetSizeMax(uint64_t*) override { return S_OK; }
@@ -252,7 +252,7 @@ private:
         return store_.has(plane) && x >= 0 && y >= 0 && x < shape().width && y < shape().height;
     }
 
-    // The arrays that callers see are only headers over the store.
+    // Replaces the pixels, and makes new headers over them for the arrays that callers see.
     void take(PixelStore store) {
         store_ = std::move(store);
         dropBlockMask();
@@ -270,7 +270,7 @@ private:
             maskArrays_.emplace_back(newArrayHeader(VT_UI1, 1, 1, &bytes, store_.mask(i).data()));
             if (!pixelArrays_.back() || !maskArrays_.back()) fail(E_OUTOFMEMORY);
         }
-        // Those that callers hold already stay good as long as the block keeps its size.
+        // Arrays that callers hold stay valid as long as the block keeps its size.
         headers_.resize(static_cast<size_t>(shape().planes) * 2);
         for (size_t i = 0; i < headers_.size(); ++i) headers_[i] = (i % 2 ? maskArrays_ : pixelArrays_)[i / 2].get();
     }
@@ -316,7 +316,8 @@ private:
     }
     void maskPlanes(const VARIANT& noData, bool reset) {
         for (int32_t i = 0; reset && i < shape().planes; ++i) store_.mask(i).setAll();
-        if (countOf(noData) == 0 || elementType(shape().type) >= PT_BYTES_FIRST) return;  // bytes have no value
+        // Plain bytes have no NoData value.
+        if (countOf(noData) == 0 || elementType(shape().type) >= PT_BYTES_FIRST) return;
         for (int32_t i = 0; i < shape().planes; ++i) {
             if ((noData.vt & VT_ARRAY) && static_cast<size_t>(i) >= countOf(noData))
                 fail(E_FAIL, "There is no NoData value for each plane.");
@@ -354,7 +355,7 @@ private:
 
     PixelStore store_;
     Arrays pixelArrays_, maskArrays_;
-    std::vector<SAFEARRAY*> headers_;  // what by-reference variants point to
+    std::vector<SAFEARRAY*> headers_;  // the targets of the by-reference variants
     SafeArray blockMask_;
     SAFEARRAY* blockMaskHeader_ = nullptr;
     Ref<IUnknown> attached_;

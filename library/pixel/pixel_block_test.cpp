@@ -9,7 +9,7 @@
 namespace vexa {
 namespace {
 
-// Each pixel has bytes of its own; every fifth is invalid.
+// A block in which each pixel has its own bytes, and every fifth is invalid.
 Ref<IPixelBlock> sample(const BlockShape& shape) {
     const Ref<IPixelBlock> block = newPixelBlock(shape);
     int next = 0;

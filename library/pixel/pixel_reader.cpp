@@ -1,4 +1,4 @@
-// Reads a raster at the cell size of a level, by making the raster itself so much coarser.
+// Reads a raster at the cell size of a level, by giving the raster itself larger cells.
 #include <vexa/pixel_access.h>
 
 #include "platform/com/class_entry.h"
@@ -48,8 +48,8 @@ public:
     HRESULT putref_Raster(IRaster* raster) override {
         if (!raster) return E_INVALIDARG;
         return guarded([&] {
-            // Whatever was known of another raster ends here.
-            raster_ = nullptr;  // until the new one has told all that is needed
+            // Forgets everything about an earlier raster.
+            raster_ = nullptr;  // stays null until the new raster has answered all questions
             levels_ = nullptr;
             level_ = -1, maxLevel_ = 30, minLevel_ = 1;
 
@@ -119,7 +119,8 @@ private:
         reference_ = reference;
     }
 
-    // The upper left corner stays. A rest of less than a twentieth of a cell makes no cell of its own.
+    // Fits whole cells to the extent, from the upper left corner on. A rest of less than a twentieth of a cell gets
+    // none.
     void resize(int32_t level, bool clip) {
         double width = 0, height = 0;
         check(QueryLevelCellSize(level, &width, &height));
@@ -136,7 +137,7 @@ private:
         check(properties->put_Extent(newEnvelope(box, reference_.get()).get()));
     }
 
-    // A pixel space until somebody says otherwise.
+    // The default extent, in pixel coordinates. It applies until there is a raster, or a caller sets another one.
     Box2 extent_{0, -1073741824.0, 1073741824.0, 0};
     Ref<ISpatialReference> reference_;
     double cellWidth_ = 1, cellHeight_ = 1;

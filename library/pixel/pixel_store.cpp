@@ -12,7 +12,7 @@ PixelStore::PixelStore(const BlockShape& shape) : shape_(shape) {
         fail(E_BLOCK_TOO_LARGE, "The pixel block is too large.");
     pixelBytes_ = pixelCount() * bytesEach;
     for (int32_t i = 0; i < shape.planes; ++i) {
-        // Large planes come from the system as zero pages, which cost nothing until they are used.
+        // For large planes the system supplies zero pages, which cost nothing until they are used.
         auto* plane = static_cast<uint8_t*>(std::calloc(planeBytes() + 63 + 8, 1));
         if (!plane) fail(E_OUTOFMEMORY);
         planes_.emplace_back(plane);

@@ -1,6 +1,5 @@
-// The storage of a pixel block, without the object around it: planes of one shape and type, each one allocation that
-// holds the pixels and, behind them, their validity mask. That is also the order of the stored forms, so a plane moves
-// in one copy.
+// The memory of a pixel block: planes of one shape and type. Each plane is one allocation with the pixels followed by
+// their validity mask. The stored forms have the same order, so a plane is copied as a whole.
 #pragma once
 
 #include "platform/raster_core/block_planes.h"
@@ -12,11 +11,11 @@ namespace vexa {
 class PixelStore {
 public:
     PixelStore() = default;
-    // Zeros, all valid. Raises E_INVALIDARG, E_INVALID_PIXEL_TYPE or E_BLOCK_TOO_LARGE.
+    // All pixels are 0 and valid. Raises E_INVALIDARG, E_INVALID_PIXEL_TYPE or E_BLOCK_TOO_LARGE.
     explicit PixelStore(const BlockShape& shape);
 
     const BlockShape& shape() const { return shape_; }
-    void reinterpret(rstPixelType type);  // pixels of 4 bytes as others of 4 bytes
+    void reinterpret(rstPixelType type);  // to another type of 4 bytes a pixel
 
     size_t pixelCount() const { return static_cast<size_t>(shape_.width) * static_cast<size_t>(shape_.height); }
     size_t pixelBytes() const { return pixelBytes_; }  // of one plane
@@ -24,7 +23,7 @@ public:
     size_t planeBytes() const { return pixelBytes_ + maskBytes(); }
 
     bool has(int32_t plane) const { return plane >= 0 && plane < shape_.planes; }
-    // Where a line of the cache begins: vectors that lie across two take twice as long.
+    // The pixels begin at a cache line: vector operations that cross one take twice as long.
     uint8_t* bytes(int32_t plane) const {
         const auto memory = reinterpret_cast<uintptr_t>(planes_[static_cast<size_t>(plane)].get());
         return reinterpret_cast<uint8_t*>((memory + 63) & ~uintptr_t{63});

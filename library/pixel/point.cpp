@@ -1,4 +1,4 @@
-// Pairs of numbers on their way through interfaces: positions and sizes of blocks, sizes of cells.
+// A pair of numbers as an object: the position or size of a block, or the size of a cell.
 #include <vexa/pixel.h>
 
 #include "platform/com/class_entry.h"

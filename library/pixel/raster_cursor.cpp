@@ -1,5 +1,5 @@
-// Reads a raster block by block into one pixel block. Each read is timed; the totals go to the raster log at the end,
-// and with the first failure.
+// Reads a raster block by block into one pixel block. Each read is timed. The totals are written to the raster log at
+// the end, or at the first failure.
 #include <vexa/pixel_access.h>
 
 #include "pixel/block_walk.h"
@@ -56,7 +56,7 @@ public:
     HRESULT InitEx(IRaster* raster, IPnt* blockSize, int32_t column, int32_t row, int32_t width,
                    int32_t height) override {
         return guarded([&] {
-            // Nothing of an earlier raster may serve this one.
+            // Forgets everything about an earlier raster.
             raster_ = Ref(raster);
             block_ = nullptr;
             walk_ = {};
@@ -127,7 +127,8 @@ public:
     }
 
 private:
-    // A block of its own for the smaller ones at the edges; or one of full size for all.
+    // With `trim_`, smaller blocks at the edges get a pixel block of their own size; otherwise one of full size serves
+    // all.
     void makeBlock(const CellWindow& area) {
         const int64_t width = trim_ ? area.columns : walk_.blockWidth(),
                       height = trim_ ? area.rows : walk_.blockHeight();
@@ -142,7 +143,7 @@ private:
     Ref<IPixelBlock> block_;
     const Ref<IPnt> topLeft_ = newPnt(0, 0);
     BlockWalk walk_;
-    bool first_ = false;  // it stands on the first block, and has read it
+    bool first_ = false;  // true while the cursor stands on the first block, which is already read
     int64_t width_ = 0, height_ = 0;
     bool trim_ = true;
     ReadTimes times_;

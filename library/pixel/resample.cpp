@@ -78,11 +78,14 @@ void resampleMajority(const Plane& source, const Region& region, SamplePlaces& p
             target.pixels[i] = value;
             target.valid.set(i);
         };
-        if constexpr (sizeof(T) <= 2) {  // a count for every value that there can be
+        if constexpr (sizeof(T) <= 2) {  // counts every possible value
             constexpr int greatest = std::numeric_limits<T>::max(), least = std::numeric_limits<T>::min();
-            std::vector<uint32_t> counts(static_cast<size_t>(greatest - least) + 1);  // the greatest value first
+            // The counts of all values, beginning with the greatest value.
+            std::vector<uint32_t> counts(static_cast<size_t>(greatest - least) + 1);
             places.forEach(source, [&](const Place& place, int32_t c, int32_t r) {
-                uint64_t best = 0;  // the count above the place in `counts`, so that the smaller one of two values wins
+                // The upper half is the count, the lower the index in `counts`: of two equally frequent values the
+                // smaller one wins.
+                uint64_t best = 0;
                 forWindow(place, [&](T value) {
                     const auto at = static_cast<uint32_t>(greatest - value);
                     best = std::max(best, uint64_t{++counts[at]} << 32 | at);
@@ -113,7 +116,7 @@ void resampleMajority(const Plane& source, const Region& region, SamplePlaces& p
 void resample(rstResamplingTypes method, const Plane& source, const Region& region, SamplePlaces& places,
               const CubicWeights& weights, int32_t window) {
     const bool mixes = method >= ResampleBilinear && method <= ResampleBilinearGaussBlurPlus;
-    if (mixes && source.type > PT_CS32) return;  // pixels without arithmetic stay as they are
+    if (mixes && source.type > PT_CS32) return;  // pixels of types without arithmetic stay as they are
     switch (method) {
         case ResampleBilinear:
         case ResampleBilinearGaussBlur: return resampleBilinear(source, region, places, Gaps::mean);

@@ -1,8 +1,8 @@
-// Resampling of one plane into a region of another: nearest, bilinear, cubic convolution and majority, for every pixel
-// type and for both layouts of the places (sample_places.h).
+// Resamples one plane into a region of another: nearest neighbour, bilinear, cubic convolution and majority, for every
+// pixel type and for both layouts of places (sample_places.h).
 //
-// A target pixel whose place lies beyond the source, or for whose value nothing valid is there, keeps its value and its
-// validity; who wants those marked clears the target first.
+// A target pixel keeps its value and validity if its place lies beyond the source or no valid pixel is there. Callers
+// that want such pixels marked as invalid clear the target first.
 #pragma once
 
 #include "platform/raster_core/sample_places.h"
@@ -13,7 +13,7 @@
 
 namespace vexa {
 
-// Keys' weights of four neighbours, for twenty steps between two pixels.
+// The weights of cubic convolution (Keys 1981) for four neighbours, at twenty steps between two pixels.
 class CubicWeights {
 public:
     static constexpr int steps = 20;
@@ -23,10 +23,11 @@ public:
 
 private:
     double a_;
-    std::array<std::array<double, 4>, steps + 1> rows_;  // a way just below 1 may have been rounded to it
+    // One more row, as a fraction just below 1 may have been rounded to 1.
+    std::array<std::array<double, 4>, steps + 1> rows_;
 };
 
-// The region begins at (column, row) of the target and has the size of the places.
+// The part of the target that is filled: it begins at (column, row) and has the size of the places.
 struct Region {
     Plane target;
     int32_t column = 0, row = 0;
@@ -35,27 +36,28 @@ struct Region {
     }
 };
 
-// What becomes of a pixel when not all of the four around its place are valid, or some lie beyond the source.
+// How a pixel is computed when some of the four around its place are invalid or lie beyond the source.
 enum class Gaps {
-    mean,     // it is made of those that are there
-    nearest,  // it is the nearest one
-    keep,     // it stays as it is
-    filled,   // the pixels hold something in place of invalid ones: one valid pixel among those that are mixed will do
+    mean,     // the mean of the valid ones
+    nearest,  // the nearest one
+    keep,     // the target pixel stays as it is
+    filled,   // invalid pixels hold a fill value, which is used as if it were valid; at least one must be valid
 };
 
 void resampleNearest(const Plane& source, const Region& region, SamplePlaces& places);
 void resampleBilinear(const Plane& source, const Region& region, SamplePlaces& places, Gaps gaps);
 void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights,
                    Gaps gaps = Gaps::mean);
-// The most frequent value in a window; the smallest of several.
+// The most frequent value in a window; of equally frequent ones the smallest.
 void resampleMajority(const Plane& source, const Region& region, SamplePlaces& places, int32_t window);
 
-// Each pixel takes in so many source pixels along each side, as those of a much coarser grid do. It is valid where the
-// source pixel at its centre is.
+// Resamples to a much coarser target: each target pixel is a weighted mean of all source pixels that it covers.
+// `spreadX` and `spreadY` are their number along each side. A pixel is valid if the source pixel at its centre is.
 void resampleSpread(const Plane& source, const Region& region, SamplePlaces& places, double spreadX, double spreadY,
                     bool cubic);
 
-// By the code of a method; unknown ones take the nearest pixel. Those that smooth expect a smoothed source.
+// Selects the method by its code; unknown codes take the nearest pixel. Methods with a Gaussian blur expect a source
+// that is blurred already.
 void resample(rstResamplingTypes method, const Plane& source, const Region& region, SamplePlaces& places,
               const CubicWeights& weights = CubicWeights(-0.5), int32_t window = 4);
 

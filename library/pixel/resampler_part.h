@@ -1,4 +1,4 @@
-// What the resamplers that hosts drive have in common: the settings, and the checks before any pixel moves.
+// The common part of the resamplers that hosts use: the settings, and the checks before any pixel is written.
 #pragma once
 
 #include <vexa/pixel_access.h>
@@ -11,7 +11,7 @@
 
 namespace vexa {
 
-// `Lead` extends IPixelResampler by get and put of the method, among others.
+// `Lead` extends IPixelResampler with a getter and setter of the method, among others.
 template<class Lead> struct ResamplerPart : Lead, IPixelResampler2 {
     OBJECT_PART(Lead, IPixelResampler2);
 
@@ -44,13 +44,13 @@ protected:
     virtual void resample(IPixelBlock* source, IPixelBlock* target, int32_t column, int32_t row,
                           SamplePlaces& places) = 0;
 
-    // From any object with this interface.
+    // Copies the settings of any object with this interface.
     void takeSettings(Lead& other) {
         check(other.get_LinearScaling(&linear_));
         check(other.get_ResamplingMethod(&method_));
     }
 
-    VARIANT_BOOL linear_ = VARIANT_FALSE;  // kept as it was set: only VARIANT_TRUE means one x a column
+    VARIANT_BOOL linear_ = VARIANT_FALSE;  // kept as set; only VARIANT_TRUE means one x for each column
     rstResamplingTypes method_ = ResampleNearest;
 };
 

@@ -36,7 +36,8 @@ Ref<IPixelBlock> randomBlock(rstPixelType type, bool holes) {
     return block;
 }
 
-// The places of the target: a grid that begins left of the source and ends right of it. Map units are halves of pixels.
+// The coordinates of target pixels: a grid that begins left of the source and ends right of it. A map unit is two
+// pixels.
 double xOf(int32_t c) { return 100 + (c - 3) * 0.35; }
 double yOf(int32_t r) { return 50 - (r - 2) * 0.325; }
 std::vector<double> points(bool separable) {
@@ -54,7 +55,7 @@ struct Expected {
     double value = 0;
 };
 
-// The rules, said once more and slowly.
+// A slow reference implementation of the resampling rules.
 template<class T>
 Expected expected(const PlaneView<T>& from, rstResamplingTypes method, double x, double y, int element) {
     const double fx = (x - 100) / 0.5, fy = (50 - y) / 0.5;
@@ -143,7 +144,7 @@ TEST(SimplePixelResampler, FollowsTheFormulasForAllTypesInBothLayouts) {
 
 TEST(CubicWeights, ReachToTheNextPixel) {
     const CubicWeights weights(-0.5);
-    const double way = std::nextafter(0.5, 0) - 0.5 + 1;  // of a place just before the first centre
+    const double way = std::nextafter(0.5, 0) - 0.5 + 1;  // of a position just before the first pixel's centre
     EXPECT_NEAR(weights.at(way)[2], 1, 1e-9);
 }
 
@@ -220,7 +221,7 @@ TEST(SimplePixelResampler, SmoothsBeforeItReducesAndLeavesTheSourceAlone) {
     check(resampler->Resample(0, 0, 10, 10, places.data(), 0, 0, 1, 1, source.get(), target.get()));
     for (size_t i = 0; i < to.size(); ++i) ASSERT_EQ(to.pixels[i], -5);
 
-    // Stripes finer than the new pixels become their mean; plain bilinear sampling hits one of them.
+    // Stripes finer than the target pixels become their mean; plain bilinear sampling would hit a single stripe.
     for (int32_t y = 0; y < 40; ++y)
         for (int32_t x = 0; x < 40; ++x) from.at(x, y) = x % 4 < 2 ? 1000 : 0;
     check(resampler->Resample(0, 0, 10, 10, places.data(), 0, 0, 1, 1, source.get(), target.get()));
@@ -265,7 +266,8 @@ TEST(RGB32PixelResampler, WeighsColoursByOpacityWhateverThePartsInWhichItWorks) 
     const PlaneView<uint32_t> from = planeOf(source.get(), 0).as<uint32_t>();
     for (int32_t y = 0; y < 16; ++y)
         for (int32_t x = 0; x < 16; ++x)
-            from.at(x, y) = static_cast<uint32_t>(x * 16) << 24 | 0x00C86432;  // one colour, ever more opaque
+            // A single colour with increasing opacity.
+            from.at(x, y) = static_cast<uint32_t>(x * 16) << 24 | 0x00C86432;
     const std::vector<uint32_t> before(from.pixels, from.pixels + from.size());
     const Ref<IRGB32PixelResampler> resampler = create<IRGB32PixelResampler>(classes::RGB32PixelResampler);
 
@@ -285,7 +287,7 @@ TEST(RGB32PixelResampler, WeighsColoursByOpacityWhateverThePartsInWhichItWorks) 
                    *b = planeOf(parts.get(), 0).as<uint32_t>().pixels;
         for (int i = 0; i < 32 * 32; ++i) {
             ASSERT_EQ(a[i], b[i]);
-            if (a[i] >> 24 < 8) continue;  // too little of a colour to tell
+            if (a[i] >> 24 < 8) continue;  // too transparent to compare colours
             for (int channel = 0; channel < 3; ++channel)
                 ASSERT_NEAR(a[i] >> (8 * channel) & 0xFF, 0xC86432 >> (8 * channel) & 0xFF, 1) << method;
         }
@@ -293,7 +295,7 @@ TEST(RGB32PixelResampler, WeighsColoursByOpacityWhateverThePartsInWhichItWorks) 
     }
 }
 
-// One colour by the rules, with real numbers; nothing where the pixel stays as it was.
+// A reference implementation for colours, in floating point; empty where the pixel stays as it was.
 std::optional<std::array<double, 4>> expectedColor(const PlaneView<uint32_t>& from, bool cubic,
                                                    std::optional<uint32_t> fill, double x, double y) {
     const auto ix = static_cast<int32_t>(x), iy = static_cast<int32_t>(y);
@@ -380,7 +382,7 @@ TEST(RGB32PixelResampler, LetsAColourStandInForHoles) {
     double middle[] = {0.99, -0.99};
     to.valid.clearAll();
     check(resampler->Resample(0, 0, 1, 1, middle, 0, 0, 1, 1, source.get(), target.get()));
-    EXPECT_FALSE(to.isValid(0, 0));  // it lies in the hole
+    EXPECT_FALSE(to.isValid(0, 0));  // it lies in invalid pixels
     check(resampler->put_FillColor(Variant(uint32_t{0xFFFFFFFF})));
     check(resampler->Resample(0, 0, 1, 1, middle, 0, 0, 1, 1, source.get(), target.get()));
     EXPECT_TRUE(to.isValid(0, 0));

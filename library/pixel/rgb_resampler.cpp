@@ -1,6 +1,6 @@
-// Resamples colours: pixels of 32 bits that hold four channels, the highest being the opacity. Colours are weighted by
-// their opacity on the way, so that what can't be seen doesn't colour its surroundings; the blocks themselves never
-// hold such weighted colours, and only the pixels of the region change.
+// Resamples colours: pixels of 32 bits with four channels, the highest being alpha. Interpolation uses premultiplied
+// alpha, so that transparent pixels don't tint their surroundings. The blocks themselves never hold premultiplied
+// colours, and only the pixels of the region change.
 #include "pixel/resampler_part.h"
 #include "platform/com/variant.h"
 #include "platform/raster_core/owned_plane.h"
@@ -11,10 +11,10 @@
 namespace vexa {
 namespace {
 
-// Four channels a pixel, as bytes; and as products of colour and opacity, which are exact in 16 bits.
-constexpr rstPixelType channels = 4 << 8 | PT_U8, weightedChannels = 4 << 8 | PT_U16;
+// The types of a plane with four channels a pixel: as bytes, and premultiplied by alpha, which is exact in 16 bits.
+constexpr rstPixelType channels = 4 << 8 | PT_U8, premultipliedChannels = 4 << 8 | PT_U16;
 
-void weigh(const uint32_t* colors, size_t count, uint16_t* to) {
+void premultiply(const uint32_t* colors, size_t count, uint16_t* to) {
     vectorized([=] {
         for (size_t i = 0; i < count; ++i) {
             const uint32_t color = colors[i], opacity = color >> 24;
@@ -25,8 +25,8 @@ void weigh(const uint32_t* colors, size_t count, uint16_t* to) {
         }
     });
 }
-// Cubic convolution can overshoot: a colour is never brighter than full, nor more than opaque.
-void unweigh(const uint16_t* from, size_t count, uint32_t* colors) {
+// Divides by alpha. Results are clamped, as cubic convolution can overshoot.
+void divideByAlpha(const uint16_t* from, size_t count, uint32_t* colors) {
     vectorized([=] {
         const auto channel = [](float value) { return static_cast<uint32_t>(std::min(value, 255.0f) + 0.5f); };
         for (size_t i = 0; i < count; ++i) {
@@ -72,7 +72,8 @@ private:
         const auto* colors = static_cast<const uint32_t*>(source.pixels);
         const auto opaque = [](uint32_t color) { return color >> 24 == 255; };
         const bool allOpaque = std::all_of(colors, colors + source.size(), opaque) && opaque(fill.value_or(0xFF000000));
-        if (linear_ == VARIANT_FALSE && !allOpaque) return mixWeighted(source, {target, column, row}, places, fill);
+        if (linear_ == VARIANT_FALSE && !allOpaque)
+            return mixPremultiplied(source, {target, column, row}, places, fill);
 
         const Region region{as(channels, target), column, row};
         if (!fill) return mix(as(channels, source), region, places, Gaps::nearest);
@@ -82,12 +83,13 @@ private:
         mix(copy.plane(), region, places, Gaps::filled);
     }
 
-    void mixWeighted(const Plane& source, const Region& region, SamplePlaces& places,
-                     std::optional<uint32_t> fill) const {
-        const OwnedPlane from(source.width, source.height, weightedChannels),
-            to(places.columns(), places.rows(), weightedChannels);
+    void mixPremultiplied(const Plane& source, const Region& region, SamplePlaces& places,
+                          std::optional<uint32_t> fill) const {
+        const OwnedPlane from(source.width, source.height, premultipliedChannels),
+            to(places.columns(), places.rows(), premultipliedChannels);
         from.plane().valid.copy(0, source.valid, 0, source.size());
-        weigh(static_cast<const uint32_t*>(source.pixels), source.size(), static_cast<uint16_t*>(from.plane().pixels));
+        premultiply(static_cast<const uint32_t*>(source.pixels), source.size(),
+                    static_cast<uint16_t*>(from.plane().pixels));
         if (fill) fillHoles(from.plane(), *fill);
         to.plane().valid.clearAll();
         mix(from.plane(), {to.plane(), 0, 0}, places, fill ? Gaps::filled : Gaps::nearest);
@@ -95,7 +97,7 @@ private:
         const auto mixed = to.plane().as<uint16_t>();
         std::vector<uint32_t> line(static_cast<size_t>(mixed.width));
         for (int32_t r = 0; r < mixed.height; ++r) {
-            unweigh(mixed.row(r), line.size(), line.data());
+            divideByAlpha(mixed.row(r), line.size(), line.data());
             const size_t begin = mixed.index(0, r), end = begin + line.size(), target = region.index(0, r);
             mixed.valid.forEachRun(true, begin, end, [&](size_t first, size_t stop) {
                 const size_t c = first - begin, count = stop - first;
@@ -104,7 +106,7 @@ private:
             });
         }
     }
-    // The colour that stands in for invalid pixels; it is given as it takes part, weighted or not.
+    // Fills invalid pixels with a colour; in a premultiplied plane the colour is multiplied by 255.
     static void fillHoles(const Plane& plane, uint32_t color) {
         visitPlane(plane, [&](auto view) {
             using T = typename decltype(view)::Value;

@@ -29,7 +29,8 @@ HeightSettings HeightSettings::of(ISensorXform& sensor) {
     return told;
 }
 
-// The constant height comes last: cameras for video take it as one above the sea or above the ellipsoid, by the flag.
+// The constant height is set last: video cameras take it as a height above sea level or above the ellipsoid, depending
+// on the geoid flag.
 void HeightSettings::giveTo(ISensorXform& sensor) const {
     checkIfKnown(sensor.put_CorrectGeoid(correctsGeoid));
     checkIfKnown(sensor.put_ZFactor(factor));

@@ -1,5 +1,5 @@
-// Where the model of a sensor has the heights of the ground from. Cameras for video have no factor and no offset, and report a
-// missing elevation raster as a failure: callers that read or copy these settings ask here.
+// The elevation settings of a sensor model. Video cameras have no factor and no offset, and report a missing elevation
+// raster as a failure; these functions hide the difference from callers that read or copy the settings.
 #pragma once
 
 #include <vexa/raster.h>
@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-// The elevation raster that the model follows; null without one, and for what is no sensor.
+// The elevation raster of a sensor model; null if it has none or if the object is no sensor model.
 Ref<IRaster> elevationOf(IUnknown* sensor);
 
 struct HeightSettings {

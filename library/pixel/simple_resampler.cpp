@@ -1,4 +1,4 @@
-// Resamples blocks of every pixel type, plane by plane.
+// The resampler for blocks of every pixel type; it works plane by plane.
 #include "pixel/resampler_part.h"
 #include "platform/core/trace.h"
 #include "platform/raster_core/gaussian_blur.h"
@@ -60,7 +60,7 @@ public:
         double a = 0;
         check(source->get_CubicParameter(&a));
         check(put_CubicParameter(a));
-        // A foreign resampler doesn't tell its window.
+        // Resamplers of other libraries don't tell the size of their window.
         if (const auto own = implementation<SimplePixelResampler>(&other)) window_ = own->window_;
     }
 
@@ -75,7 +75,7 @@ private:
         const MethodFacts& facts = factsOf(method_);
         const double stepX = places.stepX(), stepY = places.stepY();
         const bool smooth = facts.smooths && stepX > 0 && stepY > 0 && (stepX >= 2 || stepY >= 2);
-        // The caller's block may be kept by a cache, so what is smoothed is a copy.
+        // A copy is blurred, as a cache may hold the caller's block.
         const Ref<IPixelBlock> copy =
             smooth ? newPixelBlock({1, from[0].width, from[0].height, from[0].type}) : nullptr;
 

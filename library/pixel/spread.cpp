@@ -1,4 +1,5 @@
-// Pixels that take in several of the source's: all of these have a weight, the less the farther they lie from the middle.
+// Resampling to much larger pixels: a weighted mean of all source pixels that a target pixel covers. Weights decrease
+// with the distance from its centre.
 #include "pixel/resample.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/sample_weights.h"
@@ -11,7 +12,7 @@
 namespace vexa {
 namespace {
 
-// The weights along one side of the source, for places in steps of a 64th of a pixel.
+// The weights along one side of the source, precomputed for positions at every 64th of a pixel.
 class Side {
 public:
     Side(double spread, bool cubic) {
@@ -52,14 +53,15 @@ struct Sides {
     Side x, y;
 };
 
-// `linear` serves where pixels are missing: weights below zero make nonsense of what is left.
+// Pixels near invalid ones use the `linear` weights: with the negative weights of a cubic kernel, the mean of the
+// remaining pixels would be wrong.
 template<class T>
 void mix(const PlaneView<T>& from, const Region& region, SamplePlaces& places, Sides& sides, Sides* linear) {
     using Sum = std::conditional_t<sizeof(T) <= 2, float, double>;
     const PlaneView<T> target = region.target.as<T>();
     const bool whole = from.valid.allValid();
     const auto elements = static_cast<size_t>(from.elements);
-    // False when a pixel is missing.
+    // Computes one pixel. Returns false when a source pixel is invalid.
     const auto mixAt = [&](double column, double row, Sides& by, size_t index) {
         Side &x = by.x, &y = by.y;
         bool isWhole = true;

@@ -1,5 +1,5 @@
-// Which source pixels make the values of a line of positions, along one side of the source; and lines of which a part
-// can be made at once.
+// The source pixels and weights that make a line of target pixels, along one side of the source; and a function that
+// splits a line into runs.
 #pragma once
 
 #include "platform/raster_core/vectorized.h"
@@ -11,16 +11,16 @@
 
 namespace vexa {
 
-// What a kernel says of itself: how many pixels in a row it mixes, and how many weights that takes. One weight is the
-// way from the centre before a position to it; more of them stand in its `table`.
+// The properties of a kernel: how many pixels in a row it uses, and how many weights. A single weight is the fraction
+// from the pixel centre before a position to the position; several weights come from the kernel's `table`.
 struct Nearest {
     static constexpr int taps = 1, weights = 1;
 };
 
 struct Taps {
-    std::vector<int32_t> first;   // pixel of each position; moved inside where it isn't
-    std::vector<uint8_t> inside;  // whether all its pixels are
-    std::vector<double> weights;  // a kernel's number of them for each position
+    std::vector<int32_t> first;   // the first source pixel for each position, moved inside of the source
+    std::vector<uint8_t> inside;  // whether all its source pixels are
+    std::vector<double> weights;  // `Kernel::weights` numbers for each position
 
     template<class Kernel> void find(const Kernel& kernel, const double* positions, size_t count, int32_t size) {
         constexpr int taps = Kernel::taps;
@@ -50,7 +50,7 @@ struct Taps {
     }
 
 private:
-    std::vector<double> ways_;  // from the centre before a position to it
+    std::vector<double> ways_;  // the fraction from the pixel centre before a position to the position
 };
 
 inline std::vector<uint8_t> bothInside(const Taps& x, const Taps& y) {
@@ -61,7 +61,7 @@ inline std::vector<uint8_t> bothInside(const Taps& x, const Taps& y) {
     return both;
 }
 
-// run(index, length) for flags in a row that are set, one(index) for each that isn't.
+// Calls run(index, length) for each run of set flags, and one(index) for each flag that isn't set.
 template<class Run, class One> void splitRuns(const std::vector<uint8_t>& flags, Run run, One one) {
     const uint8_t *const begin = flags.data(), *const end = begin + flags.size();
     for (const uint8_t* at = begin; at < end;) {

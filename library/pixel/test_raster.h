@@ -1,4 +1,5 @@
-// A raster for tests: every pixel says where it is (column + 1000 row + 1000000 band), and every read is counted.
+// A raster for tests: the value of a pixel tells its position (column + 1000 row + 1000000 band), and reads are
+// counted.
 #pragma once
 
 #include <vexa/raster.h>
@@ -27,7 +28,7 @@ public:
     int32_t width = 0, height = 0, bands = 1;
     rstPixelType type = PT_S32;
     Box2 extent;
-    std::vector<HRESULT> answers;  // of the next reads; then S_OK
+    std::vector<HRESULT> answers;  // results of the next reads; S_OK after those
     int reads = 0;
 
     HRESULT Read(IPnt * topLeft, IPixelBlock * block) override {

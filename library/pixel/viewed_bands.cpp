@@ -11,8 +11,8 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t tile = 256;      // pixels a side that are read together
-constexpr double mostCells = 4e6;  // of the bands, for a tile; else it is divided
+constexpr int32_t tile = 256;      // side of the tiles that are read at once, in pixels
+constexpr double mostCells = 4e6;  // of the bands for one tile; tiles that need more are divided
 
 Resampling methodOfSources(rstResamplingTypes method) {
     switch (method) {
@@ -30,14 +30,14 @@ bool mixes(rstResamplingTypes method) {
     return method >= ResampleBilinear && method <= ResampleBilinearGaussBlurPlus && method != ResampleMajority;
 }
 
-// Softens by a bell what a pixel takes in. Files have no such method, so that is done here.
+// Whether the method blurs the source by a Gaussian before resampling. Files have no such method, so it is done here.
 bool blurs(rstResamplingTypes method, Coord cellsAPixel) {
     return (method == ResampleBilinearGaussBlur || method == ResampleBilinearGaussBlurPlus) &&
            std::max(cellsAPixel.x, cellsAPixel.y) >= GaussianBlur().minScale;
 }
 
-// The cells around places; those that are no number count for nothing.
-CellWindow around(std::span<const Coord> places) {
+// The bounding window of places; not-a-number is ignored.
+CellWindow windowAround(std::span<const Coord> places) {
     double left = std::numeric_limits<double>::infinity(), top = left, right = -left, bottom = -left;
     for (const Coord& place : places) {
         left = place.x < left ? place.x : left, right = place.x > right ? place.x : right;
@@ -48,7 +48,8 @@ CellWindow around(std::span<const Coord> places) {
     return {cell(left), cell(top), cell(right) - cell(left) + 1, cell(bottom) - cell(top) + 1};
 }
 
-// Counted once for all blocks. Sums of cell sizes are rarely exact; a thousandth of a cell is none, unless no more is seen.
+// The axis is computed once for all blocks. Cell sizes are rarely exact, so deviations of less than a thousandth of a
+// cell are rounded away, unless the whole view is that small.
 SampleAxis axisIn(double start, double step, int32_t cells) {
     const auto snapped = [](double at) { return std::abs(at - std::round(at)) < 1e-3 ? std::round(at) : at; };
     const double size = step * cells, whole = snapped(size);
@@ -67,21 +68,22 @@ ViewedBands::ViewedBands(SourceBands bands, const View& view)
       y_(axisIn((shape_->grid.top - view.grid.top) / shape_->grid.cellHeight,
                 view.grid.cellHeight / shape_->grid.cellHeight, view.grid.rows)) {}
 
-// Degrees from 0 to 360 are seen from -180 to 180, say.
-bool ViewedBands::seesOtherTurn() const {
+// Whether the view reaches beyond the source's turn of longitude, as a view from -180 to 180 of a source from 0 to 360
+// does.
+bool ViewedBands::reachesOtherTurn() const {
     if (way_.turn() <= 0) return false;
     const double cell = view_.grid.cellWidth / shape_->grid.cellWidth,
                  left = (view_.grid.left - shape_->grid.left) / shape_->grid.cellWidth,
                  right = left + view_.grid.columns * cell;
-    const double beyond = std::min(cell / 2, 1.0);  // less shows no pixel whose centre lies there
+    const double beyond = std::min(cell / 2, 1.0);  // with less, no pixel centre lies there
     return (left < -beyond && left + way_.turn() < shape_->grid.columns - beyond) ||
            (right > shape_->grid.columns + beyond && right - way_.turn() > beyond);
 }
 
 void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling wanted) const {
     if (planes.empty()) return;
-    const auto method =
-        view_.method == ResampleNearest ? static_cast<rstResamplingTypes>(wanted) : view_.method;  // their codes agree
+    // The cast is safe, as the codes of the two types agree.
+    const auto method = view_.method == ResampleNearest ? static_cast<rstResamplingTypes>(wanted) : view_.method;
     const int32_t width = planes[0].width, height = planes[0].height;
     const double scaleX = area.columns / width, scaleY = area.rows / height;
     const Coord cells{scaleX * view_.grid.cellWidth / shape_->grid.cellWidth,
@@ -99,7 +101,7 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
     const double column = area.column + static_cast<double>(in.column), row = area.row + static_cast<double>(in.row);
     if (whole) {
         window.column = static_cast<int64_t>(column), window.row = static_cast<int64_t>(row);
-    } else {  // of a grid that is the same for all blocks of these cells
+    } else {  // window and grid are such that all blocks with cells of this size share one grid
         const auto cellAt = [](double at) { return static_cast<int64_t>(std::floor(at + 1e-6)); };
         window.column = cellAt(column / scaleX), window.row = cellAt(row / scaleY);
         grid = {grid.left + (column - static_cast<double>(window.column) * scaleX) * grid.cellWidth,
@@ -123,8 +125,8 @@ void ViewedBands::readStraight(int32_t first, const CellArea& area, std::span<co
         planes, how);
 }
 
-// One step for the whole raster. Where pixels take in many cells, the bands are read coarser, from their pyramids if they
-// have some.
+// The steps in which the bands are read, the same for the whole raster. Where pixels cover many cells, the bands are
+// read at a coarser resolution, from their pyramids if they have some.
 ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY, rstResamplingTypes method) const {
     std::call_once(measured_, [&] { cells_ = cellsAPixel(way_, view_.grid); });
     const Coord cells{std::max(cells_.x * scaleX, 1e-3), std::max(cells_.y * scaleY, 1e-3)};
@@ -135,23 +137,24 @@ ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY, rstResamp
         step = {whole(cells.x / 3), whole(cells.y / 3)};
     } else if (method == ResampleMajority) {
         step = {whole(cells.x / 4), whole(cells.y / 4)};
-    } else {  // the pixel itself is wanted, unless that takes all of a great file
+    } else {  // a single pixel is wanted, unless that would mean reading all of a large file
         const double least = std::min(cells.x, cells.y);
         double level = least > 64 ? whole(least / 32) : 1;
         for (const double pyramid : shape_->levels)
             if (pyramid <= least * 1.0001) level = std::max(level, std::round(pyramid));
         step = {level, level};
     }
-    // A whole number of them covers the bands, as pyramids do.
+    // A whole number of steps covers the bands, as in pyramids.
     const GridGeometry& grid = shape_->grid;
     const auto divided = [](int32_t cells, double each) {
         const double count = std::ceil(cells / each);
         return SampleAxis::exact(0, cells / count, static_cast<int64_t>(count)).step;
     };
     step = {divided(grid.columns, step.x), divided(grid.rows, step.y)};
-    // What is mixed twice must not become softer than what is mixed once. A cubic kernel doesn't soften.
+    // Reading the bands at a coarser resolution smooths them already. The second step smooths them less for that, so
+    // that the result isn't softer than with a single step. A cubic kernel doesn't smooth.
     const auto left = [&](double all, double read) {
-        // A level may be coarser by a trace than what is wanted.
+        // A pyramid level may be slightly coarser than wanted.
         return (read > 1 && method != ResampleCubic ? std::sqrt(std::max(all * all - read * read, 0.0)) : all) / read;
     };
     return {step, {left(cells.x, step.x), left(cells.y, step.y)}, method};
@@ -164,9 +167,10 @@ void ViewedBands::warp(int32_t first, const GridGeometry& grid, const CellWindow
         for (Coord& place : places) place = {place.x / steps.step.x, place.y / steps.step.y};
     const int64_t columns = std::llround(shape_->grid.columns / steps.step.x),
                   rows = std::llround(shape_->grid.rows / steps.step.y);
-    const bool goesRound = way_.turn() > 0 && shape_->grid.columns > way_.turn() - 0.5;  // and may go on from there
-    const CellWindow touched = around(places);
-    // What lies on both sides of the place where the bands begin and end is read from each side by itself.
+    // The bands may even span more than a whole turn.
+    const bool goesRound = way_.turn() > 0 && shape_->grid.columns > way_.turn() - 0.5;
+    const CellWindow touched = windowAround(places);
+    // If pixels lie on both sides of the meridian where the bands begin and end, each side is read by itself.
     if (!goesRound || touched.columns <= columns / 2)
         return resampleAt(first, places, touched, columns, rows, part, steps, planes, column, row);
     for (const bool right : {false, true}) {
@@ -174,7 +178,7 @@ void ViewedBands::warp(int32_t first, const GridGeometry& grid, const CellWindow
         for (Coord& place : side)
             if ((place.x >= static_cast<double>(columns) / 2) != right)
                 place.x = place.y = std::numeric_limits<double>::quiet_NaN();
-        resampleAt(first, side, around(side), columns, rows, part, steps, planes, column, row);
+        resampleAt(first, side, windowAround(side), columns, rows, part, steps, planes, column, row);
     }
 }
 
@@ -190,7 +194,7 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
     if (window.isEmpty()) return;
     const auto width = static_cast<int32_t>(part.columns), height = static_cast<int32_t>(part.rows);
     if (static_cast<double>(window.columns) * static_cast<double>(window.rows) > mostCells && width * height > 64) {
-        // Line after line, so that each has few of the source's.
+        // Splits by lines first, so that each part covers few source rows.
         const int32_t half = height > 1 ? (height + 1) / 2 : (width + 1) / 2;
         for (int32_t from = 0; from < (height > 1 ? height : width); from += half) {
             const int32_t x = height > 1 ? 0 : from, y = height > 1 ? from : 0,
@@ -199,8 +203,8 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
             std::vector<Coord> some;
             for (int32_t line = y; line < y + h; ++line)
                 some.insert(some.end(), places.begin() + line * width + x, places.begin() + line * width + x + w);
-            resampleAt(first, some, around(some), columns, rows, {part.column + x, part.row + y, w, h}, steps, planes,
-                       column + x, row + y);
+            resampleAt(first, some, windowAround(some), columns, rows, {part.column + x, part.row + y, w, h}, steps,
+                       planes, column + x, row + y);
         }
         return;
     }
@@ -211,7 +215,7 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
             own.emplace_back(static_cast<int32_t>(window.columns), static_cast<int32_t>(window.rows), plane.type)
                 .plane());
     readAround(first, window, columns, steps, cells);
-    for (Coord& place : places) place.y = -place.y;  // resamplers count from below
+    for (Coord& place : places) place.y = -place.y;  // resamplers count rows upwards
     const bool reduces = mixes(steps.method) && std::max(steps.spread.x, steps.spread.y) > 1.05;
     for (size_t i = 0; i < planes.size(); ++i) {
         SamplePlaces samples(&places[0].x, false, width, height, static_cast<double>(window.column),
@@ -230,7 +234,8 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
     }
 }
 
-// Columns before the first and behind the last are those of the other end, for bands that go all the way round.
+// Reads a window of bands that cover the whole turn of longitude: columns before the first or after the last one are
+// taken from the other end.
 void ViewedBands::readAround(int32_t first, const CellWindow& window, int64_t columns, const Steps& steps,
                              std::span<const Plane> planes) const {
     const Coord step = steps.step;

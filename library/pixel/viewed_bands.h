@@ -1,5 +1,5 @@
-// Bands as a raster shows them: in its grid and its reference, through a geodata transform, resampled. A pixel shows what
-// the bands have where its centre lies, and it is the same whatever block it is read with.
+// Bands as a raster shows them: in its grid and reference, through a geodata transform, resampled. A pixel shows what
+// the bands have at its centre, and is the same whatever block it is read with.
 #pragma once
 
 #include <vexa/raster.h>
@@ -12,7 +12,7 @@
 
 namespace vexa {
 
-// Where a grid begins in a larger one.
+// The position of a grid within a larger one.
 struct GridPart {
     GridGeometry whole;
     int64_t column = 0, row = 0;
@@ -20,13 +20,13 @@ struct GridPart {
 
 struct View {
     GridGeometry grid;
-    SpatialReference reference;  // unknown: that of the bands
-    Ref<IGeodataXform> xform;    // from the bands' own space to the map; null when that is the map already
+    SpatialReference reference;  // if unknown, that of the bands
+    Ref<IGeodataXform> xform;    // from the bands' coordinates to the map; null when they are map coordinates
     rstResamplingTypes method = ResampleNearest;
-    Ref<IGeoTransformationOperationSet> transformations;  // between datums, where somebody prefers some
+    Ref<IGeoTransformationOperationSet> transformations;  // preferred between datums; may be null
     bool ignoresPyramids = false;
-    std::optional<GridPart> in =
-        {};  // neighbours in one grid fit together: their pixels' places are the same to the last bit
+    // The larger grid of which this one is a part. Neighbouring parts then match exactly, to the last bit.
+    std::optional<GridPart> in = {};
 };
 
 class ViewedBands {
@@ -36,23 +36,24 @@ public:
     int32_t count() const { return bands_.count; }
     const SourceBands& bands() const { return bands_; }
 
-    bool isStraight() const { return way_.isStraight() && !seesOtherTurn(); }  // nothing is projected
+    // True when nothing is projected or moved to another turn of longitude.
+    bool isStraight() const { return way_.isStraight() && !reachesOtherTurn(); }
 
-    // An area of the grid, or beyond it where the bands go on, at the size of the planes; bands count from 1. A view that
-    // takes the nearest pixels leaves it to the reader to have them mixed.
+    // Reads an area of the grid, or beyond it where the bands continue, at the size of the planes. Bands count from 1.
+    // `wanted` applies only if the view's own method is nearest neighbour.
     void read(int32_t first, const CellArea& area, std::span<const Plane> planes,
               Resampling wanted = Resampling::nearest) const;
 
 private:
     struct Steps {
-        Coord step;    // cells of the bands that are read as one
-        Coord spread;  // of those, how many a pixel takes in
+        Coord step;    // how many cells of the bands are read as one
+        Coord spread;  // how many of these a pixel covers
         rstResamplingTypes method;
     };
     Steps stepsFor(double scaleX, double scaleY, rstResamplingTypes method) const;
-    bool seesOtherTurn() const;
+    bool reachesOtherTurn() const;
     void readStraight(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling how) const;
-    // Part of the grid, into the planes from a column and a row on.
+    // Resamples a part of the grid into the planes, from a column and a row on.
     void warp(int32_t first, const GridGeometry& grid, const CellWindow& part, const Steps& steps,
               std::span<const Plane> planes, int32_t column, int32_t row) const;
     void resampleAt(int32_t first, std::vector<Coord>& places, const CellWindow& touched, int64_t columns, int64_t rows,
@@ -65,9 +66,9 @@ private:
     const View view_;
     const std::shared_ptr<const SourceShape> shape_;
     const MapWay way_;
-    const SampleAxis x_, y_;  // where the grid lies in the bands when nothing is projected
+    const SampleAxis x_, y_;  // the grid in cells of the bands, when nothing is projected
     mutable std::once_flag measured_;
-    mutable Coord cells_;  // of the bands, that a pixel of the grid takes in
+    mutable Coord cells_;  // how many cells of the bands a pixel of the grid covers
 };
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// Owners of attribute tables. They are held while they are entered, so that nobody is handed one that has ended; a table
-// may end on another thread than the one whose manager knows it.
+// The registry of who owns which attribute table. An owner is held while it is registered, so that no caller is handed
+// one that has ended: a table may end on another thread than the one whose manager lists it.
 #include <vexa/attribute_table.h>
 
 #include "platform/com/class_entry.h"
@@ -27,7 +27,7 @@ public:
     HRESULT Unregister(int64_t table) override { return exchange(table, {}); }
 
 private:
-    // The old owner goes after the lock, as its end may call us again.
+    // The old owner is released after the lock, as its destructor may call this object again.
     HRESULT exchange(int64_t table, Ref<IUnknown> owner) {
         return guarded([&] {
             const std::lock_guard lock(mutex_);

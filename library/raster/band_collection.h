@@ -1,5 +1,5 @@
-// What rasters and raster datasets do alike as collections of bands that can be saved; each says itself how its
-// bands are counted, found, added and taken away, and how it is written.
+// The common part of rasters and raster datasets: collections of bands that can be saved. Each class says itself how
+// its bands are counted, found, added and removed, and how it is written.
 #pragma once
 
 #include <vexa/raster_dataset.h>

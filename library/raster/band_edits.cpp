@@ -1,5 +1,5 @@
-// A band's edits that aren't in its file yet: kept aside while an operation is open, shown to all who read the band, and
-// brought into the file by a commit.
+// Edits of a band that aren't in its file yet. They are kept in a journal while an operation is open, shown to everyone
+// who reads the band, and written into the file by a commit.
 #include "platform/core/file.h"
 #include "platform/core/file_stamp.h"
 #include "platform/core/path.h"
@@ -23,13 +23,13 @@ namespace vexa {
 
 namespace {
 
-// Another raster that came by the name must not show what was edited in this one.
+// The name by which a journal recognises its raster: another raster of the same file name must not show these edits.
 std::string nameOfEdits(const RasterSource& file, size_t band) {
     const auto info = file.info();
     return std::to_string(info->columns) + "x" + std::to_string(info->rows) + ":" + std::to_string(band);
 }
-// Nothing in formats that take long to unpack for that, and which nobody changes in place; nor of what isn't on the disk, whose state
-// never changes.
+// The pixels by which the raster is recognised again. Empty for formats that take long to unpack and that nobody
+// changes in place, and for sources that aren't on the disk, whose state never changes.
 PixelMark markOf(const RasterSource& file, int32_t band) {
     const auto info = file.info();
     if (isWholeName(file.path()) || !formatNamed(info->driver).canEdit) return {};
@@ -39,8 +39,9 @@ PixelMark markOf(const RasterSource& file, int32_t band) {
 std::string journalOf(const RasterSource& file, int32_t band) {
     return journalPath(file.path(), nameOfEdits(file, static_cast<size_t>(band)));
 }
-// Reads only what has changed since somebody looked last. Raises where another raster has taken the place of this one.
-void look(RasterSource& file, int32_t band, SeenPixels& seen) {
+// Updates `seen`, and reads only the pixels that have changed since the last call. Raises when the file now holds
+// another raster.
+void updateSeen(RasterSource& file, int32_t band, SeenPixels& seen) {
     file.flush();
     const FileStamp stamp = stampOf(file.path());
     if (seen.file != stamp || seen.mark.isEmpty()) {
@@ -48,29 +49,30 @@ void look(RasterSource& file, int32_t band, SeenPixels& seen) {
         if (seen.mark.isEmpty()) seen.mark = markOf(file, band);
     }
     seen.file = stamp;
-    seen.mark.look(file, band);
+    seen.mark.readHashes(file, band);
 }
 std::string stateOf(const RasterSource& file, int32_t band, const SeenPixels& seen) {
     const bool isSeen = stampOf(file.path()) == seen.file;  // nobody has written since
     return stateOfRaster(file.path(), nameOfEdits(file, static_cast<size_t>(band)),
                          isSeen ? seen.mark : seen.mark.unknown());
 }
-// Another program may have packed the raster anew: what its edits know of it are then pixels in the former blocks.
-void knowInOtherBlocks(const RasterSource& file, int32_t band, const SeenPixels& seen) {
+// Moves edits to the block layout that the file has now. Another program may have packed the raster anew, and the
+// journal knows the raster by pixels in its former blocks.
+void followNewBlocks(const RasterSource& file, int32_t band, const SeenPixels& seen) {
     const std::string journal = journalOf(file, band), name = nameOfEdits(file, static_cast<size_t>(band));
     std::string before;
     if (!readFileIfThere(ownerOf(journal), before)) return;
     PixelMark there = pixelsIn(before).unknown();
-    if (there.isEmpty() || there.looksLike(seen.mark)) return;
-    there.look(file, band);
-    if (isSameState(before, stateOfRaster(file.path(), name, there))) tellOwner(journal, stateOf(file, band, seen));
+    if (there.isEmpty() || there.samplesSamePlaces(seen.mark)) return;
+    there.readHashes(file, band);
+    if (isSameState(before, stateOfRaster(file.path(), name, there))) writeOwner(journal, stateOf(file, band, seen));
 }
 
 std::unique_ptr<EditJournal> openJournal(RasterSource& file, int32_t band, SeenPixels& seen) {
     const std::lock_guard lock(seen.mutex);
-    vexa::guarded([&] {  // some may be damaged
-        look(file, band, seen);
-        knowInOtherBlocks(file, band, seen);
+    vexa::guarded([&] {  // some journals may be damaged
+        updateSeen(file, band, seen);
+        followNewBlocks(file, band, seen);
     });
     const rstPixelType type = file.info()->bands.at(static_cast<size_t>(band - 1)).type;
     std::unique_ptr<EditJournal> journal;
@@ -78,13 +80,14 @@ std::unique_ptr<EditJournal> openJournal(RasterSource& file, int32_t band, SeenP
         [&] { journal = std::make_unique<EditJournal>(journalOf(file, band), type, stateOf(file, band, seen)); });
     return journal;
 }
-// Whoever has changed the raster, it is still the one that they belong to.
+// Records the raster's new state in the journal: whoever has changed the raster, it is still the one that the edits
+// belong to.
 void followRaster(const EditJournal& edits, RasterSource& file, int32_t band, SeenPixels& seen) {
     vexa::guarded([&] {
         const std::lock_guard lock(seen.mutex);
         file.flush();
         if (!fileExists(file.path()) || stampOf(file.path()) == seen.file) return;
-        look(file, band, seen);
+        updateSeen(file, band, seen);
         file.whileAtRest([&] {
             if (fileExists(file.path())) edits.follow(stateOf(file, band, seen));
         });
@@ -108,7 +111,7 @@ std::shared_ptr<EditJournal> BandState::openEdits() const {
 std::shared_ptr<EditJournal> RasterBand::edits() {
     const auto file = this->file();
     const std::lock_guard lock(state_->editMutex);
-    // Somebody may still read through those that were closed.
+    // A closed journal may still be in use by a reader. Then it is opened again instead of a second one.
     if (!state_->edits) state_->edits = state_->closedEdits.lock();
     if (!state_->edits) {
         const auto end = [file, band = number(), seen = state_->seenPixels](EditJournal* edits) {
@@ -120,7 +123,7 @@ std::shared_ptr<EditJournal> RasterBand::edits() {
     return state_->edits;
 }
 RasterBand& RasterBand::editedBand() {
-    if (!state_) return *this;  // it says so when it is edited
+    if (!state_) return *this;  // a closed band raises its error when it is edited
     const std::lock_guard lock(state_->editMutex);
     state_->isEditedItself = true;
     return *this;
@@ -160,7 +163,8 @@ bool RasterBand::awaitsCommit() const {
 std::shared_ptr<const PixelSource> RasterBand::withEdits(std::shared_ptr<const PixelSource> file) const {
     const std::lock_guard lock(state_->editMutex);
     if (!state_->edits || !state_->edits->hasEdits()) return file;
-    // The same one as long as somebody has it: rasters tell by that whether their view is still true.
+    // Returns the same object as long as somebody holds it: rasters compare it to tell whether their view is still up
+    // to date.
     auto shown = state_->editedBand.lock();
     if (!shown || shown->source() != file.get())
         state_->editedBand = shown = std::make_shared<EditedBand>(std::move(file), number(), state_->edits);
@@ -181,7 +185,7 @@ void RasterBand::writePixels(double column, double row, const Plane& plane) {
         convertPlane(planes[0], own.plane());
         isStashed = edits->stash(left, top, own.plane());
     });
-    // Another thread has ended its operation.
+    // The journal took nothing, as another thread has ended the operation.
     if (!isStashed) writeInside(*file, number(), column, row, {&plane, 1});
 }
 
@@ -189,7 +193,7 @@ namespace {
 
 constexpr int32_t tileSize = 1024;
 
-// Of so many bands together.
+// Writes the edited areas of `count` bands together.
 void writeEdits(const PixelSource& edited, int32_t first, size_t count, const std::vector<EditedArea>& areas,
                 RasterSource& target) {
     const auto info = target.info();
@@ -223,8 +227,8 @@ void writeEdits(const PixelSource& edited, int32_t first, size_t count, const st
 void changePixels(const std::shared_ptr<RasterSource>& file, const std::vector<CellWindow>& areas, Resampling pyramids,
                   const std::function<void(RasterSource& copy)>& write, bool keepsType) {
     const auto turn = file->turn();
-    // Others may write while this works, but for the moments in which the file is copied and replaced; and no more once they
-    // have come in between.
+    // The file is locked while it is copied and while it is replaced; in between, others may write. If one did, the
+    // work starts again with the lock held throughout.
     int turns = 0;
     auto alone = file->alone();
     file->flush();
@@ -265,7 +269,7 @@ void changePixels(const std::shared_ptr<RasterSource>& file, const std::vector<C
             if (keepsType && target->info()->type() != file->info()->type())
                 fail(E_NOTIMPL, file->path() + " has no value left that could stand for no data in some of its bands.");
         }
-        const bool hasOwn = !target->info()->bands[0].pyramids.empty();  // its format can't do without
+        const bool hasOwn = !target->info()->bands[0].pyramids.empty();  // the format can't do without pyramids
         if (levels > 0 && !hasOwn) target->buildPyramids(pyramids, static_cast<int32_t>(levels));
         if (!alone.owns_lock()) alone.lock();
         file->flush();  // what was written into it meanwhile
@@ -280,8 +284,8 @@ static std::vector<CellWindow> windowsOf(const std::vector<EditedArea>& areas) {
     return windows;
 }
 
-// Into a copy that takes the file's place when it is whole. The journal is emptied last: whatever fails before that, the
-// edits are still there.
+// The edits are written into a copy that takes the file's place when it is whole. The journal is emptied last: whatever
+// fails before that, the edits are still there.
 void RasterBand::commitEdits() {
     const auto edits = this->edits();
     edits->endAll();
@@ -313,7 +317,7 @@ void RasterBand::commitEdits() {
     for (;;) {
         const auto file = this->file();
         const auto turn = file->turn();
-        if (file != this->file()) continue;  // it was renamed meanwhile
+        if (file != this->file()) continue;  // the file was renamed meanwhile
         const uint64_t revision = edits->revision();
         for (Other& other : others) other.revision = other.edits->revision();
         std::shared_ptr<const PixelSource> shown = std::make_shared<EditedBand>(file, number(), edits);
@@ -325,7 +329,7 @@ void RasterBand::commitEdits() {
                 [&](RasterSource& copy) { writeEdits(*shown, number(), 1, areas, copy); }, true);
         } catch (const Failure& failure) {
             if (failure.code() != E_NOTIMPL || others.empty()) throw;
-            // One mask tells of the holes of all bands: those that were edited in several go into it together.
+            // The file has one mask for all bands, so the bands with edits are written together.
             for (const Other& other : others) {
                 shown = std::make_shared<EditedBand>(shown, other.number, other.edits);
                 const std::vector<EditedArea> more = other.edits->editedAreas();
@@ -340,7 +344,7 @@ void RasterBand::commitEdits() {
         if (areTogether)
             for (const Other& other : others) other.edits->clear(other.revision);
         if (edits->clear(revision)) return followRaster(*edits, *file, number(), *state_->seenPixels);
-        // Another thread has edited the band.
+        // The journal wasn't cleared, as another thread has edited the band: the next turn commits that, too.
     }
 }
 

@@ -1,4 +1,4 @@
-// Where a band lies in the map, and areas as rasters put them together.
+// The extent and spatial reference of a band, and small helpers for areas.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -20,7 +20,8 @@ struct BandPlace {
     SpatialReference reference;
     bool operator==(const BandPlace&) const = default;
 };
-// In the coordinates of its own cells; a geodata transform may lie between them and the map.
+// Gives extent and reference in the coordinates of the band's own cells; a geodata transform may lie between them and
+// the map.
 inline BandPlace placeOf(IRasterBand* band) {
     Ref<IEnvelope> extent;
     Ref<ISpatialReference> reference;
@@ -34,7 +35,7 @@ inline BandPlace placeOf(IRasterBand* band) {
     }
     return {boxOf(extent.get()), systemOf(reference.get())};
 }
-// A cell there.
+// The size of a cell in the coordinates of `placeOf`.
 inline std::pair<double, double> cellOf(IRasterBand* band) {
     const auto props = queryAs<IRasterProps>(band);
     VARIANT_BOOL simple = VARIANT_TRUE;

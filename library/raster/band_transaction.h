@@ -1,5 +1,5 @@
-// What edits a band: the band itself, and the transaction that a caller opened on it. Both stand for the same edits, which
-// lie in the band's journal.
+// The editing operations that a band and a transaction on it have in common. Both stand for the same edits, which lie
+// in the band's journal.
 #pragma once
 
 #include <vexa/raster_edit.h>
@@ -24,8 +24,9 @@ public:
     HRESULT get_EditedExtent(IEnvelope** extent) override;
 
 protected:
-    virtual RasterBand& editedBand() = 0;  // raises E_PENDING when there is none yet
-    // Who gives up what he has begun when he closes; null for a band, whose operations outlive its object.
+    virtual RasterBand& editedBand() = 0;  // raises E_PENDING when there is no band yet
+    // The transaction whose open operations are given up when it closes; null for a band, whose operations outlive its
+    // object.
     virtual const BandTransaction* closer() const { return nullptr; }
 };
 

@@ -25,19 +25,19 @@ rstPixelType typeHoldingAll(const std::vector<Ref<IRasterBand>>& bands) {
 // ---- properties
 
 HRESULT BasicRaster::get_Width(int32_t* width) {
-    return asked([&] { return give(width, place_.columns); });
+    return evaluatedInNewPlace([&] { return give(width, place_.columns); });
 }
 HRESULT BasicRaster::get_Height(int32_t* height) {
-    return asked([&] { return give(height, place_.rows); });
+    return evaluatedInNewPlace([&] { return give(height, place_.rows); });
 }
 HRESULT BasicRaster::put_Width(int32_t width) {
-    return say([&](RasterSettings& said) {
+    return editSettings([&](RasterSettings& said) {
         if (width < 1) fail(E_INVALIDARG, "A raster has at least one column.");
         said.columns = width;
     });
 }
 HRESULT BasicRaster::put_Height(int32_t height) {
-    return say([&](RasterSettings& said) {
+    return editSettings([&](RasterSettings& said) {
         if (height < 1) fail(E_INVALIDARG, "A raster has at least one row.");
         said.rows = height;
     });
@@ -46,7 +46,7 @@ HRESULT BasicRaster::get_PixelType(rstPixelType* type) {
     return evaluated([&] { return give(type, this->type()); });
 }
 HRESULT BasicRaster::put_PixelType(rstPixelType type) {
-    return say([&](RasterSettings& said) {
+    return editSettings([&](RasterSettings& said) {
         if (!isPixelType(type)) fail(E_INVALIDARG, "There is no such pixel type.");
         said.type = type;
     });
@@ -72,24 +72,25 @@ HRESULT BasicRaster::get_NoDataValue(VARIANT* noData) {
     });
 }
 HRESULT BasicRaster::put_NoDataValue(VARIANT noData) {
-    return say([&](RasterSettings& said) { said.noData = Variant(noData); });
+    return editSettings([&](RasterSettings& said) { said.noData = Variant(noData); });
 }
 HRESULT BasicRaster::MeanCellSize(IPnt** size) {
     if (!size) return E_POINTER;
     *size = nullptr;
-    return asked([&] {
+    return evaluatedInNewPlace([&] {
         const GridGeometry all = grid();
         return give(size, newPnt(all.cellWidth, all.cellHeight));
     });
 }
 HRESULT BasicRaster::get_SpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
-    return asked([&] { return give(reference, newReference(place_.reference)); });
+    return evaluatedInNewPlace([&] { return give(reference, newReference(place_.reference)); });
 }
 HRESULT BasicRaster::get_Extent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     *extent = nullptr;
-    return asked([&] { return give(extent, newEnvelope(place_.extent, newReference(place_.reference).get())); });
+    return evaluatedInNewPlace(
+        [&] { return give(extent, newEnvelope(place_.extent, newReference(place_.reference).get())); });
 }
 HRESULT BasicRaster::get_NativeSpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
@@ -109,7 +110,7 @@ HRESULT BasicRaster::get_NativeExtent(IEnvelope** extent) {
     });
 }
 
-// Without a reference of its own it is meant in that of the raster.
+// An extent without a reference of its own is meant in that of the raster.
 RasterSettings::Area BasicRaster::areaOf(IEnvelope* extent) const {
     Ref<ISpatialReference> reference;
     check(extent->get_SpatialReference(reference.out()));
@@ -117,7 +118,7 @@ RasterSettings::Area BasicRaster::areaOf(IEnvelope* extent) const {
     return {boxIn(extent, newReference(place_.reference).get()), place_.reference};
 }
 HRESULT BasicRaster::put_Extent(IEnvelope* extent) {
-    return say([&](RasterSettings& said) {
+    return editSettings([&](RasterSettings& said) {
         if (!isArea(boxOf(extent))) fail(E_FAIL, "The extent of a raster has a width and a height.");
         said.extent = areaOf(extent);
     });
@@ -125,7 +126,7 @@ HRESULT BasicRaster::put_Extent(IEnvelope* extent) {
 
 HRESULT BasicRaster::put_SpatialReference(ISpatialReference* reference) {
     bool isLost = false;
-    const HRESULT result = say([&](RasterSettings& said) {
+    const HRESULT result = editSettings([&](RasterSettings& said) {
         said.reference = systemOf(reference);
         isLost = place_.reference.isKnown() && !said.reference->isKnown();
     });
@@ -133,23 +134,23 @@ HRESULT BasicRaster::put_SpatialReference(ISpatialReference* reference) {
 }
 
 HRESULT BasicRaster::put_GeodataXform(IGeodataXform* xform) {
-    return say([&](RasterSettings& said) { said.xform = Ref(xform); });
+    return editSettings([&](RasterSettings& said) { said.xform = Ref(xform); });
 }
 HRESULT BasicRaster::get_GeodataXform(IGeodataXform** xform) {
     if (!xform) return E_POINTER;
     *xform = nullptr;
     return evaluated([&] {
         const int32_t band = referenceBandOf(ways_);
-        const BandWay way =
-            band < 0 ? BandWay{{}, {}, place_.reference, place_.reference} : ways_[static_cast<size_t>(band)];
-        return give(xform, wayInto(place_.reference, way, settings_.transformations.get()));
+        const BandTransforms way =
+            band < 0 ? BandTransforms{{}, {}, place_.reference, place_.reference} : ways_[static_cast<size_t>(band)];
+        return give(xform, transformInto(place_.reference, way, settings_.transformations.get()));
     });
 }
 
-// ---- what follows
+// ---- settings
 
-HRESULT BasicRaster::say(const std::function<void(RasterSettings&)>& edit) {
-    const HostCall all;  // of its bands
+HRESULT BasicRaster::editSettings(const std::function<void(RasterSettings&)>& edit) {
+    const HostCall all;  // one look at the files for all bands
     return evaluated([&] {
         const std::lock_guard turn(renewing_);
         RasterSettings now = settings_;
@@ -162,9 +163,9 @@ void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings 
     const std::lock_guard turn(renewing_);
     const bool isSame = !bandsMoved && bands == bands_ && said.xform == settings_.xform &&
                         said.transformations == settings_.transformations;
-    std::vector<BandWay> ways = isSame ? ways_ : waysOf(bands, said);
+    std::vector<BandTransforms> ways = isSame ? ways_ : transformsOfBands(bands, said);
     PlacedParts parts = isSame ? parts_ : partsOf(bands, ways, said);
-    // While it has to stay, what is said is said of the place itself.
+    // While the place has to stay (`update_` is false), settings apply to the place itself instead of the bands.
     PlacedParts kept{place_.reference, place_, {}, {}};
     if (isArea(place_.extent))
         kept.extentsIn = [place = place_](const SpatialReference& reference) {
@@ -193,23 +194,23 @@ void BasicRaster::followBands() {
         (!bands_.empty() && typeHoldingAll(bands_) != bandsType_)) {
         const RasterPlace told = place_;
         placeAnew(bands_, settings_, true);
-        stayAt(told);
+        keepGridOf(told);
     }
     movesSeen_ = moves;
 }
 
-void BasicRaster::stayAt(const RasterPlace& told) {
+void BasicRaster::keepGridOf(const RasterPlace& told) {
     if (isArea(told.extent) && !(place_ == told)) nextPlace_ = std::exchange(place_, told);
 }
 
-void BasicRaster::takeNextPlace() {
+void BasicRaster::takeOverNextPlace() {
     if (keepsPlace_) return;
     try {
         for (const auto& band : bands_) {
             const Ref<RasterBand> own = implementation<RasterBand>(band.get());
             if (own) own->file()->follow();
         }
-    } catch (const Failure&) {}  // who reads hears why
+    } catch (const Failure&) {}  // reading the pixels raises the same error
     const std::lock_guard turn(renewing_);
     followBands();
     if (nextPlace_) place_ = *std::exchange(nextPlace_, {});
@@ -223,7 +224,8 @@ HRESULT BasicRaster::put_Update(VARIANT_BOOL update) {
 }
 
 HRESULT BasicRaster::GetGrid(const RasterSettings& settings, GridGeometry* grid) {
-    return evaluated([&] { *grid = placeOf(partsOf(bands_, waysOf(bands_, settings), settings), settings).grid(); });
+    return evaluated(
+        [&] { *grid = placeOf(partsOf(bands_, transformsOfBands(bands_, settings), settings), settings).grid(); });
 }
 
 HRESULT BasicRaster::get_RasterDataset(IRasterDataset** dataset) {
@@ -243,7 +245,7 @@ HRESULT BasicRaster::get_RasterDataset(IRasterDataset** dataset) {
             if (!first) first = own;
             else if (!sameObject(first.get(), own.get())) return S_OK;
         }
-        // Bands know the part of a catalog's image that has them; callers want the image.
+        // Bands know only the part of a catalog's image that holds them; callers want the whole image.
         return first ? give(dataset, first.query<IRasterDataset>()) : E_FAIL;
     });
 }
@@ -353,19 +355,20 @@ HRESULT BasicRaster::GetRaster(int32_t band, IRaster** raster) {
     });
 }
 
-// That of the bands stays theirs: such a raster can still be copied as a file.
+// A transform that the bands have themselves isn't copied: a raster without one of its own can still be copied as a
+// file.
 void BasicRaster::takeXform(RasterSettings& said, IRaster& source) const {
     const auto placed = queryAs<IRaster2>(&source);
     if (!placed || bands_.empty()) return;
     said.xform.reset();
-    const Ref<IGeodataXform> own = waysOf(bands_, said)[0].xform;
+    const Ref<IGeodataXform> own = transformsOfBands(bands_, said)[0].xform;
     check(placed->get_GeodataXform(said.xform.emplace().out()));
-    if (sameForm(waysOf(bands_, said)[0].xform.get(), own.get())) said.xform.reset();
+    if (sameForm(transformsOfBands(bands_, said)[0].xform.get(), own.get())) said.xform.reset();
 }
 
 HRESULT BasicRaster::CopyProperties(IRaster* source) {
     if (!source) return E_INVALIDARG;
-    return say([&](RasterSettings& said) {
+    return editSettings([&](RasterSettings& said) {
         const auto from = queryAs<IRasterProps>(source);
         if (!from) fail(E_INVALIDARG, "This raster doesn't tell what it is.");
         int32_t width = 0, height = 0;
@@ -390,8 +393,8 @@ HRESULT BasicRaster::CopyProperties(IRaster* source) {
             check(control->get_ResamplingHint(&said.hint));
         takeXform(said, *source);
 
-        // Where the bands say the same of their pixels, it is left to them, too; and so it is by a raster without holes, unless
-        // somebody has switched them off there.
+        // Copies the NoData value only if the bands have another one. If the source has none, its bands decide here,
+        // too, unless NoData was explicitly switched off there.
         Variant theirs;
         check(from->get_NoDataValue(theirs.out()));
         said.noData.reset();
@@ -427,7 +430,7 @@ void BasicRaster::takeFrom(IUnknown& source) {
     if (!bands || !raster) fail(E_INVALIDARG, "Only another raster can be copied.");
     check(Clear());
     check(AppendBands(bands.get()));
-    // One of ours goes on following its bands where the other does.
+    // Settings that the other raster takes from its bands are left to the bands here, too.
     if (const auto same = queryAs<IRasterSettings>(&source)) {
         RasterSettings said;
         check(same->GetSettings(&said));
@@ -443,7 +446,8 @@ void BasicRaster::takeFrom(IUnknown& source) {
         check(more->get_Colormap(theirs.out()));
         VARIANT_BOOL same = VARIANT_FALSE;
         if (own && theirs) check(own.query<IRasterColormapImpl>()->IsEqual(theirs.get(), &same));
-        if (!same) settings_.colormap = theirs;  // else that of the band, which filters may turn into other values
+        if (!same)
+            settings_.colormap = theirs;  // else the band's colormap applies, which filters may turn into other values
         check(more->get_AttributeTable(table_.out()));
     }
     if (const auto filtered = queryAs<IPixelOperation>(&source)) check(filtered->get_PixelFilter(filter_.out()));

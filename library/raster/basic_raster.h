@@ -1,8 +1,8 @@
-// What every raster over a list of bands is: a grid, a spatial reference and a pixel type in which the bands are
-// read, with resampling, projection and pixel filters on the way. As long as callers don't say otherwise, all of
-// it follows from the bands.
+// The base of all rasters over a list of bands. It has a grid, a spatial reference and a pixel type in which the bands
+// are read, with resampling, projection and pixel filters on the way. Whatever callers don't set follows from the
+// bands.
 //
-// The classes on top add their own interfaces and may complete themselves before each operation (`evaluate`).
+// Derived classes add their own interfaces and may complete themselves before each operation (`evaluate`).
 #pragma once
 
 #include <vexa/persist.h>
@@ -66,17 +66,17 @@ public:
     }
 
     // IRaster2
-    HRESULT get_GeodataXform(IGeodataXform** xform) override;  // all of the way to the map
+    HRESULT get_GeodataXform(IGeodataXform** xform) override;  // the whole way to the map
     HRESULT put_GeodataXform(IGeodataXform* xform) override;
     HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* transformations) override {
-        return say([&](RasterSettings& said) { said.transformations = Ref(transformations); });
+        return editSettings([&](RasterSettings& said) { said.transformations = Ref(transformations); });
     }
     HRESULT get_GeoTransformations(IGeoTransformationOperationSet** transformations) override {
         return give(transformations, settings_.transformations);
     }
-    HRESULT get_AttributeTable(ITable** table) override;  // that its only band keeps, unless it was given one
+    HRESULT get_AttributeTable(ITable** table) override;  // the only band's table, unless another one was set
     HRESULT putref_AttributeTable(ITable* table) override { return table_ = Ref(table), S_OK; }
-    HRESULT get_Colormap(IRasterColormap** colormap) override;  // of its only band, unless it was given one
+    HRESULT get_Colormap(IRasterColormap** colormap) override;  // the only band's colormap, unless another one was set
     HRESULT putref_Colormap(IRasterColormap* colormap) override {
         const std::lock_guard turn(renewing_);
         settings_.colormap = Ref(colormap);
@@ -173,12 +173,12 @@ public:
         return guarded([&] {
             const std::lock_guard turn(renewing_);
             *settings = settings_;
-            // A resampler that a host has put into the raster's transformer counts as said, too.
+            // A resampler that a host has put into the raster's transformer counts as a setting, too.
             if (const rstResamplingTypes shown = shownMethod(); shown != method()) settings->method = shown;
         });
     }
     HRESULT PutSettings(const RasterSettings& settings) override {
-        return say([&](RasterSettings& said) { said = settings; });
+        return editSettings([&](RasterSettings& said) { said = settings; });
     }
     HRESULT GetGrid(const RasterSettings& settings, GridGeometry* grid) override;
 
@@ -191,13 +191,13 @@ public:
     HRESULT GetPixelSource(SourceBands* bands) override {
         return evaluated([&] {
             const std::lock_guard turn(renewing_);
-            const AsItLies now(*this);
+            const WithPresentExtent now(*this);
             *bands = {view(grid()), 1, static_cast<int32_t>(bands_.size())};
         });
     }
 
 protected:
-    const Ref<ITable>& givenTable() const { return table_; }  // null while it is that of the band
+    const Ref<ITable>& givenTable() const { return table_; }  // null while the band's own table applies
     // Completes the object before it acts; a failure stops the operation.
     virtual HRESULT evaluate() { return S_OK; }
     template<class Body> HRESULT evaluated(Body&& body) {
@@ -208,23 +208,27 @@ protected:
         });
     }
 
-    // For what tells the host where the raster lies.
-    template<class Body> HRESULT asked(Body&& body) {
+    // Like `evaluated`, but takes over a changed grid first: for operations that return the grid.
+    template<class Body> HRESULT evaluatedInNewPlace(Body&& body) {
         return evaluated([&] {
-            takeNextPlace();
+            takeOverNextPlace();
             return body();
         });
     }
-    // What is made of the whole raster has all that its bands show now; the columns and rows that the host was told stay.
-    class AsItLies {
+    // While an object of this class exists, the raster has the present extent of its bands, so that operations on
+    // the whole raster include all of their pixels. Its destructor restores the columns and rows that the host
+    // knows.
+    class WithPresentExtent {
     public:
-        explicit AsItLies(BasicRaster& raster) : raster_(raster), told_(raster.place_) { raster.takeNextPlace(); }
-        ~AsItLies() {
+        explicit WithPresentExtent(BasicRaster& raster) : raster_(raster), told_(raster.place_) {
+            raster.takeOverNextPlace();
+        }
+        ~WithPresentExtent() {
             if (raster_.place_ == told_) return;
             if (!raster_.nextPlace_) raster_.nextPlace_ = raster_.place_;
             raster_.place_ = told_;
         }
-        AsItLies(const AsItLies&) = delete;
+        WithPresentExtent(const WithPresentExtent&) = delete;
 
     private:
         BasicRaster& raster_;
@@ -236,53 +240,54 @@ protected:
     rstResamplingTypes method() const { return settings_.method.value_or(defaultMethod_); }
     void takeFrom(IUnknown& source);  // bands and properties of another raster, which keeps its own
 
-    // What callers say comes in here. Where no place follows from it, nothing changes.
-    virtual HRESULT say(const std::function<void(RasterSettings&)>& edit);
+    // All changes of the settings go through `editSettings`. Settings from which no place follows are refused, and
+    // nothing changes.
+    virtual HRESULT editSettings(const std::function<void(RasterSettings&)>& edit);
     void placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings said, bool bandsMoved = false);
-    // Their files may lie elsewhere by now. Whoever counts in the columns and rows that he was told goes on to find each place
-    // there, until he asks anew.
+    // Checks whether the files behind the bands have moved. The grid that the host knows stays valid for columns and
+    // rows until the host asks for the grid again.
     void followBands();
-    void stayAt(const RasterPlace& told);
-    void takeNextPlace();
+    void keepGridOf(const RasterPlace& told);
+    void takeOverNextPlace();
     void invalidate() {
         const std::lock_guard turn(renewing_);
         view_ = nullptr, isXformerOld_ = true;
     }
 
-    const std::vector<BandWay>& ways() const { return ways_; }
+    const std::vector<BandTransforms>& ways() const { return ways_; }
     Box2 bandsExtent(bool unite) const;
     double bandCellSize(IRasterBand* band, const SpatialReference& reference, bool width) const;
     double largestCellSize(bool width) const;
 
-    // The grid in which analysis looks at the raster.
+    // The grid in which analysis reads the raster.
     struct Analysis {
         Box2 extent;
         double width = 0, height = 0;  // 0: not known
-        void setExtent(Box2 to);       // grown at its far sides to whole cells
+        void setExtent(Box2 to);       // grown to whole cells on the right and at the bottom
     };
-    Analysis& analysis();  // kept as the place is
+    Analysis& analysis();  // kept as long as the place is
     Analysis analysisOf(const RasterSettings& said) const;
-    HRESULT sayOfAnalysis(const std::function<void(RasterSettings&)>& edit);
+    HRESULT editAnalysisSettings(const std::function<void(RasterSettings&)>& edit);
 
-    // The first band's true value at a place, mixed from the cells around it; none where it has no data.
+    // The first band's value at a place, scaled and interpolated from the cells around it; empty where it has no data.
     std::optional<double> valueAt(Coord place);
-    OpenPixels view(const GridGeometry& grid);  // what callers see now, in this grid
-    // Pixels as callers see them; a band below 0 stands for all of them.
+    OpenPixels view(const GridGeometry& grid);  // the pixels as callers see them now, in this grid
+    // Pixels as callers see them; a negative band stands for all of them.
     void readPixels(int32_t column, int32_t row, int32_t band, IPixelBlock* block);
     void writePixels(double column, double row, int32_t band, IPixelBlock* block);
 
     std::vector<Ref<IRasterBand>> bands_;
-    RasterSettings settings_;  // what callers said
-    RasterPlace place_;        // what follows; kept until bands or settings change
+    RasterSettings settings_;  // what callers have set
+    RasterPlace place_;        // what follows from bands and settings; kept until they change
     rstResamplingTypes defaultMethod_ = ResampleNearest;
     int32_t referenceBand_ = -1;
-    std::optional<RasterPlace> nextPlace_;  // where the bands have gone since the host was told
-    bool keepsPlace_ = false;               // whoever asks is part of a read
+    std::optional<RasterPlace> nextPlace_;  // where the bands have moved since the host was told the place
+    bool keepsPlace_ = false;               // true while the caller is itself part of a read
     bool update_ = true;                    // false: the place stays, whatever happens to the bands
 
 private:
-    // Others may read a raster through a mosaic or a function while its host reads it, or shows another part of it: what it made
-    // of its bands is renewed by one of them.
+    // Others may read a raster through a mosaic or a function while its host reads it or moves it. What the raster
+    // derives from its bands is renewed under this lock.
     std::recursive_mutex renewing_;
     std::pair<std::shared_ptr<RasterSource>, CellWindow> plainSource() const;
     std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format,
@@ -297,20 +302,21 @@ private:
 
     struct WrittenFile {
         std::weak_ptr<RasterSource> file;
-        uint64_t losses;  // before that
+        uint64_t losses;  // the file's count of lost writes before this one
     };
     void noteWriting(const std::shared_ptr<RasterSource>& file);
 
-    std::vector<BandWay> ways_;  // of each band
+    std::vector<BandTransforms> ways_;  // of each band
     PlacedParts parts_;
-    uint64_t movesSeen_ = 0;  // of rasters, until this one was placed
+    uint64_t movesSeen_ = 0;  // the count of moved rasters when this one was placed
     std::optional<Analysis> analysis_;
     bool isStale_ = false;  // bands or settings changed while the place had to stay
     rstPixelType bandsType_ = PT_U8;
     std::vector<WrittenFile> written_;  // since the last flush
     Ref<IPixelFilter> filter_;
-    std::optional<std::pair<BandOfRaster, ValueScale>> scaled_;  // what the first band told of its values
-    OpenPixels view_;                                            // the last one, and of what it was made
+    std::optional<std::pair<BandOfRaster, ValueScale>> scaled_;  // how the first band scales its values
+    // The last view, and what it was made of.
+    OpenPixels view_;
     std::vector<BandOfRaster> viewedBands_;
     rstResamplingTypes viewedMethod_ = ResampleNearest;
     FilterState viewedFilter_;

@@ -1,5 +1,5 @@
-// Rasters with a colour map as red, green and blue, and back. What is saved is computed by raster functions; what is only
-// looked at is the band three times, each through a table.
+// Turns rasters with a colormap into red, green and blue, and back. For saving, raster functions compute the bands; for
+// display, the one band is shown three times, each through a lookup table.
 #include <vexa/colormap.h>
 #include <vexa/function_raster.h>
 #include <vexa/pixel_filters.h>
@@ -14,7 +14,7 @@
 namespace vexa {
 namespace {
 
-Ref<IName> savedThrough(const Guid& function, IUnknown* input, IWorkspace* workspace, BSTR name, BSTR format) {
+Ref<IName> savedWithFunction(const Guid& function, IUnknown* input, IWorkspace* workspace, BSTR name, BSTR format) {
     const auto computed = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
     check(computed->Init(create<IUnknown>(function).get(), input));
     Ref<IDataset> saved;
@@ -24,7 +24,7 @@ Ref<IName> savedThrough(const Guid& function, IUnknown* input, IWorkspace* works
     return fullName;
 }
 
-// The input itself, or all bands of a dataset.
+// The input itself if it is a raster, or a raster over all bands of a dataset.
 Ref<IRaster> rasterOf(IUnknown* input) {
     if (!queryAs<IGeoDataset>(input)) fail(E_INVALIDARG, "A dataset or a raster is needed.");
     return rasterBehind(Variant(Ref(input)));
@@ -43,7 +43,8 @@ public:
             int32_t bands = 0;
             check(raster.query<IRasterBandCollection>()->get_Count(&bands));
             if (bands != 3) fail(E_INVALIDARG, "A colour map is made of three bands: red, green and blue.");
-            return give(saved, savedThrough(classes::RGBToColormapFunction, raster.get(), workspace, name, format));
+            return give(saved,
+                        savedWithFunction(classes::RGBToColormapFunction, raster.get(), workspace, name, format));
         });
     }
     HRESULT ConvertFromRGBEx(IUnknown* input, IWorkspace* workspace, BSTR name, BSTR format, IName** saved) override {
@@ -54,8 +55,9 @@ public:
         if (!saved) return E_POINTER;
         *saved = nullptr;
         if (!input) return E_INVALIDARG;
-        return guarded(
-            [&] { return give(saved, savedThrough(classes::ColormapToRGBFunction, input, workspace, name, format)); });
+        return guarded([&] {
+            return give(saved, savedWithFunction(classes::ColormapToRGBFunction, input, workspace, name, format));
+        });
     }
 
     HRESULT ConvertToRGB(IRasterDataset* dataset, IRaster** raster) override {
@@ -87,7 +89,7 @@ public:
             const auto properties = made.query<IRasterProps>();
             rstPixelType type = PT_U8;
             check(properties->get_PixelType(&type));
-            // One that neither a pixel nor a colour has.
+            // A NoData value that is neither a pixel value nor a colour.
             check(properties->put_NoDataValue(type <= PT_S8 ? Variant(int16_t{256})
                                                             : Variant(rangeOf(type).greatest + 1)));
             if (type < PT_U8) check(properties->put_PixelType(PT_U8));

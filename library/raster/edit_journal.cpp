@@ -27,8 +27,9 @@ constexpr size_t recordsAtOnce = 512;
 
 bool isPacked(rstPixelType type) { return type == PT_U1; }
 
-// The folder may lie where everybody writes: what somebody else put there isn't ours to use.
-const std::string& inOwnFolder(const std::string& path) {
+// Raises when the folder belongs to another user. It may lie where everybody can write, and files that somebody else
+// put there must not be used.
+const std::string& checkFolderOwner(const std::string& path) {
     const std::string folder = splitPath(path).folder;
     makeFolders(folder, 0700);
     struct stat facts;
@@ -42,7 +43,7 @@ const std::string& inOwnFolder(const std::string& path) {
 
 EditJournal::File::File(const std::string& path) : path_(path) { reopen(); }
 void EditJournal::File::reopen() {
-    do {  // one that ended meanwhile has removed it
+    do {  // a journal that ended meanwhile has removed the file
         held_ = HeldFile(::open(path_.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
         if (!held_) failed("can't be opened");
         if (held_.lock(LOCK_EX | LOCK_NB) || knowsNoLocks(errno)) continue;
@@ -83,7 +84,7 @@ uint64_t EditJournal::File::size() const {
 }
 
 EditJournal::EditJournal(const std::string& path, rstPixelType type, const std::string& state)
-    : type_(type), pixels_(inOwnFolder(path)), index_(indexOf(path)), revision_(newRevision()) {
+    : type_(type), pixels_(checkFolderOwner(path)), index_(indexOf(path)), revision_(newRevision()) {
     static_assert(sizeof(Header) == 20 && sizeof(Operation) == 32 && sizeof(Record) == 24);
     static_assert(std::endian::native == std::endian::little);
     if (!isPixelType(type) || type > 0xFFFF) fail(E_INVALIDARG, "Pixels of this type can't be edited.");
@@ -95,7 +96,8 @@ EditJournal::EditJournal(const std::string& path, rstPixelType type, const std::
 
 void EditJournal::forget() { size_ = 0, first_ = 0, current_ = -1, settled_ = {}, operations_.clear(), byteEnd_ = 0; }
 
-// Nobody's work is thrown away because somebody put another raster in the place of his.
+// Sets the journal's files aside when another raster has taken the place of the edited one, so that no edits are lost,
+// and brings back those that were set aside for this raster.
 void EditJournal::setAside(const std::string& path, const std::string& state) {
     const auto move = [&](const std::string& from, const std::string& to) {
         for (const auto& name : {indexOf, ownerOf}) renameFile(name(from), name(to));
@@ -103,7 +105,7 @@ void EditJournal::setAside(const std::string& path, const std::string& state) {
         pixels_.reopen(), index_.reopen();
     };
     std::string before;
-    const bool hasOthers = size_ > 0 ? !isEmpty() : index_.size() > 0;  // those of another pixel type, too
+    const bool hasOthers = size_ > 0 ? !isEmpty() : index_.size() > 0;  // also of another pixel type
     if (hasOthers && readFileIfThere(ownerOf(path), before) && !isSameState(before, state)) {
         const std::string aside = keptAside(path, before);
         const std::string text = "Another raster has come by the name " + datasetIn(state) +
@@ -135,7 +137,7 @@ void EditJournal::follow(const std::string& state) const {
     std::string before;
     if (!pixels_.isInPlace()) return;
     if (!readFileIfThere(path, before)) replaceFile(path, state, 0600);
-    else if (before != state) tellOwner(pixels_.path(), state);
+    else if (before != state) writeOwner(pixels_.path(), state);
 }
 
 bool EditJournal::isEmpty() const {
@@ -157,7 +159,8 @@ template<class Work> void EditJournal::forEachInEffect(Work&& work) const {
     for (int32_t number = first_; number <= current_; ++number) work(operations_[static_cast<size_t>(number - first_)]);
 }
 
-// Everything that the files say is compared with what else they say: the sizes in them decide what is read into where.
+// Reads the files of an earlier journal. Every size in them is checked against the others, as the sizes decide what is
+// read into which memory.
 bool EditJournal::resume() {
     const uint64_t indexSize = index_.size(), dataSize = pixels_.size();
     Header header;
@@ -174,12 +177,12 @@ bool EditJournal::resume() {
         return stored;
     };
 
-    // Before the first operation lie the records of those that can't be undone any more.
+    // Records before the first operation belong to operations that can't be undone any more.
     settled_ = {{-1, 0, {}, ringEnd()}, 0, {}};
     if (first > 0) {
         const Operation next = entry(first);
         uint64_t end = next.firstRecord;
-        // Of a journal for one operation, the next may have been begun and never ended.
+        // A journal for one operation may end with an operation that was begun and never ended.
         if (next.number == first - 1 && last < first && next.blocks >= 0)
             end += sizeof(Record) * static_cast<uint64_t>(next.blocks);
         else if (next.number != first) return false;
@@ -203,7 +206,7 @@ bool EditJournal::resume() {
     return true;
 }
 
-// They tell the operation's area, too. Pixels follow each other as the records do.
+// Checks an operation's records and computes its area. Pixels follow each other in the order of the records.
 bool EditJournal::hasSoundRecords(Kept& operation, uint64_t dataSize) {
     operation.area = {};
     operation.firstByte = byteEnd_;
@@ -263,7 +266,8 @@ bool EditJournal::clear(uint64_t revision) {
     return true;
 }
 void EditJournal::startAnew(int32_t maxOperations) {
-    // In place first: where a journal was, a full disk has room for that, and a killed process leaves the old one or none.
+    // The header is written first, over the old file: a full disk has room for that, and a killed process leaves the
+    // old journal or none.
     const Header header{formatVersion, static_cast<uint16_t>(type_), 0, -1, -1, maxOperations};
     index_.write(0, &header, sizeof header);
     operations_.clear(), unwritten_.clear(), open_.clear();
@@ -283,7 +287,8 @@ void EditJournal::begin(const void* who) {
     const size_t kept = static_cast<size_t>(current_ - first_ + 1);
     uint64_t recordEnd = recordEnd_, byteEnd = byteEnd_;
     if (kept < operations_.size()) recordEnd = operations_[kept].firstRecord, byteEnd = operations_[kept].firstByte;
-    // What the new one overwrites must be given up on the disk first.
+    // Removes the old operations from the header on the disk first, because the new operation will overwrite their
+    // records.
     if (isFull || kept < operations_.size()) {
         Header header = this->header();
         header.first += isFull, header.last = current_;
@@ -333,7 +338,7 @@ void EditJournal::finish() {
     if (open_.empty()) return;
     writeRecords();
     index_.write(slotOf(current_), static_cast<const Operation*>(&operations_.back()), sizeof(Operation));
-    const Header header = this->header();  // last: it makes the others count
+    const Header header = this->header();  // last: the header makes the new records count
     index_.write(0, &header, sizeof header);
     open_.clear();
 }
@@ -404,14 +409,14 @@ void EditJournal::apply(int32_t x, int32_t y, const Plane& plane) const {
     });
 }
 
-// Of a large block only the rows that are wanted are read.
+// Copies the part of a block that the plane covers. Of a large block only the rows that are wanted are read.
 void EditJournal::copy(const Record& record, int32_t x, int32_t y, const Plane& plane) const {
     const EditedArea part = record.area().common({x, y, x + plane.width, y + plane.height});
     const auto place = [](int32_t column, int32_t row, int32_t width) {
         return static_cast<size_t>(row) * static_cast<size_t>(width) + static_cast<size_t>(column);
     };
     const size_t pixels = place(0, record.height, record.width), columns = static_cast<size_t>(part.right - part.left);
-    // From a multiple of eight on, so that both kinds of bits begin with a byte.
+    // Starts at a multiple of eight pixels, so that pixels of one bit and the mask both begin with a whole byte.
     const size_t begin = place(0, part.top - record.y, record.width) & ~size_t{7};
     const size_t count = place(0, part.bottom - record.y, record.width) - begin;
     const size_t bytes = bytesOf(count), each = static_cast<size_t>(bytesPerPixel(type_));

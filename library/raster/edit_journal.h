@@ -1,4 +1,4 @@
-// Edits of a band that aren't in its dataset yet: blocks of pixels, in operations that can be undone and redone, also
+// Edits of a band that aren't in its dataset yet: blocks of pixels, in operations that can be undone and redone, even
 // after the program was closed and opened again.
 //
 //     EditJournal journal(journalPath(dataset, band), PT_U8, stateOfRaster(file));    // goes on where it was left
@@ -7,11 +7,11 @@
 //     journal.apply(x0, y0, pixelsThatWereRead);                 // the edits in effect are laid over them
 //     journal.undo(1), journal.undo(-1);                         // and redone
 //
-// It is two files: the pixels in one ("....edit"), and what they belong to in another ("....editx"). A killed process or a
-// full disk costs the operation that was open, none before it: nothing is overwritten that the header on the disk still
+// A journal is two files: pixels ("....edit"), and an index of operations and blocks ("....editx"). A killed process or
+// a full disk costs only the operation that was open, as nothing is overwritten that the header on the disk still
 // names. Only one journal at a time has the files. Any number of threads may read while one edits. A third file
-// ("....editof") tells which raster it belongs to (platform/raster_store/waiting_edits.h). Journals without any edits leave no
-// file.
+// ("....editof") tells which raster the edits belong to (platform/raster_store/waiting_edits.h). A journal without
+// edits leaves no file.
 #pragma once
 
 #include "platform/core/held_file.h"
@@ -28,7 +28,7 @@
 
 namespace vexa {
 
-// Cells from the left and top to before the right and bottom.
+// Columns `left` to `right - 1`, rows `top` to `bottom - 1`.
 struct EditedArea {
     int32_t left = 0, top = 0, right = 0, bottom = 0;
     bool operator==(const EditedArea&) const = default;
@@ -46,46 +46,47 @@ struct EditedArea {
 
 class EditJournal {
 public:
-    // Files that hold no sound journal of this pixel type are left alone until `start`. Edits of another raster are kept
-    // aside until that is back, unless nobody says which one it is.
+    // Files without a sound journal of this pixel type are left alone until `start`. Edits of another raster are set
+    // aside until that raster is back, unless `state` is empty.
     EditJournal(const std::string& path, rstPixelType type, const std::string& state = "");
     ~EditJournal();
     EditJournal(const EditJournal&) = delete;
-    // The raster was changed, and it is still the one that was edited.
+    // Records the state of the raster after a change: it is still the one that was edited.
     void follow(const std::string& state) const;
 
     rstPixelType pixelType() const { return type_; }
-    int32_t maxOperations() const;      // 0: it isn't started
-    void start(int32_t maxOperations);  // with no edits: those that it had are gone
-    bool clear(uint64_t revision);      // unless somebody has edited since it had this one
+    int32_t maxOperations() const;      // 0: not started
+    void start(int32_t maxOperations);  // without edits: earlier ones are deleted
+    bool clear(uint64_t revision);      // false, and nothing is cleared, if somebody has edited since this revision
 
-    // An operation that was begun takes the place of those that were undone. What is begun within one belongs to it, and
-    // it ends with the last `end`; where that fails, it stays open. `who` may give up what he has begun and not ended: an
-    // operation that is only his is then as if it had never begun.
+    // A new operation replaces those that were undone. An operation that is begun within another joins it, and the
+    // whole ends with the last `end`; where writing it fails, it stays open. `abandon` gives up what `who` has begun
+    // and not ended: an operation that nobody else took part in is then undone.
     void begin(const void* who = nullptr);
     void end(const void* who = nullptr);
     void endAll();
     void abandon(const void* who = nullptr);
     bool isOpen() const;
-    // A plane of the journal's pixel type. Where it fails, the operation is as it was before.
-    // False when none is open.
+    // Adds a plane of the journal's pixel type to the open operation. False when none is open. On an error the
+    // operation is as it was before.
     bool stash(int32_t x, int32_t y, const Plane& plane);
 
-    // Takes back so many operations, or redoes them when `steps` is negative; as many as there are. It ends an open one.
+    // Undoes this many operations, or redoes them when `steps` is negative; fewer where there are fewer. It ends an
+    // open one.
     void undo(int32_t steps);
     int32_t undoable() const;
-    bool hasEdits() const;                       // in effect
+    bool hasEdits() const;                       // whether any edits are in effect
     bool isEmpty() const;                        // nothing to show, undo or redo
-    uint64_t revision() const;                   // as a PixelSource has one
-    uint64_t starts() const { return starts_; }  // how often
+    uint64_t revision() const;                   // changes with the edits, as that of a PixelSource
+    uint64_t starts() const { return starts_; }  // how often `start` or `clear` has emptied the journal
 
-    // What was edited last stands on top. The plane has the journal's pixel type.
+    // Lays the edits in effect over a plane of the journal's pixel type, the latest on top.
     void apply(int32_t x, int32_t y, const Plane& plane) const;
-    // Of the operations in effect that hold blocks.
+    // The areas of the operations in effect that hold blocks.
     std::vector<EditedArea> editedAreas() const;
 
 private:
-    // As they stand in the file, little-endian and without gaps.
+    // The structures as they stand in the file, little-endian and without gaps.
     struct Header {
         uint16_t version, type;
         int32_t first = 0, last = -1, current = -1, size = 0;
@@ -109,7 +110,7 @@ private:
         void resize(uint64_t size) const;
         uint64_t size() const;
         bool isInPlace() const;  // nobody renamed or removed it
-        void reopen();           // the one that has its name now
+        void reopen();           // opens the file that has the name now
         const std::string& path() const { return path_; }
 
     private:
@@ -117,14 +118,14 @@ private:
         std::string path_;
         HeldFile held_;
     };
-    // Some records that follow each other, so that few have to be looked at for a small area.
+    // Successive records with their common area, so that few records have to be read for a small area.
     struct Run {
         uint64_t firstRecord;
         size_t count;
         EditedArea area;
     };
     struct Kept : Operation {
-        uint64_t firstByte = 0;  // where its pixels begin
+        uint64_t firstByte = 0;  // where its pixels begin in the pixel file
         std::vector<Run> runs;
     };
 
@@ -150,13 +151,13 @@ private:
     mutable std::shared_mutex mutex_;
     int32_t size_ = 0, first_ = 0, current_ = -1;
     Kept settled_;                   // the blocks of all operations before `first_`, which can't be undone any more
-    std::deque<Kept> operations_;    // from `first_` on; those behind `current_` were undone
-    std::vector<const void*> open_;  // who has begun the last one, which still takes blocks; empty: it has ended
-    bool isShared_ = false;          // others have ended their part of it
+    std::deque<Kept> operations_;    // from `first_` on; those after `current_` were undone
+    std::vector<const void*> open_;  // who has begun the last operation, which still takes blocks; empty: it has ended
+    bool isShared_ = false;          // others have ended their part of the open operation
     uint64_t revision_;
     std::atomic<uint64_t> starts_ = 0;
     std::vector<Record> unwritten_;
-    uint64_t recordEnd_ = 0, byteEnd_ = 0;  // where the open operation goes on
+    uint64_t recordEnd_ = 0, byteEnd_ = 0;  // where the open operation goes on in the two files
 };
 
 }  // namespace vexa

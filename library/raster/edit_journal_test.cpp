@@ -16,7 +16,7 @@ namespace {
 
 class EditJournalTest : public TestFolder {};
 
-// A raster in memory: what the journal has to show at any time.
+// A raster in memory with the pixels that the journal should show.
 struct Canvas {
     static constexpr int32_t width = 61, height = 47;
     std::vector<uint8_t> pixels, mask;
@@ -43,7 +43,7 @@ public:
             case 0: return move(1 + below(3));
             case 1: return move(-1 - below(3));
             case 2: return reopen();
-            case 3:  // the program ends in the middle, or the operation is given up
+            case 3:  // the program is killed, or the operation is given up
                 begin();
                 stash(below(10) ? below(4) : 600, nullptr);
                 return below(2) ? reopen() : journal_->abandon();
@@ -61,7 +61,7 @@ public:
         journal_->apply(0, 0, seen.plane(type_));
         ASSERT_TRUE(seen == states_[now_]);
         ASSERT_EQ(journal_->undoable(), static_cast<int32_t>(now_ - oldest_));
-        // A part, from somewhere within the blocks.
+        // Reads a part of the raster whose corners lie within blocks.
         const int32_t x = below(Canvas::width - 9), y = below(Canvas::height - 7);
         const OwnedPlane part(9, 7, type_), expected(9, 7, type_);
         for (const OwnedPlane* each : {&part, &expected}) {
@@ -95,7 +95,7 @@ private:
         now_ = static_cast<size_t>(std::clamp(static_cast<int32_t>(now_) - steps, static_cast<int32_t>(oldest_),
                                               static_cast<int32_t>(states_.size()) - 1));
     }
-    // Some blocks reach beyond the raster.
+    // Stashes random blocks, some of which reach beyond the raster.
     void stash(int32_t blocks, Canvas* canvas) {
         for (int32_t i = 0; i < blocks; ++i) {
             const int32_t width = 1 + below(blocks > 10 ? 3 : 40), height = 1 + below(blocks > 10 ? 3 : 40);
@@ -119,7 +119,7 @@ private:
     const rstPixelType type_;
     std::mt19937 random_;
     std::optional<EditJournal> journal_;
-    std::vector<Canvas> states_;  // after each operation, also those that were undone
+    std::vector<Canvas> states_;  // after each operation, including undone ones
     size_t now_ = 0, oldest_ = 0;
 };
 
@@ -278,7 +278,8 @@ TEST_F(EditJournalTest, LosesNothingOnAFullDisk) {
     EXPECT_EQ(pixels, (std::array<uint8_t, 9>{42, 42, 42, 4, 5, 6, 7, 8, 9}));
 }
 
-// Whose disk may have been plugged in again since, with other numbers; another raster has another size or time.
+// A disk that is unplugged and plugged in again gets another device number, and its files stay the same. Another raster
+// has another size or time.
 TEST_F(EditJournalTest, StaysWithItsRaster) {
     const std::string state = "2049 17 4000 1766000000 5 \n/a.tif\n";
     for (const auto& [now, stays] : {std::pair("2065 3 4000 1766000000 5 \n/a.tif\n", true),

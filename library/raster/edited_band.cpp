@@ -8,7 +8,7 @@
 namespace vexa {
 namespace {
 
-// Which pixels of a plane take in cells from `begin` to before `end`.
+// The range of pixels that overlap the cells from `begin` to before `end`.
 std::pair<int32_t, int32_t> pixelsOver(double begin, double end, double start, double step, int32_t size) {
     return {static_cast<int32_t>(std::clamp<double>(std::floor((begin - start) / step), 0, size)),
             static_cast<int32_t>(std::clamp<double>(std::ceil((end - start) / step), 0, size))};
@@ -26,7 +26,7 @@ std::vector<EditedArea> apart(const std::vector<EditedArea>& areas) {
             }
             area = area.with(found[i]);
             found.erase(found.begin() + static_cast<ptrdiff_t>(i));
-            i = 0;  // it may reach into others now
+            i = 0;  // the grown area may overlap earlier ones now
         }
         found.push_back(area);
     }
@@ -35,7 +35,8 @@ std::vector<EditedArea> apart(const std::vector<EditedArea>& areas) {
 
 void EditedBand::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                             Resampling resampling) const {
-    // Edits that are brought into the file between a look at it and one at them would be missed.
+    // Edits may be committed between the read of the file and that of the journal, and would be missed: then both are
+    // read again.
     uint64_t starts = 0;
     do {
         starts = edits_->starts();
@@ -53,7 +54,8 @@ void EditedBand::readOnce(int32_t first, const CellArea& area, std::span<const P
         return edits_->apply(static_cast<int32_t>(area.column), static_cast<int32_t>(area.row), plane);
 
     const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
-    const double reach = picks ? 0 : std::ceil(2 * std::max({stepX, stepY, 1.0}));  // of the cells that are mixed
+    // The distance within which interpolation mixes cells.
+    const double reach = picks ? 0 : std::ceil(2 * std::max({stepX, stepY, 1.0}));
     const GridGeometry grid = shape()->grid;
     for (const EditedArea& edited : apart(edits_->editedAreas())) {
         const auto [left, right] =

@@ -1,5 +1,5 @@
-// A raster with the edits of one of its bands laid over it, as everybody reads it before they are in the file. Where
-// nothing was edited it is read as before, pyramids included; only pixels that edited cells take part in are made anew.
+// A raster with the uncommitted edits of one band laid over it. Where nothing was edited it is read as before, pyramids
+// included; only pixels that overlap edited cells are computed anew.
 #pragma once
 
 #include "platform/raster_core/pixel_source.h"
@@ -29,7 +29,7 @@ private:
     const std::shared_ptr<const EditJournal> edits_;
 };
 
-// Areas that lie apart and cover all of these.
+// Merges areas that overlap into their bounding box, so that no two areas of the result overlap.
 std::vector<EditedArea> apart(const std::vector<EditedArea>& areas);
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// Values that reach the raster classes past all calls: switches of the calling thread, and objects that the process
-// shares.
+// Settings that reach the raster classes without a parameter: switches of the calling thread, and objects that the
+// whole process shares.
 #include <vexa/environment.h>
 
 #include "platform/com/class_entry.h"
@@ -44,7 +44,7 @@ private:
         return guarded([&] {
             Variant found;
             if (settings_->GetProperty(name, found.out()) != S_OK) {
-                constexpr uint32_t tooLong = 260;  // hosts know such a variable as one that isn't there
+                constexpr uint32_t tooLong = 260;  // hosts treat a longer variable as a missing one
                 const char* variable = std::getenv(bstrToUtf8(name).c_str());
                 const Bstr text(variable ? variable : "");
                 const uint32_t length = SysStringLen(text);
@@ -60,8 +60,8 @@ private:
 };
 REGISTER_CLASS(RasterEnvironment);
 
-// The only object of its class, and its factory. It lives as long as the library; each reference to it, and the first
-// creation until Shutdown, keeps the library loaded.
+// The only object of its class, and its own factory. It lives as long as the library. Each reference to it keeps the
+// library loaded, and so does its first creation until Shutdown.
 class SharedRasterProperties final : public IClassFactory, public ISharedRasterProperties, public IClassID {
 public:
     constexpr SharedRasterProperties() = default;
@@ -82,7 +82,7 @@ public:
         return 2;
     }
     ULONG Release() override {
-        // What was stored after Shutdown can't be reached any more once the last holder leaves.
+        // Values that were stored after Shutdown can't be reached any more once the last holder leaves.
         if (--references_ == 0 && state_ == closed) release();
         --thisModule.live;
         return 1;
@@ -119,7 +119,8 @@ public:
             Ref<IUnknown> held(value);
             const std::lock_guard lock(changing_);
             if (!entries_) entries_ = new Entries;
-            std::swap((*entries_)[key], held);  // the old value goes when the lock is given back: it may call us
+            // The old value is released after the lock, as its destructor may call this object.
+            std::swap((*entries_)[key], held);
         });
     }
     HRESULT GetProperty(const char16_t* key, IUnknown** value) override {
@@ -162,7 +163,8 @@ private:
     }
 
     std::mutex changing_;
-    // Made when needed and never at the process's end: the libraries of the values may be gone by then.
+    // The map is created when needed and never destroyed at the process's end: the libraries of the values may be gone
+    // by then.
     Entries* entries_ = nullptr;
     std::atomic<State> state_ = idle;
     std::atomic<int32_t> references_ = 0;

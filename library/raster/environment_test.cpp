@@ -56,7 +56,7 @@ TEST(RasterEnvironment, AnswersSettingsThenVariables) {
     EXPECT_EQ(environment->GetProperty(Bstr("text"), value.out()), E_FAIL);
 }
 
-// In one test, as the order counts: what is shut down stays so.
+// A single test, as an object that is shut down stays so for the whole process.
 TEST(SharedRasterProperties, SharesObjectsUntilItIsShutDown) {
     const auto locks = thisModule.live.load();
     Ref<IClassFactory> factory(&ClassEntry::find(classes::SharedRasterProperties)->factory());
@@ -84,7 +84,7 @@ TEST(SharedRasterProperties, SharesObjectsUntilItIsShutDown) {
         EXPECT_EQ(shared->GetProperty(u"key", found.out()), S_FALSE);
         void* again = nullptr;
         EXPECT_EQ(factory->CreateInstance(nullptr, IUnknown::iid, &again), E_NOINTERFACE);
-        EXPECT_EQ(shared->SetProperty(u"late", set.get()), S_OK);  // who holds it can still use it
+        EXPECT_EQ(shared->SetProperty(u"late", set.get()), S_OK);  // callers that hold the object can still use it
         EXPECT_EQ(shared->GetProperty(u"late", found.out()), S_OK);
         EXPECT_TRUE(sameObject(found.get(), set.get()));
     }

@@ -1,5 +1,5 @@
-// A raster over bands of any datasets that can be stored: as the names of the datasets and the numbers of the
-// bands. Stored names are opened when the bands are first needed; those that can't be opened now wait, and aren't
+// A storable raster over bands of any datasets. It is stored as the names of the datasets and the numbers of the bands.
+// The datasets are opened when the bands are first needed. Names that can't be opened now are kept, so that they aren't
 // lost when the raster is stored again.
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
@@ -49,7 +49,7 @@ public:
     static constexpr bool raisesErrors = true;
     static constexpr Versions versions{-1, -1, -1, -1, 2, 2, 2, 2, 2, 4};
     using State = GenericRasterState;
-    State state;  // only on its way to and from a stored form
+    State state;  // used only while the object is stored or loaded
 
     void takeFrom(IUnknown& other) {
         BasicRaster::takeFrom(other);
@@ -89,7 +89,7 @@ public:
         check(GetSettings(&said));
         if (const auto properties = propertiesOf(said)) state.names.push_back(properties);
         check(get_PixelFilter(state.filter.out()));
-        const Ref<ITable>& table = givenTable();  // that of a band comes back with the band
+        const Ref<ITable>& table = givenTable();  // a band's own table comes back with the band
         state.table = table ? nullptr : missingTable_;
         if (const auto named = table.query<IDataset>()) check(named->get_FullName(state.table.out()));
     }
@@ -116,7 +116,8 @@ public:
         });
     }
 
-    // All are told by their signatures; a caller of IRaster gives a size, one of IRawBlocks none.
+    // The three overloads differ in their parameters: IRaster takes a size, IRawBlocks none, and the slices take three
+    // numbers.
     using BasicRaster::CreatePixelBlock;
     using RawBlocks::CreatePixelBlock;
     using SlicedRaster::CreatePixelBlock;
@@ -137,7 +138,8 @@ public:
     }
 
 private:
-    // The bands of a variable are its slices. Whoever adds or removes one takes those that show for all.
+    // All slices of a variable, as its bands are the slices. When bands were added or removed since, the bands that
+    // show now become all of the slices, and the choice among them is dropped.
     const std::vector<Ref<IRasterBand>>& parts() {
         check(evaluate());
         if (bands_ != shownParts_) forgetChoice(), parts_ = shownParts_ = bands_;
@@ -169,7 +171,7 @@ private:
     HRESULT evaluate() override {
         if (waiting_.empty() || !bands_.empty()) return S_OK;
         return guarded([&] {
-            // Taken away while it works, as adding bands evaluates, too.
+            // The names are taken out of the member while this works, as adding bands evaluates the raster again.
             std::vector<Ref<IUnknown>> names = std::exchange(waiting_, {});
             missing_.clear();
             for (const auto& name : names) {
@@ -187,7 +189,7 @@ private:
         });
     }
 
-    // Bands of one dataset that follow each other share a name.
+    // The names under which the bands are stored. Successive bands of one dataset share a name.
     std::vector<Ref<IUnknown>> currentNames() {
         if (bands_.empty()) return waiting_;
         std::vector<Ref<IUnknown>> names;
@@ -267,12 +269,12 @@ private:
 
     std::vector<Ref<IUnknown>> waiting_;  // names whose bands aren't needed yet
     struct Missing {
-        size_t before;  // the band that follows
+        size_t before;  // how many bands lie before the missing ones
         Ref<IUnknown> name;
     };
-    std::vector<Ref<IRasterBand>> parts_, shownParts_;  // all slices, and those that were chosen
+    std::vector<Ref<IRasterBand>> parts_, shownParts_;  // all slices, and the chosen ones
     Ref<IName> missingTable_;
-    std::vector<Missing> missing_;  // names that couldn't be opened, each where its bands belong
+    std::vector<Missing> missing_;  // names that couldn't be opened, each with the place of its bands
 };
 REGISTER_CLASS(GenericRaster);
 

@@ -1,5 +1,5 @@
-// Key properties of a raster over bands: what was set on the raster itself, and behind that what the datasets of
-// its bands say.
+// Key properties of a raster over bands: first those that were set on the raster itself, then those of the datasets
+// behind its bands.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -39,7 +39,7 @@ public:
     HRESULT SetBandProperty(BSTR name, int32_t band, VARIANT value) override {
         return guarded([&] { own_[{band, bstrToUtf8(name)}] = Variant(value); });
     }
-    // The dataset keeps its property; the raster no longer shows it.
+    // Hides a property. The dataset keeps it; the raster no longer shows it.
     HRESULT RemoveBandProperty(BSTR name, int32_t band) override {
         return guarded([&] { own_[{band, bstrToUtf8(name)}] = std::nullopt; });
     }
@@ -73,11 +73,12 @@ public:
     }
 
 protected:
-    // Who answers for a band (below 0: for the whole), and the band's number there; null when nobody does.
+    // The object that answers for a band (negative: for the whole raster) and the band's number there; null when there
+    // is none.
     virtual Ref<IRasterKeyProperties> behindBand(int32_t band, int32_t& there) = 0;
 
 private:
-    std::map<std::pair<int32_t, std::string>, std::optional<Variant>> own_;  // none: taken away here
+    std::map<std::pair<int32_t, std::string>, std::optional<Variant>> own_;  // nullopt: removed here
 };
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// The raster that callers read from: a raster over bands, open to an object around it that completes it.
+// The raster that callers read from. It can be aggregated by an object that completes it.
 #include "platform/com/class_entry.h"
 #include "raster/basic_raster.h"
 
@@ -16,12 +16,12 @@ public:
     void takeFrom(IUnknown& other) { BasicRaster::takeFrom(other); }
     HRESULT GetClassID(Guid* classId) override { return give(classId, clsid); }
 
-    // What a raster of levels in a file would decide; a plain list of bands has nothing to say.
+    // Options of rasters that are levels of a file; a plain list of bands has none.
     HRESULT PutOptionValue(VARIANT_BOOL*) override { return S_FALSE; }
     HRESULT PutOptionFlag(VARIANT_BOOL) override { return S_FALSE; }
     HRESULT DirectOperation(double*, double*) override { return S_FALSE; }
 
-    // IRasterAnalysisPrivate1: the values without the rules, and who gave them.
+    // IRasterAnalysisPrivate1: the plain values, and whether somebody has set them.
     HRESULT get_Update(VARIANT_BOOL* update) override { return give(update, update_); }
     HRESULT get_IsSpatialReferenceSet(VARIANT_BOOL* set) override { return give(set, settings_.reference.has_value()); }
     HRESULT get_IsExtentSet(VARIANT_BOOL* set) override { return give(set, settings_.extent.has_value()); }
@@ -77,7 +77,7 @@ public:
         return guarded([&] { return give(height, std::max(analysis().height, 0.0)); });
     }
 
-    // IRasterAnalysisPrivate2: the rules one by one.
+    // IRasterAnalysisPrivate2: single rules by which the defaults are computed.
     HRESULT GetReferenceBandIndex(int32_t* index) override {
         return guarded([&] { return give(index, referenceBandOf(ways())); });
     }
@@ -98,14 +98,14 @@ public:
             if (update_) placeAnew(bands_, settings_, true);
         });
     }
-    // Every setting knows in which reference it was said.
+    // Nothing to convert: every setting keeps the reference in which it was given.
     HRESULT UpdateExtent(ISpatialReference*) override { return UpdateDefaults(); }
     HRESULT UpdateAnalysisProperties(ISpatialReference*) override { return UpdateDefaults(); }
     HRESULT EvaluateSelf() override { return S_OK; }
     HRESULT Refresh() override { return BasicRaster::Refresh(); }
 
 private:
-    // An object that took this one in may have to make its bands first.
+    // An object that aggregates this one may have to create its bands first.
     HRESULT evaluate() override {
         if (!aggregated()) return S_OK;
         const auto whole = queryAs<IRasterAnalysisPrivate2>(outer());

@@ -16,7 +16,7 @@
 namespace vexa {
 namespace {
 
-// A file that a band shows at another place.
+// A file whose band was given another extent.
 class MovedFile final : public PixelSource {
 public:
     MovedFile(std::shared_ptr<const PixelSource> file, const Box2& extent) : file_(std::move(file)) {
@@ -55,7 +55,8 @@ Ref<RasterBand> RasterBand::of(Ref<IRasterDataset2> dataset, std::shared_ptr<Ope
 void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes) {
     const auto info = file.info();
     const auto hasValue = [](const BandInfo& band) { return band.validity == BandInfo::Validity::byNoData; };
-    const bool changesPixels = info->compression.find("JPEG") != std::string::npos;  // no value would come back
+    // With lossy compression no NoData value would come back as it was written.
+    const bool changesPixels = info->compression.find("JPEG") != std::string::npos;
     if (info->bands.size() < 2 || hasMaskForEachBand(info->driver) || changesPixels ||
         std::ranges::any_of(info->bands, &BandInfo::isAlpha))
         return;
@@ -67,7 +68,7 @@ void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t
          ++i, ++band)
         needsMask = needsMask || (!hasValue(info->bands[band]) && !planes[i].valid.allValid());
     if (!needsMask) return;
-    if (std::ranges::any_of(info->bands, hasValue)) refuse();  // these would lose their holes
+    if (std::ranges::any_of(info->bands, hasValue)) refuse();  // these bands would lose their NoData pixels
     std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()));
     const BitMask inAny(bits.data(), planes[0].size());
     for (const Plane& plane : planes) inAny.add(plane.valid);
@@ -131,7 +132,8 @@ int32_t RasterBand::number() const {
 }
 std::shared_ptr<RasterSource> RasterBand::file() const {
     number();
-    // Whatever interface the dataset around it has from the one inside, it is ready when it hands it out.
+    // Asking a computed dataset for an inner interface brings it up to date. Its bands may be others then, so the
+    // number is checked again.
     if (open_->isComputed() && dataset_.query<IRasterDatasetPrivate>()) number();
     return open_->file();
 }
@@ -267,7 +269,8 @@ HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
         const auto own = static_cast<size_t>(number() - 1);
         const std::optional<double> wanted = noDataOf(noData, 0);
         file->setNoData(number(), wanted);
-        // Headers of many formats have one value for all bands: the others would lose their holes with theirs.
+        // The headers of many formats have one NoData value for all bands. A change for this band would then change the
+        // others, too.
         const std::optional<double> told = file->info()->bands.at(own).noData;
         std::vector<int32_t> others;
         bool isForAll = false;
@@ -286,7 +289,8 @@ HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
             isForAll = isForAll || !sameNoData(file->info()->bands.at(own).noData, told);
         }
         if (!isForAll) return;
-        // As it was: their holes can be seen. Without any, the value goes to all.
+        // Restores the old value, so that the others' NoData pixels can be counted. If they have none, the new value is
+        // set for all bands.
         file->setNoData(number(), before->bands[own].noData);
         if (std::ranges::any_of(others, [&](int32_t band) { return hasHoles(*file, band); }))
             fail(E_NOTIMPL, file->path() + " has one value that stands for no data for all of its bands.");
@@ -355,7 +359,7 @@ HRESULT RasterBand::put_Extent(IEnvelope* extent) {
 HRESULT RasterBand::SetExtent(IEnvelope* extent, VARIANT_BOOL reset) {
     if (!extent && !reset) return E_POINTER;
     return guarded([&] {
-        if (!reset) GridGeometry::divided(boxOf(extent), 1, 1);  // raises when it is no area
+        if (!reset) GridGeometry::divided(boxOf(extent), 1, 1);  // raises for an extent without area
         number();
         state_->extent = reset ? std::nullopt : std::optional(boxOf(extent));
     });
@@ -444,7 +448,7 @@ HRESULT RasterBand::Create() {
     return guarded([&] { file()->buildPyramids(pyramidMethod()); });
 }
 Resampling RasterBand::pyramidMethod() const {
-    // Colours are codes: between two of them lies no third.
+    // Colormap indices and class codes can't be interpolated.
     return info().hasColors || state_->valueKind != 1 ? Resampling::nearest : Resampling::bilinear;
 }
 

@@ -1,6 +1,6 @@
-// The band of a raster dataset. A dataset makes a new object each time somebody asks for a band; what they share
-// (`OpenDataset`, `BandState`) lives on behind them. A band keeps its dataset alive; when the dataset's file is
-// closed or deleted, or the band is taken out, it answers E_FAIL.
+// The band of a raster dataset. A dataset makes a new object each time somebody asks for a band; the objects share
+// state that outlives them (`OpenDataset`, `BandState`). A band keeps its dataset alive. When the dataset's file is
+// closed or deleted, or the band is removed from it, the band answers E_FAIL.
 #pragma once
 
 #include <vexa/colormap.h>
@@ -26,11 +26,11 @@ namespace vexa {
 class EditJournal;
 class EditedBand;
 
-// The file behind a dataset and its bands. Who got it may finish with it on one thread while another closes the
-// dataset.
+// The open file that a dataset shares with its bands. A thread that got the file may finish its work on it while
+// another thread closes the dataset.
 class OpenDataset {
 public:
-    std::shared_ptr<RasterSource> file() const {  // raises E_FAIL while there is none
+    std::shared_ptr<RasterSource> file() const {  // raises E_FAIL while no file is open
         const std::lock_guard lock(mutex_);
         if (!source_) fail(E_FAIL, "This raster dataset isn't open.");
         return source_;
@@ -39,9 +39,9 @@ public:
         const std::lock_guard lock(mutex_);
         return source_ != nullptr;
     }
-    // Rasters over bands that are held then follow them to another place.
+    // Replaces the file. If the new one lies elsewhere, rasters over its bands follow.
     std::shared_ptr<RasterSource> exchange(std::shared_ptr<RasterSource> source);
-    // Whether it is what another dataset computes, which brings it up to date when somebody asks.
+    // Whether the file is the result of a computed dataset, which updates it when somebody asks for it.
     bool isComputed() const { return isComputed_; }
 
 private:
@@ -51,40 +51,41 @@ private:
     std::atomic<bool> isComputed_ = false;
 };
 
-// Raises E_NOTIMPL when the file has one mask for all bands, and holes of these planes are none in the others.
+// Raises E_NOTIMPL when the file has one mask for all bands and these planes have invalid pixels that are valid in the
+// other bands.
 void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes);
-// Planes of any pixel type into the bands from `first` on. Of blocks at the edges the part inside of the file is
-// written.
+// Writes planes of any pixel type into the bands from `first` on. Parts outside of the file are cut off.
 void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes);
-// work(column, row, planes) with that part.
+// Calls work(column, row, planes) with the part of the planes that lies inside of the file.
 void forPartInside(const RasterSource& file, double column, double row, std::span<const Plane> planes,
                    const std::function<void(int32_t, int32_t, std::span<const Plane>)>& work);
 
-// Lets `write` change pixels within `areas` in a copy that then takes the file's place, pyramids included; a format that can't be
-// changed once it is written goes by way of one that can. What fails leaves the file as it was. With `keepsType` it does where
-// only larger pixels could hold the result.
+// Lets `write` change pixels within `areas` of a copy that then takes the file's place, pyramids included. A format
+// that can't be changed once it is written is edited in a temporary file of another format. On an error the file stays
+// as it was. With `keepsType`, a result that needs a larger pixel type is an error, too.
 void changePixels(const std::shared_ptr<RasterSource>& file, const std::vector<CellWindow>& areas, Resampling pyramids,
                   const std::function<void(RasterSource& copy)>& write, bool keepsType = false);
 
-// Where the edits of a file's bands wait until they are committed.
+// The paths of the journals in which edits of the file's bands wait for a commit.
 std::vector<std::string> journalsOf(const RasterSource& file);
 
-// A colormap as files keep it. Raises E_INVALIDARG for one that begins below 0.
+// A colormap in the form that files store. Raises E_INVALIDARG for one that begins below 0.
 Colors colorsOf(IRasterColormap* colormap);
 Ref<IRasterColormap> newColormap(const Colors& colors);  // null without colours
 
-// What reading all pixels of a band found.
+// The result of a scan over all pixels of a band.
 struct BandScan {
     uint64_t revision = 0;                       // of the file
-    std::optional<StoredStatistics> statistics;  // none when no pixel is valid
-    std::optional<BandHistogram> histogram;      // none, too, while nobody asked for it
+    std::optional<StoredStatistics> statistics;  // empty when no pixel is valid
+    std::optional<BandHistogram> histogram;      // empty, too, while nobody asked for it
 };
 
-// Of these bands, stored with the file. Raises E_FAIL when one has no valid pixel; the others' are stored.
+// Computes the statistics of these bands and stores them with the file. Raises E_FAIL when a band has no valid pixel;
+// the statistics of the others are stored all the same.
 void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<const int32_t> bands,
-                       int32_t step = 1);                          // one of so many columns and rows is looked at
-StoredStatistics storedStatistics(IRasterStatistics* statistics);  // as files keep them
-// For a catalog, or an image in one: what was said of its pixels stands there once the dataset is saved.
+                       int32_t step = 1);                          // reads every `step`-th column and row
+StoredStatistics storedStatistics(IRasterStatistics* statistics);  // in the form that files store
+// Stores the changed properties of a catalog's image in the catalog, once the dataset is saved.
 void keepInCatalog(IUnknown* dataset);
 
 struct BandValues {
@@ -92,21 +93,22 @@ struct BandValues {
     AttributeTable table;
 };
 
-// Pixels that were looked at, and the file as it was then: a look takes long in large files that are packed.
+// The pixels by which a raster is recognised, and the file's stamp at that time. Kept because reading them takes long
+// in large compressed files.
 struct SeenPixels {
     std::mutex mutex;
     FileStamp file;
     PixelMark mark;
 };
 
-// What stays of a band when nobody holds its object.
+// The state of a band that outlives its objects.
 struct BandState {
     int32_t number = 0;                 // in the file, from 1
-    std::atomic<bool> attached = true;  // it is still one of the dataset's bands
-    std::string name;                   // given here in place of the file's
+    std::atomic<bool> attached = true;  // false: the band was removed from the dataset
+    std::string name;                   // replaces the name in the file
     std::string displayName;
-    int32_t valueKind = 1;       // its cells are values, not codes
-    std::optional<Box2> extent;  // in place of the file's
+    int32_t valueKind = 1;       // 1: the cells are values, not codes
+    std::optional<Box2> extent;  // replaces the extent in the file
     Ref<IUnknown> masks[2];
     std::mutex scanMutex;
     std::shared_ptr<const BandScan> scan;  // the last one
@@ -117,8 +119,8 @@ struct BandState {
     std::shared_ptr<EditJournal> edits;
     std::weak_ptr<EditJournal> closedEdits;
     const std::shared_ptr<SeenPixels> seenPixels = std::make_shared<SeenPixels>();
-    int transactions = 0;         // objects that have them open
-    bool isEditedItself = false;  // by those who hold the band: the edits stay open then
+    int transactions = 0;         // how many transactions have the edits open
+    bool isEditedItself = false;  // edited through the band itself: the edits stay open then
     std::weak_ptr<EditedBand> editedBand;
     std::atomic<bool> isCommitting = false;
 };
@@ -136,28 +138,28 @@ public:
     static Ref<RasterBand> of(Ref<IRasterDataset2> dataset, std::shared_ptr<OpenDataset> open,
                               std::shared_ptr<BandState> state);
 
-    // For our own code. All raise E_FAIL when the band has no file any more.
-    std::shared_ptr<RasterSource> file() const;  // as it is now
+    // The following functions are for this library's own code. They raise E_FAIL when the band has no file any more.
+    std::shared_ptr<RasterSource> file() const;  // the file that is open now
     int32_t number() const;
     BandInfo info() const;
     GridGeometry grid() const;  // of its cells, in its own reference
     std::string name() const;
-    // Whoever reads the band, reads this: pixels that somebody changed and that aren't in the file yet belong here.
+    // The pixels that every reader of the band gets, uncommitted edits included.
     SourceBands pixels() const;
     HRESULT GetPixelSource(SourceBands* bands) override {
         return guarded([&] { *bands = pixels(); });
     }
-    // Edits that can be undone, whoever makes them: pixels written while an operation is open there are no part of the file
-    // until they are committed.
-    std::shared_ptr<EditJournal> edits();                 // makes or resumes them
+    // Edits that can be undone. Pixels that are written while an operation is open aren't part of the file until they
+    // are committed, whoever writes them.
+    std::shared_ptr<EditJournal> edits();                 // creates the journal or resumes it
     void openEdits();                                     // for a transaction, until it closes them
-    void closeEdits(const BandTransaction& transaction);  // the last one does; others go on
+    void closeEdits(const BandTransaction& transaction);  // the last transaction closes the journal
     void commitEdits();
     bool isCommitting() const;
     bool isStashing() const;
-    bool hasEdits() const;      // in effect
-    bool isAsStored() const;    // who opens the file anew sees the same pixels in the same place
-    bool awaitsCommit() const;  // also of edits that nobody has open
+    bool hasEdits() const;      // whether any edits are in effect
+    bool isAsStored() const;    // whether a newly opened file would show the same pixels in the same place
+    bool awaitsCommit() const;  // also true for edits that nobody has open
     void writePixels(double column, double row, const Plane& plane);
     // Null when it is a band of another dataset.
     std::shared_ptr<BandState> stateIn(const std::shared_ptr<OpenDataset>& open) const {
@@ -202,12 +204,12 @@ public:
     HRESULT SelectSubset(int32_t) override { return S_OK; }
     HRESULT get_Unit(BSTR* unit) override;
 
-    // IRasterBandEdit. Histograms follow from the pixels alone, and ComputeStatsAndHist is what computes.
+    // IRasterBandEdit. Histograms can't be set, as they follow from the pixels; ComputeStatsAndHist computes them.
     HRESULT AlterStatistics(IRasterStatistics* statistics) override;
     HRESULT AlterHistogram(IRasterHistogram* histogram) override;
     HRESULT ComputeStatistics(int32_t) override { return ComputeStatsAndHist(); }  // of all pixels, whatever the level
 
-    // IRasterProps, IGeoDataset2. The file gives size and type; they can't be changed here.
+    // IRasterProps, IGeoDataset2. Size and pixel type are those of the file and can't be changed here.
     HRESULT get_Width(int32_t* width) override;
     HRESULT put_Width(int32_t) override { return E_FAIL; }
     HRESULT get_Height(int32_t* height) override;
@@ -286,23 +288,23 @@ public:
 
 protected:
     RasterBand& editedBand() override;
-    // Whoever wants a table of a band gets its attribute table, if it has one.
+    // A band with an attribute table also answers as a table.
     HRESULT answerOther(const Guid& id, void** out) override;
 
 private:
     std::shared_ptr<const PixelSource> withEdits(std::shared_ptr<const PixelSource> file) const;
     Resampling pyramidMethod() const;
-    // The last scan if the pixels are still the same; null when there is none.
+    // The last scan if the pixels haven't changed since, else null.
     std::shared_ptr<const BandScan> lastScan() const;
     std::shared_ptr<const BandScan> scanned();
-    AttributeTable countedValues();  // as a table: those that occur, in rising order
+    AttributeTable countedValues();  // the values that occur, in rising order
     std::optional<AttributeTable> likelyValues() const;
     HRESULT keepMask(size_t which, IUnknown* area);
     HRESULT giveMask(size_t which, IGeometry** area);
-    std::string descriptionName();  // by which the workspace knows the band's description
-    // The band's dataset as another interface; null for a band of its own.
+    std::string descriptionName();  // the name under which the workspace stores the band's description
+    // Another interface of the band's dataset; null for a band without a dataset.
     template<class I> Ref<I> dataset() const { return dataset_.query<I>(); }
-    Ref<IGeodataXform> xform();  // from its cells to the map; null when they lie there
+    Ref<IGeodataXform> xform();  // from its cells to the map; null when no transform lies between them
 
     Ref<IRasterDataset2> dataset_;
     std::shared_ptr<OpenDataset> open_;

@@ -24,7 +24,8 @@ std::vector<double> numbersOf(const AttributeColumn& column) {
     return numbers;
 }
 
-// What an attribute table says of its values in the columns "Red", "Green" and "Blue", up to 255 or, as fractions, to 1.
+// Takes colours from the columns "Red", "Green" and "Blue" of an attribute table, as numbers up to 255 or fractions up
+// to 1.
 void takeColors(const AttributeTable& table, Colors& colors) {
     const AttributeColumn* const value = columnNamed(table, "Value");
     std::array<std::vector<double>, 3> channels;

@@ -1,5 +1,6 @@
-// The statistics and the histogram of a band: those stored with its file; else what one scan of the pixels finds. That
-// is kept as long as they stay the same, but not written: who only asks doesn't want his files changed.
+// The statistics and the histogram of a band: those stored with its file, or else the result of a scan of the pixels. A
+// scan is kept in memory until the pixels change, but not written: a caller who only asks doesn't want the files
+// changed.
 #include <vexa/mosaic.h>
 #include <vexa/statistics.h>
 
@@ -17,7 +18,7 @@
 namespace vexa {
 namespace {
 
-constexpr size_t usualBins = 256;  // hosts draw and stretch with as many
+constexpr size_t usualBins = 256;  // hosts draw and stretch with this many
 
 Ref<IRasterStatistics> statisticsObject(const StoredStatistics& found, IRasterBand* band) {
     const auto statistics = create<IRasterStatistics3>(classes::RasterStatistics);
@@ -33,7 +34,7 @@ Ref<IRasterStatistics> statisticsObject(const StoredStatistics& found, IRasterBa
     }
     check(statistics->put_SkipFactorX(found.skipX));
     check(statistics->put_SkipFactorY(found.skipY));
-    // Of approximate ones the factors must tell how; otherwise they aren't what they look like.
+    // Approximate statistics without skip factors are marked as invalid: otherwise they would pass for exact ones.
     const bool told = !found.isApproximate || found.skipX > 1 || found.skipY > 1;
     check(statistics->put_IsValid(told ? VARIANT_TRUE : VARIANT_FALSE));
     check(statistics->putref_Band(band));
@@ -49,9 +50,9 @@ Ref<IRasterHistogram> histogramObject(const BandHistogram& found) {
     return histogram;
 }
 
-// A histogram tells the median as the lower edge of its bin. The pixels in that and its neighbours tell it as it is, where they
-// fit into memory and a second look takes no time worth speaking of; else it isn't told. All bands are looked at together, as
-// files often hold them side by side.
+// Computes exact medians. A histogram gives the median only as the lower edge of its bin, so the pixels in that bin and
+// its neighbours are read a second time. Where they don't fit into memory, or a second read would take long, there is
+// no median. All bands are read together, as files often interleave them.
 class Medians {
 public:
     Medians(const SourceBands& bands, const std::vector<BandStatistics>& found) {
@@ -70,7 +71,9 @@ public:
         }
         if (!isAnyLeft) return;
         RasterStatusHelper status;
-        const auto take = [&](const CellWindow&, std::span<const Plane> planes) { look(planes), status.FireSteps(0); };
+        const auto take = [&](const CellWindow&, std::span<const Plane> planes) {
+            collect(planes), status.FireSteps(0);
+        };
         readTiles(*bands.source, 4096, 256, take, {.first = bands.first, .count = bands.count});
         for (Median& median : all_) median.finish();
     }
@@ -79,7 +82,7 @@ public:
 private:
     struct Median {
         std::optional<double> value;
-        double low = 0, high = 0;  // it lies between them
+        double low = 0, high = 0;  // the median lies between them
         uint64_t rank = 0, below = 0;
         std::vector<double> near;
         bool isOpen = false;
@@ -92,7 +95,7 @@ private:
         }
     };
 
-    void look(std::span<const Plane> planes) {
+    void collect(std::span<const Plane> planes) {
         for (size_t i = 0; i < planes.size(); ++i) {
             Median& median = all_[i];
             if (!median.isOpen) continue;
@@ -109,7 +112,7 @@ private:
     std::vector<Median> all_;
 };
 
-// Of the file alone: a person who paints would otherwise wait for a scan after each stroke.
+// Scans the file without uncommitted edits: somebody who paints would otherwise wait for a scan after each stroke.
 std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t first, int32_t count, int32_t step = 1) {
     std::vector<BandScan> scans;
     const uint64_t revision = file->revision();
@@ -137,7 +140,7 @@ std::vector<BandScan> scan(const std::shared_ptr<RasterSource>& file, int32_t fi
 }  // namespace
 
 void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<const int32_t> bands, int32_t step) {
-    // Files often hold the bands of a pixel side by side: as many at once as memory bears.
+    // Files often interleave the bands pixel by pixel, so as many bands are read at once as memory allows.
     const auto info = file->info();
     const int64_t bandBytes = int64_t{std::min(info->columns, 4096)} * 256 * bytesPerPixel(info->type());
     const auto together = static_cast<int32_t>(std::clamp<int64_t>((int64_t{256} << 20) / bandBytes, 16, 1024));
@@ -168,12 +171,12 @@ void keepInCatalog(IUnknown* dataset) {
 std::shared_ptr<const BandScan> RasterBand::lastScan() const {
     file()->follow();
     const uint64_t revision = file()->revision();
-    number();  // raises when the band was taken out
+    number();  // raises when the band was removed
     const std::lock_guard lock(state_->scanMutex);
     return state_->scan && state_->scan->revision == revision ? state_->scan : nullptr;
 }
 
-// Nothing is locked during the scan, as it calls hosts, who may ask the band in turn.
+// No lock is held during the scan: it calls hosts, and they may ask the band in turn.
 std::shared_ptr<const BandScan> RasterBand::scanned() {
     if (auto last = lastScan()) return last;
     auto fresh = std::make_shared<const BandScan>(std::move(scan(file(), number(), 1)[0]));

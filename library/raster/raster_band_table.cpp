@@ -1,5 +1,5 @@
-// The attribute table of a band: the one that is stored, else what counting its values gives. That one is stored as soon
-// as somebody changes it; who only asks doesn't want his files changed.
+// The attribute table of a band: the stored one, or else one made by counting the band's values. A counted table is
+// stored as soon as somebody changes it, not before: a caller who only asks doesn't want the files changed.
 #include <vexa/attribute_table.h>
 #include <vexa/statistics.h>
 
@@ -17,7 +17,7 @@
 namespace vexa {
 namespace {
 
-// A table's entry with the manager, which ends with the table.
+// Registers a table's owner with the manager, and removes it when the table ends.
 struct Ownership {
     Ownership() = default;
     Ownership(const Ownership&) = delete;
@@ -42,14 +42,14 @@ AttributeTable RasterBand::countedValues() {
         const std::lock_guard lock(state_->scanMutex);
         if (state_->values && state_->values->revision == revision) return state_->values->table;
     }
-    // Nothing is locked while pixels are read, as that calls hosts.
+    // No lock is held while pixels are read, as that calls hosts.
     auto fresh = std::make_shared<const BandValues>(BandValues{revision, countValues(pixels)});
     const std::lock_guard lock(state_->scanMutex);
     return (state_->values = std::move(fresh))->table;
 }
 
-// Settings may ask for the values that there could be, which needs no look at the pixels: in bands of one bit (1), of less
-// than five (2), or where the statistics tell of few (3).
+// The values that could occur, without reading any pixels. Settings allow this for bands of one bit (1), of fewer than
+// five bits (2), or where the statistics tell of few values (3).
 std::optional<AttributeTable> RasterBand::likelyValues() const {
     const BandInfo band = info();
     const auto setting = [](const char* name, int32_t usual) { return GetRegInt(RasterRegistry::path, name, usual); };

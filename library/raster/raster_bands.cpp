@@ -1,4 +1,4 @@
-// The bands of a raster or a dataset one after the other, as bands or as datasets.
+// Enumerates the bands of a raster or a dataset, as bands or as datasets.
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/class_entry.h"
@@ -25,7 +25,7 @@ public:
         if (!band) return E_POINTER;
         *band = nullptr;
         if (position_ >= count_) return S_FALSE;
-        return bands_->Item(position_++, band);  // one that can't be had is told, and passed
+        return bands_->Item(position_++, band);  // a band that fails raises its error once and is skipped
     }
     HRESULT Next(IDataset** dataset) override {
         if (!dataset) return E_POINTER;

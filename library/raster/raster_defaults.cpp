@@ -1,4 +1,4 @@
-// What analysis asks of a raster: how its bands lie together, and the grid in which it looks at them.
+// Defaults for analysis: the common extent and cell size of the bands, and the analysis grid.
 #include "pixel/map_way.h"
 #include "raster/basic_raster.h"
 
@@ -19,8 +19,8 @@ double BasicRaster::bandCellSize(IRasterBand* band, const SpatialReference& refe
     const auto [x, y] = cellOf(band);
     const BandPlace place = placeOf(band);
     const auto found = std::find(bands_.begin(), bands_.end(), Ref(band));
-    const BandWay way =
-        found == bands_.end() ? waysOf({Ref(band)}, {})[0] : ways_[static_cast<size_t>(found - bands_.begin())];
+    const BandTransforms way = found == bands_.end() ? transformsOfBands({Ref(band)}, {})[0]
+                                                     : ways_[static_cast<size_t>(found - bands_.begin())];
     const auto [across, down] =
         MapWay(place.reference, way.xform, reference, settings_.transformations).toMap(x, y, place.extent);
     return width ? across : down;
@@ -55,7 +55,7 @@ BasicRaster::Analysis BasicRaster::analysisOf(const RasterSettings& said) const 
             fail(E_FAIL, "The cell size can't be brought into the new reference.");
         return std::pair(width, height);
     };
-    // Who says one side means both.
+    // A cell size that was set for one side applies to both.
     if (said.analysisWidth || said.analysisHeight) {
         analysis.width = cellOf(said.analysisWidth ? *said.analysisWidth : *said.analysisHeight).first;
         analysis.height = cellOf(said.analysisHeight ? *said.analysisHeight : *said.analysisWidth).second;
@@ -69,7 +69,7 @@ BasicRaster::Analysis& BasicRaster::analysis() {
     if (!analysis_) analysis_ = analysisOf(settings_);
     return *analysis_;
 }
-HRESULT BasicRaster::sayOfAnalysis(const std::function<void(RasterSettings&)>& edit) {
+HRESULT BasicRaster::editAnalysisSettings(const std::function<void(RasterSettings&)>& edit) {
     return evaluated([&] {
         RasterSettings now = settings_;
         edit(now);
@@ -96,7 +96,7 @@ HRESULT BasicRaster::get_DefaultPixelHeight(double* height) {
 HRESULT BasicRaster::get_DefaultUnionExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     *extent = nullptr;
-    return asked([&] {
+    return evaluatedInNewPlace([&] {
         return give(extent, newEnvelope(!settings_.extent && isArea(place_.extent) ? place_.extent : bandsExtent(true),
                                         newReference(place_.reference).get()));
     });
@@ -129,13 +129,13 @@ HRESULT BasicRaster::ResetToDefault() {
 }
 
 HRESULT BasicRaster::put_PixelWidth(double width) {
-    return sayOfAnalysis([&](RasterSettings& said) {
+    return editAnalysisSettings([&](RasterSettings& said) {
         if (!(width > 0)) fail(E_FAIL, "A cell has a width.");
         said.analysisWidth = {width, place_.reference};
     });
 }
 HRESULT BasicRaster::put_PixelHeight(double height) {
-    return sayOfAnalysis([&](RasterSettings& said) {
+    return editAnalysisSettings([&](RasterSettings& said) {
         if (!(height > 0)) fail(E_FAIL, "A cell has a height.");
         said.analysisHeight = {height, place_.reference};
     });
@@ -160,7 +160,7 @@ HRESULT BasicRaster::get_AnalysisExtent(IEnvelope** extent) {
 }
 HRESULT BasicRaster::putref_AnalysisExtent(IEnvelope* extent) {
     if (!isArea(boxOf(extent))) return E_FAIL;
-    return sayOfAnalysis([&](RasterSettings& said) { said.analysisExtent = areaOf(extent); });
+    return editAnalysisSettings([&](RasterSettings& said) { said.analysisExtent = areaOf(extent); });
 }
 
 }  // namespace vexa

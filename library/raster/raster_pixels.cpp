@@ -1,5 +1,5 @@
-// How a raster gives and takes pixels: read in its own grid, reference and type, through its filter; written where
-// its pixels are the cells of its bands.
+// Reading and writing pixels of a raster. They are read in its own grid, reference and type, through its filter. They
+// can be written only where the raster's pixels are cells of its bands.
 #include <vexa/pixel_access.h>
 #include <vexa/raster_xformer.h>
 
@@ -23,9 +23,9 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t fullResolution = 4;  // of the hints for resampling; no other one asks for anything
+constexpr int32_t fullResolution = 4;  // the one resampling hint that has an effect
 
-// A cell's number; places far beyond any raster count as far away.
+// The cell at a coordinate. Coordinates far beyond any raster are clamped.
 int32_t cellAt(double place) {
     if (std::isnan(place)) fail(E_INVALIDARG, "There is no such place.");
     return static_cast<int32_t>(std::floor(std::clamp(place, -2e9, 2e9)));
@@ -40,7 +40,7 @@ HRESULT BasicRaster::Read(IPnt* topLeft, IPixelBlock* block) {
         int32_t width = 0, height = 0;
         check(block->get_Width(&width));
         check(block->get_Height(&height));
-        // What comes at once needs no asking; and whoever reads for somebody else asks for him.
+        // Small reads are too quick to be cancelled. A read on behalf of another one is cancelled by its caller.
         std::optional<RasterStatusHelper> status;
         std::optional<StillWanted> asking;
         if (int64_t{width} * height > 4096 && !StillWanted::ofThisThread()) {
@@ -53,7 +53,7 @@ HRESULT BasicRaster::Read(IPnt* topLeft, IPixelBlock* block) {
         try {
             readPixels(cellAt(x), cellAt(y), -1, block);
         } catch (const Failure&) {
-            checkAsked();  // what is below may have called it something else
+            checkAsked();  // a deeper layer may have reported a cancelled read as another error
             throw;
         }
         checkAsked();
@@ -76,7 +76,7 @@ View BasicRaster::viewIn(const GridGeometry& grid) const {
 }
 
 OpenPixels BasicRaster::view(const GridGeometry& grid) {
-    const HostCall all;  // of its bands
+    const HostCall all;  // one look at the files for all bands
     const std::lock_guard turn(renewing_);
     std::vector<BandOfRaster> bands;
     for (size_t i = 0; i < bands_.size(); ++i) bands.push_back(bandOf(i));
@@ -89,7 +89,7 @@ OpenPixels BasicRaster::view(const GridGeometry& grid) {
     view_ = sourceOver(plain, filter_.get(), now.method);
     if (!view_) {
         if (const auto told = filter_.query<IPixelFilter3>()) {
-            keepsPlace_ = true;  // it asks for the grid that is being read
+            keepsPlace_ = true;  // the filter asks for the grid that is being read
             const HRESULT prepared = told->Prepare(this);
             keepsPlace_ = false;
             check(prepared);
@@ -108,7 +108,7 @@ void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBl
         OpenPixels pixels;
         size_t wanted = 1;
         {
-            const std::lock_guard turn(renewing_);  // nobody shows another grid meanwhile
+            const std::lock_guard turn(renewing_);  // nobody moves the raster meanwhile
             pixels = view(grid());
             if (band < 0) wanted = bands_.size();
         }
@@ -119,7 +119,7 @@ void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBl
             if (turns == 1 || moves == RasterSource::moves()) throw;
         }
         if (moves == RasterSource::moves()) return;
-        followBands();  // a file may have taken the place of another one on the way, and lie elsewhere
+        followBands();  // a file may have been replaced during the read, and lie elsewhere now
     }
 }
 
@@ -135,7 +135,7 @@ std::optional<double> BasicRaster::valueAt(Coord place) {
     View around = viewIn(one);
     around.method = ResampleBilinear;
     RasterView(around, {band}, PT_F64).readFrom(1, 0, 0, {&pixel.plane(), 1});
-    const double value = pixel.plane().as<double>().at(0, 0);  // files may keep not-a-number for what they don't know
+    const double value = pixel.plane().as<double>().at(0, 0);  // files may use not-a-number for unknown values
     const auto [factor, offset] = scaled_->second;
     return pixel.plane().valid.isValid(0) && !std::isnan(value) ? std::optional(value * factor + offset) : std::nullopt;
 }
@@ -149,11 +149,12 @@ HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
     });
 }
 
-// One object for the raster's whole life. It follows the raster's changes, and the raster the resampler that it was given.
+// One object for the raster's whole life. It follows changes of the raster, and the raster uses the resampler that was
+// set on it.
 HRESULT BasicRaster::get_RasterXformer(IUnknown** xformer) {
     if (!xformer) return E_POINTER;
     *xformer = nullptr;
-    return asked([&] {
+    return evaluatedInNewPlace([&] {
         if (!xformer_) xformer_ = create<IRasterXformer>(classes::RasterXformer);
         else if (!isXformerOld_) return give(xformer, xformer_);
         check(xformer_->Init(static_cast<IRaster*>(this)));
@@ -172,7 +173,7 @@ rstResamplingTypes BasicRaster::shownMethod() const {
 HRESULT BasicRaster::CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) {
     if (!cursor) return E_POINTER;
     *cursor = nullptr;
-    return asked([&] {
+    return evaluatedInNewPlace([&] {
         if (blockSize) {
             const auto [width, height] = coordsOf(blockSize);
             if (width <= 0 || height <= 0) check(blockSize->SetCoords(place_.columns, 128));
@@ -242,7 +243,7 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
     });
 }
 
-// Whether each pixel is a cell of every band, so that it can be written.
+// Whether each pixel is exactly one cell of every band, so that it can be written.
 bool BasicRaster::hasCellsOfBands() const {
     const GridGeometry all = grid();
     for (size_t i = 0; i < bands_.size(); ++i) {
@@ -267,7 +268,7 @@ void BasicRaster::noteWriting(const std::shared_ptr<RasterSource>& file) {
     if (std::ranges::none_of(written_, isIt)) written_.push_back({file, file->losses()});
 }
 
-// One that can't be written doesn't keep the others from it.
+// Flushes all bands. One that fails doesn't keep the others from being written; the first error is raised at the end.
 HRESULT BasicRaster::Refresh() {
     return guarded([&] {
         std::exception_ptr first;
@@ -293,7 +294,7 @@ void BasicRaster::writePixels(double column, double row, int32_t band, IPixelBlo
     const std::vector<Plane> planes = planesOf(block);
     const size_t from = static_cast<size_t>(std::max(band, 0)), to = band < 0 ? bands_.size() : from + 1;
     if (planes.size() < to - from) fail(E_INVALIDARG, "The block has fewer planes than the raster has bands.");
-    // Files of several origins have the block at other columns and rows, and some may not reach so far.
+    // Files with different origins have the block at different columns and rows, and some may not reach that far.
     const auto cornerIn = [&](const Box2& own) {
         return Coord{std::floor(column + (place_.extent.xMin - own.xMin) / all.cellWidth + 0.5),
                      std::floor(row + (own.yMax - place_.extent.yMax) / all.cellHeight + 0.5)};
@@ -315,7 +316,7 @@ void BasicRaster::writePixels(double column, double row, int32_t band, IPixelBlo
         }
         const std::span<const Plane> left = std::span(planes).subspan(i - from, to - i);
         if (const Ref<RasterBand> own = implementation<RasterBand>(bands_[i].get())) {
-            // Bands that follow each other in a file are written together, as they may share a mask.
+            // Successive bands of a file are written together, as they may share a mask.
             const auto follows = [&, file = own->file()](size_t next) {
                 const Ref<RasterBand> other = implementation<RasterBand>(bands_[next].get());
                 return other && other->file() == file && places[next] == places[i] && !own->isStashing() &&
@@ -331,7 +332,7 @@ void BasicRaster::writePixels(double column, double row, int32_t band, IPixelBlo
         }
         const auto pixels = bands_[i].query<IRawPixels>();
         if (!pixels) fail(E_FAIL, "A band can't be written.");
-        // Into the band's own pixel type, and the invalid pixels stay invalid.
+        // Converts the plane to the band's own pixel type; invalid pixels stay invalid.
         const Ref<IPixelBlock> one = newPixelBlock({1, left[0].width, left[0].height, typeOf(bands_[i].get())});
         convertPlane(left[0], planeOf(one.get(), 0));
         check(pixels->Write(newPnt(x, y).get(), one.get()));

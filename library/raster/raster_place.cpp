@@ -11,7 +11,8 @@
 namespace vexa {
 namespace {
 
-BandWay wayOf(Ref<IGeodataXform> whole, const SpatialReference& own, IGeoTransformationOperationSet* transformations) {
+BandTransforms transformsOf(Ref<IGeodataXform> whole, const SpatialReference& own,
+                            IGeoTransformationOperationSet* transformations) {
     const TransformChain chain = TransformChain::of(whole.get());
     if (chain.steps.empty()) return {nullptr, nullptr, own, own};
     const SpatialReference reference = referenceBehind(whole.get(), own);
@@ -29,7 +30,7 @@ BandWay wayOf(Ref<IGeodataXform> whole, const SpatialReference& own, IGeoTransfo
     const SpatialReference side = referenceBehind(xform.get(), own);
     const bool isPlain = !movesHeights && !output.query<IImageCoordinateSystem>() &&
                          (!chosen || sameObject(chosen.get(), transformations)) && systemOf(input.get()).sameAs(side);
-    return isPlain ? BandWay{whole, xform, side, reference} : BandWay{whole, whole, reference, reference};
+    return isPlain ? BandTransforms{whole, xform, side, reference} : BandTransforms{whole, whole, reference, reference};
 }
 
 }  // namespace
@@ -69,8 +70,8 @@ RasterPlace placeOf(const PlacedParts& parts, const RasterSettings& said) {
     return place;
 }
 
-std::vector<BandWay> waysOf(const std::vector<Ref<IRasterBand>>& bands, const RasterSettings& said) {
-    std::vector<BandWay> all;
+std::vector<BandTransforms> transformsOfBands(const std::vector<Ref<IRasterBand>>& bands, const RasterSettings& said) {
+    std::vector<BandTransforms> all;
     Ref<IRasterDataset> last;
     for (const auto& band : bands) {
         Ref<IRasterDataset> dataset;
@@ -82,23 +83,23 @@ std::vector<BandWay> waysOf(const std::vector<Ref<IRasterBand>>& bands, const Ra
         Ref<IGeodataXform> own;
         if (said.xform) own = *said.xform;
         else if (const auto placed = band.query<IGeoDataset2>()) check(placed->get_GeodataXform(own.out()));
-        all.push_back(wayOf(own, placeOf(band.get()).reference, said.transformations.get()));
+        all.push_back(transformsOf(own, placeOf(band.get()).reference, said.transformations.get()));
         last = std::move(dataset);
     }
     return all;
 }
 
-int32_t referenceBandOf(const std::vector<BandWay>& ways) {
-    const auto known = std::ranges::find_if(ways, [](const BandWay& way) { return way.reference.isKnown(); });
+int32_t referenceBandOf(const std::vector<BandTransforms>& ways) {
+    const auto known = std::ranges::find_if(ways, [](const BandTransforms& way) { return way.reference.isKnown(); });
     return known != ways.end() ? static_cast<int32_t>(known - ways.begin()) : ways.empty() ? -1 : 0;
 }
 
-PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vector<BandWay>& ways,
+PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vector<BandTransforms>& ways,
                     const RasterSettings& said) {
     if (bands.empty()) return {};
     std::vector<BandPlace> places;
     for (const auto& band : bands) places.push_back(placeOf(band.get()));
-    const BandWay& first = ways[static_cast<size_t>(referenceBandOf(ways))];
+    const BandTransforms& first = ways[static_cast<size_t>(referenceBandOf(ways))];
     PlacedParts parts{first.reference, {}, {}, {}};
     parts.extentsIn = [places, ways, set = said.transformations](const SpatialReference& reference) {
         std::vector<Box2> all;
@@ -127,8 +128,8 @@ PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vecto
     return parts;
 }
 
-Ref<IGeodataXform> wayInto(const SpatialReference& map, const BandWay& way,
-                           IGeoTransformationOperationSet* transformations) {
+Ref<IGeodataXform> transformInto(const SpatialReference& map, const BandTransforms& way,
+                                 IGeoTransformationOperationSet* transformations) {
     if (!moves(way.reference, map)) {
         if (way.whole) return way.whole;
         const auto identity = create<IGeodataXform>(classes::IdentityXform);

@@ -1,5 +1,5 @@
-// Where a raster lies: what somebody said of it, and what follows from its bands for all that nobody said. It depends on
-// these two alone, so that settings may come in any order.
+// Computes the place of a raster from what callers have set and, for all else, from its bands. Nothing but these two
+// counts, so settings may come in any order.
 #pragma once
 
 #include "platform/raster_core/raster_settings.h"
@@ -12,45 +12,47 @@ namespace vexa {
 struct RasterPlace {
     SpatialReference reference;
     Box2 extent;
-    int32_t columns = 0, rows = 0;  // 0: nobody knows yet
+    int32_t columns = 0, rows = 0;  // 0: not known yet
 
     GridGeometry grid() const { return GridGeometry::divided(extent, columns, rows); }
     bool operator==(const RasterPlace&) const = default;
 };
 
-// What is placed: bands, or the images of a mosaic.
+// The parts that a raster is made of: bands, or the images of a mosaic.
 struct PlacedParts {
-    SpatialReference reference;      // in which they show without anybody's wish
-    std::optional<RasterPlace> own;  // all together as they lie, where they share a reference
-    std::function<std::vector<Box2>(const SpatialReference&)> extentsIn;       // one that is empty can't be shown there
-    std::function<std::pair<double, double>(const SpatialReference&)> cellIn;  // of the first
-    std::vector<BandPlace> bands = {};                                         // of which all this was told
+    SpatialReference reference;      // in which they show by default
+    std::optional<RasterPlace> own;  // the place of all together, if they share a reference
+    // The extent of each part in a reference; empty for a part that can't be projected into it.
+    std::function<std::vector<Box2>(const SpatialReference&)> extentsIn;
+    std::function<std::pair<double, double>(const SpatialReference&)> cellIn;  // cell size of the first part
+    // The bands from which the values above were computed.
+    std::vector<BandPlace> bands = {};
 
     bool isEmpty() const { return !extentsIn; }
     Box2 extentIn(const SpatialReference& reference) const;  // of all together
     RasterPlace fittedIn(const SpatialReference& reference) const;
 };
 
-// As many columns and rows as the parts have where they lie, whatever reference and extent the raster is given. Raises
-// E_FAIL when the parts can't be shown as somebody wants.
+// The raster keeps the number of columns and rows that its parts have in their own reference, whatever reference and
+// extent it is given. Raises E_FAIL when the parts can't be shown as the settings want.
 RasterPlace placeOf(const PlacedParts& parts, const RasterSettings& said);
 Box2 areaIn(const RasterSettings::Area& area, const SpatialReference& reference);
 
-// From the cells of a band to the map.
-struct BandWay {
-    Ref<IGeodataXform> whole;          // null: the cells lie in the map
-    Ref<IGeodataXform> xform;          // without a projection at its end, which bends no image
-    SpatialReference side, reference;  // behind each of them
+// The transforms from the cells of a band to the map.
+struct BandTransforms {
+    Ref<IGeodataXform> whole;          // null: the cells lie in map coordinates
+    Ref<IGeodataXform> xform;          // `whole` without a projection at its end
+    SpatialReference side, reference;  // the references into which `xform` and `whole` lead
 };
-// Bands of one dataset share their way.
-std::vector<BandWay> waysOf(const std::vector<Ref<IRasterBand>>& bands, const RasterSettings& said);
-PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vector<BandWay>& ways,
+// Bands of one dataset share their transforms.
+std::vector<BandTransforms> transformsOfBands(const std::vector<Ref<IRasterBand>>& bands, const RasterSettings& said);
+PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vector<BandTransforms>& ways,
                     const RasterSettings& said);
-// The first with a known reference, else the first; -1 without bands.
-int32_t referenceBandOf(const std::vector<BandWay>& ways);
+// The index of the first band with a known reference, else 0; -1 without bands.
+int32_t referenceBandOf(const std::vector<BandTransforms>& ways);
 
-// The way with the projection that leads into this reference, where it takes one.
-Ref<IGeodataXform> wayInto(const SpatialReference& map, const BandWay& way,
-                           IGeoTransformationOperationSet* transformations);
+// The band's transform with a projection into `map` at its end, where one is needed.
+Ref<IGeodataXform> transformInto(const SpatialReference& map, const BandTransforms& way,
+                                 IGeoTransformationOperationSet* transformations);
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// Rasters written as new datasets. What is a plain view of one dataset is copied with all that belongs to it;
-// everything else is read block by block, just as callers see it.
+// Saves rasters as new datasets. A plain view of one dataset is copied as a file, with all that belongs to it;
+// everything else is read block by block, as callers see it.
 
 #include "platform/com/activation.h"
 #include "platform/core/path.h"
@@ -47,18 +47,18 @@ std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterForma
     std::vector<std::string> options = splitList(more.str(), " ");
     check(storage->get_CompressionType(compression.out()));
     const std::string name = compression.str();
-    if (format.driver == "HFA" && !name.empty())  // which has one way alone
+    if (format.driver == "HFA" && !name.empty())  // the format has only one kind of compression
         options.push_back(std::string("COMPRESSED=") + (name == "NONE" ? "NO" : "YES"));
     int32_t quality = 0, width = 0, height = 0;
     VARIANT_BOOL tiled = VARIANT_TRUE;
     check(storage->get_CompressionQuality(&quality));
-    // Every definition has one: what is said in the format's own words counts more.
+    // Every storage definition has a quality, so one among the format's own options counts more.
     if (format.driver == "JPEG") options.insert(options.begin(), "QUALITY=" + std::to_string(quality));
     if (!tiff && !cog) return options;
     check(storage->get_Tiled(&tiled));
     check(storage->get_TileWidth(&width));
     check(storage->get_TileHeight(&height));
-    if (!name.empty() && name != "RLE") options.push_back("COMPRESS=" + name);  // that one is IMAGINE's
+    if (!name.empty() && name != "RLE") options.push_back("COMPRESS=" + name);  // RLE belongs to another format
     if (name == "JPEG" && quality > 0)
         options.push_back((tiff ? "JPEG_QUALITY=" : "QUALITY=") + std::to_string(quality));
     if (tiff && !tiled) options.push_back("TILED=NO");
@@ -74,7 +74,7 @@ namespace {
 void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
     int32_t levels = 0;
     rstResamplingTypes method = ResampleNearest;
-    if (!storage || !source.info()->bands[0].pyramids.empty()) return;  // some formats bring levels of their own
+    if (!storage || !source.info()->bands[0].pyramids.empty()) return;  // some formats write pyramids of their own
     check(storage->get_PyramidLevel(&levels));
     check(storage->get_PyramidResampleType(&method));
     if (levels != 0)
@@ -83,21 +83,21 @@ void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
                              levels);
 }
 
-// Whether no filter on the way makes other values of those of the first band.
+// Whether the first band's values come from its file unchanged by any filter.
 bool keepsValues(const PixelSource& pixels) {
     Origin origin = pixels.originOf(1);
     while (origin.source && origin.kept == Kept::values) origin = origin.source->originOf(origin.band);
     return origin.kept == Kept::values;
 }
 
-// But for what its cells don't fill.
+// Whether the grid shows the whole image, up to one cell at its edges.
 bool isWhole(const GridGeometry& shown, const GridGeometry& image) {
     const auto near = [&](const Box2& box) { return box.grown(shown.cellWidth, shown.cellHeight); };
     return near(shown.extent()).holds(image.extent()) && near(image.extent()).holds(shown.extent());
 }
 
-// What a camera tells beside the EXIF, such as how high it flew.
-void takeNotes(const RasterSource& photo, const RasterSource& made) {
+// Copies the XMP metadata of a photo, which holds facts that the EXIF lacks, such as the flying height.
+void copyXmp(const RasterSource& photo, const RasterSource& made) {
     constexpr auto domain = "xml:XMP";
     CPLStringList notes;
     photo.use([&](GDALDataset& dataset) { notes = CSLDuplicate(dataset.GetMetadata(domain)); });
@@ -106,18 +106,18 @@ void takeNotes(const RasterSource& photo, const RasterSource& made) {
         changeFile(made.path(),
                    {.make = [&](GDALDataset& dataset) { return dataset.SetMetadata(notes.List(), domain); },
                     .isThere = [&](GDALDataset& dataset) { return dataset.GetMetadata(domain) != nullptr; }});
-    } catch (const Failure& failure) {  // the pixels are worth more
+    } catch (const Failure& failure) {  // the pixels are worth more than the metadata
         if (failure.code() != E_NOTIMPL) throw;
     }
 }
 
-// There is no place for a palette, or the codes would come back as others.
+// Whether the format or its compression can't keep a palette: colour indices would come back changed.
 bool isForPictures(const RasterFormat& format, IRasterStorageDef* storage) {
     return format.driver == "JPEG" || format.driver == "WEBP" ||
            changesPixels(format, creationOptions(format, PT_U8, {1, 1, 1}, optionsOf(storage, format)));
 }
 
-// Rasters of the globe are saved in its grid.
+// The grid in which a raster is saved. Rasters of the whole globe are fitted to the globe's grid.
 GridGeometry savedGrid(const GridGeometry& own, const SpatialReference& reference) {
     const Ref<ISpatialReference> system = newReference(reference);
     const Ref<IEnvelope> extent = newEnvelope(own.extent(), system.get());
@@ -129,8 +129,8 @@ GridGeometry savedGrid(const GridGeometry& own, const SpatialReference& referenc
 
 }  // namespace
 
-// The file that this raster shows as it is, and which of its cells: all of its bands in their order, cell for cell,
-// with nothing on the way.
+// The file that this raster shows unchanged, and the window of its cells. All bands must be there in their order, cell
+// for cell, without filter or resampling. Null otherwise.
 std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() const {
     std::shared_ptr<RasterSource> source;
     for (size_t i = 0; i < bands_.size(); ++i) {
@@ -144,7 +144,8 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
     if (!source || filter_ || settings_.noData) return {};
     const auto info = source->info();
     if (ways_[0].whole) {
-        // An image that nobody moved, and all of it, keeps its cells and the way from there to the map.
+        // An image with a transform can be copied only as a whole and in its own place: the copy keeps its cells and
+        // the transform.
         const RasterPlace all = placeOf(parts_, {});
         const double near = 1e-6 * grid().cellWidth;
         const bool same = !settings_.xform && all.columns == place_.columns && all.rows == place_.rows &&
@@ -155,7 +156,7 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
         if (!same) return {};
         return {source, {0, 0, info->columns, info->rows}};
     }
-    // What is computed is resampled as this raster says.
+    // Computed datasets are read as pixels, as they are resampled by this raster's method.
     if (info->driver == computedRasterDriver) return {};
     const GridGeometry own = info->grid(), shown = grid();
     const Coord corner = own.cellsAt({shown.left, shown.top});
@@ -180,8 +181,8 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         std::shared_ptr<RasterSource> last;
         for (const auto& band : bands_)
             if (const Ref<RasterBand> own = implementation<RasterBand>(band.get()); own && own->file() != last)
-                (last = own->file())->use([](GDALDataset&) {});  // notices here whether another one has its place
-        const AsItLies now(*this);
+                (last = own->file())->use([](GDALDataset&) {});  // notices here if another file has taken its place
+        const WithPresentExtent now(*this);
         std::string path = bstrToUtf8(name);
         if (path.empty()) fail(E_INVALIDARG, "A raster is saved under a name.");
         const std::string formatName = bstrToUtf8(format);
@@ -215,8 +216,9 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         const GridGeometry cells = source ? source->info()->grid() : grid();
         if (source) {
             CopyOptions options;
-            const bool isInImage = settings_.xform && !*settings_.xform;  // which lies where it does all the same
-            if (!isInImage) options.place = toldPlace(*source->info(), ways_[0].whole.get());
+            // In image coordinates the copy keeps the file's own georeference.
+            const bool isInImage = settings_.xform && !*settings_.xform;
+            if (!isInImage) options.place = placeToWrite(*source->info(), ways_[0].whole.get());
             sameCells = part == CellWindow{0, 0, source->info()->columns, source->info()->rows};
             if (!sameCells) options.part = part;
             options.type = type();
@@ -237,7 +239,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         } else {
             made = saveBlocks(path, chosen, optionsOf(storage, chosen), status);
         }
-        status.Reset();  // pyramids have a run of their own
+        status.Reset();  // pyramids report their own progress
         buildPyramids(*made, storage);
         const auto rasters = place.query<IRasterWorkspace>();
         if (!rasters) fail(E_FAIL, "The workspace holds no rasters.");
@@ -247,23 +249,23 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             Bstr file;
             check(saved.query<IRasterDataset2>()->get_CompleteName(file.out()));
             const auto info = RasterSource::open(file.str())->info();
-            if (const auto untold = untoldWay(*info, ways_[0].whole.get(), cells))
+            if (const auto untold = transformForCompanion(*info, ways_[0].whole.get(), cells))
                 check(placed->AlterGeodataXform(untold.get()));
         }
-        // What filters make of the pixels are other values than those of the band's own table.
+        // A filter changes the values, so the band's own table doesn't fit them.
         Ref<ITable> table = table_;
         if (areOfBand) check(get_AttributeTable(table.out()));
-        const auto file = fileBehind(saved);  // whose format may have no whole numbers
+        const auto file = fileBehind(saved);  // its format may have no integer pixels
         if (const auto edit = saved.query<IRasterDatasetEdit2>();
             edit && table && bands_.size() == 1 && codes.empty() && isInteger(type()) && file &&
             isInteger(file->info()->type()) && fieldIndex(table.get(), "Value") >= 0) {
-            // A part has other counts: nobody waits for those of the whole.
+            // A part of a raster has other counts, so the copy doesn't wait until those of the whole are there.
             const Ref<RasterBand> own = table_ || sameCells ? nullptr : implementation<RasterBand>(bands_[0].get());
             const std::optional<Table> uncounted = own ? storedValueTable(own->file(), own->number()) : std::nullopt;
             Table rows = copyInMemory(uncounted ? newTable(*uncounted).get() : table.get());
-            if (table_ || !sameCells) dropCounts(rows);  // they may have been counted elsewhere
+            if (table_ || !sameCells) dropCounts(rows);  // they may have been counted over another area
             check(edit->AlterAttributeTable(newTable(rows).get()));
-            // Who asks for the rows of a table without counts has them counted: other programs would see none.
+            // Counts the values now, as other programs would find a table without counts.
             if (const auto counted = openValueTable(file, 1)) counted->count();
         }
         return give(dataset, saved);
@@ -273,20 +275,20 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
 std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, const RasterFormat& format,
                                                       std::vector<std::string> options, RasterStatusHelper& status) {
     GridGeometry target = savedGrid(grid(), place_.reference);
-    // Grids of this format have square cells; the shorter side is kept, and the upper left corner.
+    // This format has square cells only; the shorter side and the upper left corner are kept.
     if (format.name == "GRID" && !target.hasSquareCells()) target = target.withSquareCells();
 
     NewRaster shape;
     shape.columns = target.columns, shape.rows = target.rows, shape.bands = static_cast<int32_t>(bands_.size());
     shape.type =
-        filter_ ? std::max<rstPixelType>(type(), PT_U8) : type();  // few bits don't hold all that a filter gives
+        filter_ ? std::max<rstPixelType>(type(), PT_U8) : type();  // pixels of a few bits can't hold a filter's results
     shape.transform = transformOf(target);
     shape.reference = place_.reference;
     shape.options = std::move(options);
     Variant noData;
     check(get_NoDataValue(noData.out()));
-    shape.noDataMayGo = true;  // filters and mixing may give valid pixels any value
-    // Values that the pixels can hold; a mask tells where no band has one.
+    shape.noDataMayGo = true;  // filters and interpolation may give valid pixels any value
+    // Keeps only NoData values that the pixel type can hold; a mask marks the NoData pixels of other bands.
     for (int32_t i = 0; i < shape.bands; ++i) {
         std::optional<double>& value = shape.noDataOfBands.emplace_back(noDataOf(noData, i));
         if (value && !(std::isnan(*value) ? !isInteger(type()) : rangeOf(type()).holds(*value))) value.reset();
@@ -300,8 +302,8 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     if (first && !ways_[0].whole && !place_.reference.isKnown()) {
         const auto info = first->file()->info();
         if (info->isTilted()) shape.transform = info->transformOf(target), shape.reference = info->reference;
-        // A whole photo in larger pixels has no place, either: others ask where it was taken only as long as none is told. Scans
-        // and drawings lie in their own pixels, whose size is told.
+        // A whole photo with larger pixels gets no georeference either: other programs read the camera's position from
+        // the EXIF only where there is none. Scans and drawings lie in pixel coordinates and keep their cell size.
         else if (!info->transform && info->groundPoints.empty() && isWhole(target, info->grid()) &&
                  first->file()->metadata().contains("EXIF_GPSLatitude"))
             shape.transform.reset(), photo = first->file();
@@ -309,7 +311,7 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     }
     const OpenPixels pixels = view(target);
     shape.descriptions = descriptionsOf(*pixels);
-    if (isPart && dropPlaceOfPhoto(shape.descriptions)) shape.transform.reset();  // its pixels lie nowhere in a map
+    if (isPart && dropPlaceOfPhoto(shape.descriptions)) shape.transform.reset();  // its pixels have no place in a map
     for (int32_t band = 1; band <= shape.bands; ++band) shape.colorRoles.push_back(colorRoleOf(*pixels, band));
     if (settings_.colormap && canHaveColors()) shape.colors = colorsOf(settings_.colormap.get());
     else if (bands_.size() == 1) shape.colors = colorsOf(*pixels, 1);
@@ -323,7 +325,7 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
         status.FireSteps();
     });
     return writer.finish([&](const RasterSource& made) {
-        if (photo) takeNotes(*photo, made);
+        if (photo) copyXmp(*photo, made);
     });
 }
 

@@ -10,7 +10,7 @@
 namespace vexa {
 namespace {
 
-// What serves the bands coarser serves a view of them, too, as long as nothing is projected.
+// The pyramid levels of a view: those of the bands' source, as long as nothing is projected.
 std::vector<double> levelsOf(const ViewedBands& part, const View& view) {
     if (view.ignoresPyramids || !part.isStraight()) return {};
     const auto shape = part.bands().source->shape();
@@ -87,7 +87,7 @@ void RasterView::readInside(int32_t first, const CellArea& area, std::span<const
         endWithColors(first, area, planes, resampling);
 }
 
-// Opacity is mixed across the edge of what can be seen, where the colours have ended: that would show as a black rim.
+// Cuts the alpha band off where the colours end. Alpha is interpolated across that edge, and would show a black rim.
 void RasterView::endWithColors(int32_t first, const CellArea& area, std::span<const Plane> planes,
                                Resampling resampling) const {
     const Plane& opacity = planes.back();
@@ -113,8 +113,8 @@ void RasterView::readFrom(int32_t first, int64_t column, int64_t row, std::span<
                {static_cast<double>(column), static_cast<double>(row), static_cast<double>(planes[0].width),
                 static_cast<double>(planes[0].height)},
                planes, Resampling::nearest);
-    // Callers may know holes by the value alone. Pixels that are the file's own have it, those that were resampled have 0, as the
-    // opacity of holes always does.
+    // Sets invalid pixels to the NoData value, as callers may know them by the value alone, and resampling leaves 0
+    // there. Alpha bands keep the 0.
     for (const Plane& plane : planes) {
         const int32_t band = first++;
         const auto noData = shape_->bands.at(static_cast<size_t>(band - 1)).noData;

@@ -1,5 +1,6 @@
-// A raster's pixels as callers see them, but for its filter: bands of any sources in the raster's grid, reference and pixel
-// type. Made from the properties of a raster object, and read-only from then on, so that many threads may read it.
+// A raster's pixels as callers see them before its filter: bands of any sources in the raster's grid, reference and
+// pixel type. A view is made from the properties of a raster object and is read-only from then on, so that many threads
+// may read it.
 #pragma once
 
 #include "filter/open_source.h"
@@ -11,10 +12,12 @@ namespace vexa {
 
 struct BandOfRaster {
     SourceBands pixels;
-    std::optional<double> noData;                                       // marks holes beside those that the band knows
-    Ref<IGeodataXform> xform;                                           // in place of the view's, where there is one
-    std::shared_ptr<const SourceShape> shape = pixels.source->shape();  // of now
-    bool keepsNoData = true;                                            // false: the band's own value marks none
+    // Marks NoData pixels in addition to the band's own value.
+    std::optional<double> noData;
+    // Replaces the view's transform if it isn't null.
+    Ref<IGeodataXform> xform;
+    std::shared_ptr<const SourceShape> shape = pixels.source->shape();  // at the time of creation
+    bool keepsNoData = true;                                            // false: the band's own NoData value is ignored
 
     bool operator==(const BandOfRaster& other) const {
         return pixels.source == other.pixels.source && pixels.first == other.pixels.first &&
@@ -43,9 +46,8 @@ private:
                     Resampling resampling) const override;
     void endWithColors(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
 
-    std::vector<std::unique_ptr<const ViewedBands>>
-        parts_;                       // bands that follow each other in a source are read together
-    std::vector<SourceBands> shown_;  // one by one
+    std::vector<std::unique_ptr<const ViewedBands>> parts_;  // successive bands of a source are read together
+    std::vector<SourceBands> shown_;                         // the source of each band
     std::shared_ptr<const SourceShape> shape_;
     bool mixes_ = false;
 };

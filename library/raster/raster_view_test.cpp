@@ -41,7 +41,7 @@ std::vector<BandOfRaster> onlyBandOf(const std::shared_ptr<const PixelSource>& s
     return {{{source, 1, 1}, {}, {}, shape}};
 }
 
-// Two sources side by side.
+// A source that puts two sources side by side.
 class Halves final : public PixelSource {
 public:
     Halves(std::shared_ptr<MemorySource> left, std::shared_ptr<MemorySource> right)
@@ -70,7 +70,7 @@ private:
     std::shared_ptr<const SourceShape> shape_;
 };
 
-// Turns, scales and bends.
+// A transform that rotates, scales and bends.
 class Bend final : public Object<Bend, IGeodataXform> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000031"};
@@ -125,8 +125,8 @@ std::vector<uint8_t> bytesOf(const Plane& plane) {
 
 }  // namespace
 
-// Two halves, a transform and another reference, a filter that looks around: the same bits in whatever blocks they are
-// read, and by however many threads.
+// Pixels must be the same to the last bit whatever blocks and however many threads they are read with, through a
+// transform, another reference and a filter with a window.
 TEST(RasterView, GivesTheSameBitsInAnyBlocks) {
     const auto left = rampIn({-0.5, 0.5, 1, 1, 150, 170}, ""), right = rampIn({149.5, 0.5, 1, 1, 110, 170}, "");
     const auto halves = std::make_shared<Halves>(left, right);
@@ -136,7 +136,7 @@ TEST(RasterView, GivesTheSameBitsInAnyBlocks) {
     const auto smooth = create<IPixelFilter>(classes::FocalMeanFilter);
     for (const rstResamplingTypes method :
          {ResampleNearest, ResampleBilinear, ResampleCubic, ResampleBilinearGaussBlur})
-        for (const int32_t size : {230, 37}) {  // the second takes in many pixels each
+        for (const int32_t size : {230, 37}) {  // with the second size each pixel covers many cells
             const GridGeometry grid = GridGeometry::divided(extent, size, size + 3);
             const auto plain = std::make_shared<RasterView>(View{grid, map, bend, method}, onlyBandOf(halves), PT_F32);
             const OpenPixels filtered = sourceOver(plain, smooth.get(), method);
@@ -152,7 +152,7 @@ TEST(RasterView, GivesTheSameBitsInAnyBlocks) {
         }
 }
 
-// Pixels that take in as many cells as a level does, but for a trace.
+// Regression: a pixel may cover almost exactly as many cells as a pyramid level does.
 TEST(RasterView, HasNoHolesWhereALevelFits) {
     SourceShape shape{{-0.5, 0.5, 1, 1, 260, 170}, {}, {{PT_U8}}, {2, 4}};
     const auto source = std::make_shared<MemorySource>(shape);
@@ -168,7 +168,7 @@ TEST(RasterView, HasNoHolesWhereALevelFits) {
     }
 }
 
-// What GDAL's warper makes of the same pixels, for rasters that are hard to project.
+// Compares with GDAL's warper for rasters that are hard to project.
 TEST(RasterView, ProjectsAsGdalDoes) {
     struct Case {
         const char* name;
@@ -176,8 +176,8 @@ TEST(RasterView, ProjectsAsGdalDoes) {
         const char* source;
         GridGeometry to;
         const char* target;
-        double most;        // mean difference of mixed pixels, whose values lie between 10 and 300
-        double mostPicked;  // share of other pixels where one is picked
+        double most;        // for interpolating methods: mean difference of pixels with values from 10 to 300
+        double mostPicked;  // for the others: share of pixels that may differ
     };
     const Case cases[] = {
         {"UTM to web",
@@ -284,7 +284,8 @@ TEST(RasterView, ProjectsAsGdalDoes) {
     }
 }
 
-// Heights between the pixels of a file are wanted mixed, though its raster shows the nearest ones unless it is told.
+// Readers of elevations interpolate between the pixels of a file, although its raster uses nearest neighbour by
+// default.
 TEST(RasterView, mixesPixelsForWhoeverAsks) {
     const GridGeometry grid{500000, 5500000, 10, 10, 60, 60};
     const auto source = rampIn(grid, "EPSG:32633");
@@ -304,7 +305,7 @@ TEST(RasterView, mixesPixelsForWhoeverAsks) {
     }
 }
 
-// Opacity that is mixed across the edge of what can be seen would show as a black rim.
+// Alpha that is interpolated beyond the edge of the colours would show as a black rim.
 TEST(RasterView, endsOpacityWithTheColors) {
     const std::string path = "/vsimem/seen.tif";
     setUpGdal();
@@ -333,7 +334,7 @@ TEST(RasterView, endsOpacityWithTheColors) {
     VSIUnlink(path.c_str());
 }
 
-// Of the cells that a pixel takes in, those near its middle count for more than where they are mixed evenly.
+// Cells near the centre of a pixel must have more weight than with a plain mean.
 TEST(RasterView, blursByABell) {
     const GridGeometry grid{0, 64, 1, 1, 64, 64};
     const auto shareOf = [&](int32_t cell, rstResamplingTypes method) {
@@ -350,7 +351,7 @@ TEST(RasterView, blursByABell) {
             << method;
 }
 
-// Datums are tied together in other ways here and there: at this border by twelve metres.
+// The best datum transformation changes with the region: at this border the two differ by twelve metres.
 TEST(RasterView, leavesNoGapBetweenWaysFromDatumToDatum) {
     const auto source = rampIn({440000, 5700000, 1000, 1000, 40, 40}, "EPSG:32633");
     const RasterView view({{-740000, -900000, 1000, 1000, 30, 25}, SpatialReference::fromCode(5514), nullptr},
@@ -360,7 +361,7 @@ TEST(RasterView, leavesNoGapBetweenWaysFromDatumToDatum) {
     EXPECT_TRUE(pixels.plane().valid.allValid()) << pixels.plane().valid.countValid();
 }
 
-// Many a grid of the whole earth names no reference: it lies in that of whoever looks at it.
+// Global grids often name no reference. They are then read in the reference of the view.
 TEST(RasterView, leavesNoGapAtTheDateLine) {
     for (const char* own : {"EPSG:4326", ""}) {
         const auto source = rampIn({-180, 90, 10, 10, 36, 18}, own);
@@ -375,7 +376,7 @@ TEST(RasterView, leavesNoGapAtTheDateLine) {
     }
 }
 
-// Images on both sides of it make a mosaic with a little more than all longitudes, and most of them empty.
+// A mosaic of images on both sides of the date line covers slightly more than all longitudes, and most of it is empty.
 TEST(RasterView, readsLittleAcrossTheDateLine) {
     struct Wide final : PixelSource {
         Origin originOf(int32_t) const override { return {}; }

@@ -43,7 +43,7 @@ HRESULT RawBlocks::ReadBlock(int32_t level, int32_t column, int32_t row, int32_t
 }
 HRESULT RawBlocks::WriteBlock(int32_t level, int32_t column, int32_t row, int32_t band, IPixelBlock* block) {
     if (!block) return E_POINTER;
-    if (level != 0) return E_INVALIDARG;  // pyramids follow from the pixels
+    if (level != 0) return E_INVALIDARG;  // pyramids are computed from the pixels
     return guarded([&] {
         const auto shape = blocksShape();
         const int64_t x = int64_t{column} * shape->blockWidth, y = int64_t{row} * shape->blockHeight;

@@ -1,5 +1,5 @@
-// Pixels in the blocks in which they are kept. A class says how these lie and how one is read and written; levels above 0
-// are pyramids, each half the size of the one before.
+// Access to pixels in the blocks in which they are stored. A derived class says how the blocks lie and how one is read
+// and written. Levels above 0 are pyramid levels, each half the size of the one before.
 #pragma once
 
 #include <vexa/raster.h>
@@ -23,7 +23,7 @@ public:
 
 protected:
     virtual std::shared_ptr<const SourceShape> blocksShape() = 0;
-    // (x, y): the block's upper left cell at its level; a band below 0 stands for all.
+    // (x, y): the block's upper left cell at its level; a negative band stands for all.
     virtual void readBlock(int32_t level, int32_t x, int32_t y, int32_t band, IPixelBlock* block) = 0;
     virtual void writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) = 0;
     virtual void flushBlocks() = 0;

@@ -1,4 +1,5 @@
-// What hosts have put into SharedRasterProperties, for classes that ask only in passing: the library can be unloaded all the same.
+// Reads objects that hosts have put into SharedRasterProperties, without keeping the library loaded as a reference to
+// that object would.
 #pragma once
 
 #include <vexa/ref.h>

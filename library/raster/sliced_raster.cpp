@@ -12,7 +12,7 @@
 
 namespace vexa {
 
-constexpr int32_t mostInBlock = 0x7FFF;  // as many as a pixel type can tell
+constexpr int32_t mostInBlock = 0x7FFF;  // a pixel type can't have more elements
 
 std::optional<Slices> SlicedRaster::shown() {
     const Slices all = slices();

@@ -1,5 +1,5 @@
 // A raster whose parts are slices along dimensions such as time and depth: bands of a variable, or members of a mosaic.
-// Parts that lie at the same place are one slice.
+// Parts with the same position in all dimensions are one slice.
 #pragma once
 
 #include <vexa/multidimensional.h>
@@ -34,15 +34,15 @@ public:
 
 protected:
     ~SlicedRaster() = default;
-    virtual Slices slices() = 0;  // a place for each part
+    virtual Slices slices() = 0;  // the position of each part
     virtual bool hasDimensions(const Slices& slices) { return slices.size() > 0; }
-    virtual void choiceChanged() = 0;  // what it raises leaves the choice as it was
+    virtual void choiceChanged() = 0;  // an exception leaves the choice as it was
 
-    // The parts that the definition chooses; none without one: all show.
+    // The indices of the parts that the definition chooses; empty without a definition, when all show.
     std::optional<std::vector<size_t>> chosenSlices();
-    std::optional<Slices> shown();              // of the slices that the definition leaves; none without dimensions
-    void forgetBlocks() { inBlocks_.clear(); }  // the raster has changed
-    HRESULT readSlices(IPnt* topLeft, IPixelBlock* block);  // into one whose pixels hold a value of each
+    std::optional<Slices> shown();                          // the chosen slices; empty without dimensions
+    void forgetBlocks() { inBlocks_.clear(); }              // to be called when the raster has changed
+    HRESULT readSlices(IPnt* topLeft, IPixelBlock* block);  // into a block whose pixels hold a value of each slice
     void forgetChoice() { definition_ = nullptr, ranges_.clear(); }
     void takeChoice(const SlicedRaster& other) {
         definition_ = other.definition_, ranges_ = other.ranges_, ignoresRules_ = other.ignoresRules_;
@@ -51,7 +51,7 @@ protected:
 
 private:
     Ref<IMultidimensionalDefinition> definition_;
-    std::vector<DimensionRange> ranges_;  // of the definition
+    std::vector<DimensionRange> ranges_;  // the ranges of `definition_`
     std::vector<Ref<IRaster>> inBlocks_;  // the slices that show, for blocks that hold several
     bool ignoresRules_ = false;
 };

@@ -1,4 +1,4 @@
-// How a raster is to be stored, in the words of its format.
+// Turns a storage definition into the creation options of a format.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -10,7 +10,7 @@ namespace vexa {
 
 struct RasterFormat;
 
-// What the format can't follow is left out; no definition asks for nothing.
+// Settings that the format doesn't support are left out. Without a definition there are no options.
 std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterFormat& format);
 
 }  // namespace vexa

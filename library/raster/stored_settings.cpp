@@ -6,9 +6,9 @@
 namespace vexa {
 namespace {
 
-constexpr char none[] = "None";  // said, but there is none
+constexpr char none[] = "None";  // set to nothing, unlike a setting that was never made
 
-// One walk writes and reads them.
+// The list of all settings, used both to write and to read them.
 template<class Set> void walk(Set&& set, RasterSettings& said) {
     set.reference("SpatialReference", said.reference);
     set.area("Extent", said.extent);

@@ -1,5 +1,5 @@
-// What was said of a raster as a property set, which can be stored. It stands behind the names of the raster's bands, where
-// readers that don't know it pass over what is no name.
+// Converts the settings of a raster to a property set, which can be stored. In a stored raster it follows the names of
+// the bands, as older readers skip whatever isn't a name.
 #pragma once
 
 #include <vexa/persist.h>
@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-Ref<IPropertySet> propertiesOf(const RasterSettings& said);  // null where nobody said anything
+Ref<IPropertySet> propertiesOf(const RasterSettings& said);  // null if nothing was set
 RasterSettings settingsIn(IPropertySet* properties);
 
 }  // namespace vexa

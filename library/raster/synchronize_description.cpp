@@ -30,7 +30,7 @@ std::string lengthText(double length) {
     return {text, std::to_chars(text, text + sizeof text, length, std::chars_format::fixed, 6).ptr};
 }
 
-// As people know the format.
+// The format's title, as people know it.
 std::string formatTitle(const std::string& format) {
     const auto list = create<IFormatList>(classes::FormatList);
     const auto count = valueOf(list, &IFormatList::get_Count);
@@ -43,7 +43,7 @@ std::string formatTitle(const std::string& format) {
     return format;
 }
 
-// The elements of a description, as one synchronization writes them.
+// Writes the elements of a description for one synchronization.
 class Description {
 public:
     Description(const Ref<IPropertySet>& metadata, int32_t action, int32_t option)
@@ -51,7 +51,7 @@ public:
         check(properties_.query<IMetadataSyncAction>()->put_Action(action));
     }
     IPropertySet* get() const { return metadata_.get(); }
-    void tell(const char* name, const Variant& what) const {
+    void writeProperty(const char* name, const Variant& what) const {
         check(properties_->WriteProperty(get(), Bstr(name), what));
     }
     void write(const std::string& path, const std::string& text) const {
@@ -100,7 +100,7 @@ void writeBands(const Description& to, IMetadataSynchronizer& synchronizer, std:
     for (size_t i = 0; i < bands.size(); ++i) {
         hasPyramid = valueOf(bands[i].query<IRasterPyramid>(), &IRasterPyramid::get_Present);
         kind = valueOf(bands[i], &IRasterBand::get_ValueKind);
-        if (!valueOf(bands[i], &IRasterBand::HasTable)) continue;  // counting its values would take long
+        if (!valueOf(bands[i], &IRasterBand::HasTable)) continue;  // counting the band's values would take long
         Ref<ITable> table;
         check(bands[i]->get_AttributeTable(table.out()));
         if (table) check(synchronizer.WriteTable(table.get(), static_cast<int32_t>(i), to.get()));
@@ -139,17 +139,17 @@ HRESULT describe(IRasterDataset* raster, std::span<const Ref<IRasterBand>> bands
     const std::string format = textOf(raster, &IRasterDataset::get_Format),
                       path = textOf(raster, &IRasterDataset::get_CompleteName);
     const bool isGrid = format == "GRID";
-    to.tell("DatasetName", textOf(queryAs<IDataset>(raster).get(), &IDataset::get_Name));
-    if (!isBand) to.tell("DatasetLocation", path);
-    to.tell("GeoForm", isGrid ? "raster digital data" : "remote-sensing image");
+    to.writeProperty("DatasetName", textOf(queryAs<IDataset>(raster).get(), &IDataset::get_Name));
+    if (!isBand) to.writeProperty("DatasetLocation", path);
+    to.writeProperty("GeoForm", isGrid ? "raster digital data" : "remote-sensing image");
     Ref<INativeType> native;
     check(queryAs<INativeTypeInfo>(raster)->get_NativeType(native.out()));
-    if (native) to.tell("NativeForm", textOf(native.get(), &INativeType::get_Name));
+    if (native) to.writeProperty("NativeForm", textOf(native.get(), &INativeType::get_Name));
     check(synchronizer->WritePlace(queryAs<IGeoDataset>(raster).get(), metadata));
-    to.tell("GeometryType", "Raster");
+    to.writeProperty("GeometryType", "Raster");
     to.writeCells("rasttype", isGrid ? "Grid Cell" : "Pixel");
-    to.tell("RasterDataset", Variant(Ref<IUnknown>(raster)));
-    to.tell("RasterBand", Variant(Ref<IUnknown>(bands[0])));
+    to.writeProperty("RasterDataset", Variant(Ref<IUnknown>(raster)));
+    to.writeProperty("RasterBand", Variant(Ref<IUnknown>(bands[0])));
     writeGrid(to, raster, bands);
     writeBands(to, *synchronizer, bands, isGrid);
     check(synchronizer->WriteFormat(Bstr(path), Bstr(format), metadata));

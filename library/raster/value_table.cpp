@@ -34,7 +34,8 @@ namespace {
 
 std::string besideOf(const RasterSource& file) { return file.path() + ".vat.dbf"; }
 
-// Beside the raster there is one place, which can't serve several bands. Where these are slices, the first has the table of all.
+// Whether the table beside the raster belongs to this band. There is only one such file, which can't serve several
+// bands; where the bands are slices, it is the first band's and holds the values of all.
 bool ownsPlaceBeside(const RasterSource& file, int32_t band) {
     return file.info()->bands.size() == 1 || (band == 1 && slicesOfBands(file));
 }
@@ -51,8 +52,9 @@ size_t rowsOf(const AttributeTable& table) {
     return table.empty() ? 0 : std::visit([](const auto& cells) { return cells.size(); }, table.front().cells);
 }
 
-// Some formats keep a histogram as their table, with a row for each value that there could be.
-void dropUnusedEnd(AttributeTable& table) {
+// Drops rows without pixels at the end of a table. Some formats store a histogram as their table, with a row for each
+// possible value.
+void dropEmptyRowsAtEnd(AttributeTable& table) {
     const auto counts = std::ranges::find_if(
         table, [](const AttributeColumn& column) { return equalNoCase(column.name, "Histogram"); });
     if (counts == table.end() || columnNamed(table, "Count")) return;
@@ -70,17 +72,18 @@ void dropUnusedEnd(AttributeTable& table) {
 }
 
 AttributeTable withValues(AttributeTable table) {
-    dropUnusedEnd(table);
+    dropEmptyRowsAtEnd(table);
     for (AttributeColumn& column : table) {
         if (!equalNoCase(column.name, "Value")) continue;
-        // Some programs write all numbers as real ones. Those of pixels are whole, and are selected as such.
+        // Some programs write all numbers as floating point. Pixel values are whole, and selections compare them as
+        // such.
         if (const auto* real = std::get_if<std::vector<double>>(&column.cells);
             real &&
             std::ranges::all_of(*real, [](double one) { return std::abs(one) < 0x1p53 && one == std::trunc(one); }))
             column.cells = std::vector<int64_t>(real->begin(), real->end());
         return table;
     }
-    std::vector<int64_t> values(rowsOf(table));  // the place of a row is its value where nothing else is said
+    std::vector<int64_t> values(rowsOf(table));  // without a column of values, the row number is the value
     std::iota(values.begin(), values.end(), 0);
     table.insert(table.begin(), {"Value", std::move(values)});
     return table;
@@ -119,8 +122,9 @@ Table tableOf(const std::string& name, const AttributeTable& columns) {
     return table;
 }
 
-// A format may have no place for tables; then the one beside it is all there is.
-void tellFile(RasterSource& file, int32_t band, const AttributeTable& columns) {
+// Stores the table in the raster's file, too. A format may have no place for tables; the one beside the file is enough
+// then.
+void storeInFile(RasterSource& file, int32_t band, const AttributeTable& columns) {
     try {
         file.setTable(band, columns);
     } catch (const Failure& failure) {
@@ -203,7 +207,7 @@ AttributeTable columnsOf(const Table& table) {
             case FieldType::text:
             case FieldType::date:
             case FieldType::guid: column.cells = std::vector<std::string>(); break;
-            default: continue;  // such files have no bytes in their tables
+            default: continue;  // such files have no binary fields
         }
         columns.push_back(std::move(column));
         places.push_back(i);
@@ -243,7 +247,8 @@ bool hasValueTable(const RasterSource& file, int32_t band) {
 
 namespace {
 
-// Files of this driver keep the counts as their histogram, and lose the column with it. Tables of colours never had one.
+// Whether the counts are missing from the columns: this driver stores them as the file's histogram and drops the
+// column. Colour tables never had counts.
 bool lostItsCounts(const RasterSource& file, const AttributeTable& table) {
     return file.info()->driver == "HFA" && !columnNamed(table, "Count") &&
            std::ranges::any_of(table, [](const AttributeColumn& column) {
@@ -279,10 +284,10 @@ bool isSameCell(const AttributeColumn& one, size_t row, const AttributeColumn& o
         one.cells);
 }
 
-// Rows are the same where their values are. Each table keeps the fields that it has: who works with it counts on them. What was
-// changed in it since it was as `before` isn't in the file yet, and stays.
+// Takes changes of the stored table into an open one. Rows are matched by their value. An open table keeps its fields,
+// as its user relies on them. Cells that were changed in it since `before` aren't in the file yet, and stay.
 void takeOver(Table table, const Table& stored, const AttributeTable& before) {
-    struct Place {  // of a field that both have
+    struct Place {  // of a field that both tables have
         size_t own, stored;
         const AttributeColumn *now, *before;
     };
@@ -309,12 +314,12 @@ void takeOver(Table table, const Table& stored, const AttributeTable& before) {
         const auto old =
             known.extract(found == all.end() ? static_cast<int64_t>(numberOf(row.values[ownValue])) : found->first);
         if (found == all.end()) {
-            if (old) table.remove(row.id);  // else it is new
+            if (old) table.remove(row.id);  // the row was deleted in the file; without `old` it is new here
             continue;
         }
         const std::vector<Value> own = row.values;
         for (const Place& place : places) {
-            // Rows and fields that both have added have no cells from before.
+            // Rows and fields that were added in both tables have no earlier cells to compare with.
             const bool isTheirs = old && place.now && place.before
                                       ? isSameCell(*place.now, number, *place.before, old.mapped())
                                       : isNull(row.values[place.own]);
@@ -324,7 +329,7 @@ void takeOver(Table table, const Table& stored, const AttributeTable& before) {
         all.erase(found);
     }
     for (const auto& [number, from] : all) {
-        if (known.contains(number)) continue;  // it was deleted here
+        if (known.contains(number)) continue;  // the row was deleted here
         Row row = table.newRow();
         for (const Place& place : places) row.values[place.own] = from.values[place.stored];
         table.insert(row);
@@ -332,7 +337,7 @@ void takeOver(Table table, const Table& stored, const AttributeTable& before) {
     change.commit();
 }
 
-// What others have added since the table was opened.
+// Adds the fields that others have added to the stored table since this one was opened.
 void addFields(AttributeTable& table, const AttributeTable& stored) {
     std::map<int64_t, size_t> rows;
     for (const AttributeColumn& column : stored) {
@@ -355,7 +360,7 @@ void addFields(AttributeTable& table, const AttributeTable& stored) {
     }
 }
 
-// Values that no pixel has any more, with counts of 0.
+// Adds values that no pixel has any more, with counts of 0.
 void addGoneValues(AttributeTable& counted, const std::vector<int64_t>& known) {
     const std::vector<int64_t> values = valuesOf(counted);
     std::set<int64_t> there(values.begin(), values.end());
@@ -373,17 +378,17 @@ std::optional<Table> storedTable(const std::shared_ptr<RasterSource>& file, int3
         const Table table = openDbf(
             besideOf(*file),
             [file, band, companion](const Table* changed) {
-                tellFile(*file, band, changed ? columnsOf(*changed) : AttributeTable());
+                storeInFile(*file, band, changed ? columnsOf(*changed) : AttributeTable());
             },
             {}, complete);
-        if (table.schema().find("Value") >= 0) return table;  // others can't belong to the pixels
+        if (table.schema().find("Value") >= 0) return table;  // a table without values can't belong to the pixels
     }
     if (!infoOf(*file->info(), band).hasTable) return std::nullopt;
     return newValueTable(file, band, tableInFile(*file, band), std::move(companion), std::move(complete));
 }
 
-// Where the table stands, if another program has written pixels since, which doesn't look after it. One that can't be changed
-// stays as it is: whoever asks for it would wait for a count each time.
+// The extension of the file that holds the table, if another program has written pixels since without updating it. Null
+// for a file that can't be written: it would be counted anew at each request.
 const char* outdatedCompanion(const RasterSource& file, int32_t band) {
     const char* const companion = hasTableBeside(file, band) ? ".vat.dbf" : ".aux.xml";
     const std::string path = file.path() + companion;
@@ -426,23 +431,24 @@ void countAnew(Table& table, const AttributeTable& counted) {
     all.commit();
 }
 
-// False where the file doesn't have them.
+// Brings the counts of a table up to date. False when they couldn't be stored in the file.
 bool completeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, Table& table,
                     const std::function<void()>& renew) {
     const char* const outdated = outdatedCompanion(*file, band);
-    renew();  // the time of a file says nothing of rows that were read before
+    renew();  // the time of a file doesn't tell whether rows in memory are old
     if (!awaitsCounts(table, outdated)) return true;
-    file->flush();  // what is written from here on takes the counts away again
+    file->flush();  // whatever is written after this removes the counts again
     const auto revision = [&] {
-        RasterSource::open(file->path());  // has a look at it, however short ago the last one was
+        RasterSource::open(file->path());  // updates the file's state, even if it was checked a moment ago
         return file->revision();
     };
     try {
-        // A file that was just written is looked at twice, and has another revision then, with the same pixels.
+        // A file that was just written gets another revision on the second look, with the same pixels: hence two
+        // attempts.
         for (int counts = 0; counts < 2; ++counts) {
             const uint64_t before = revision();
             const AttributeTable counted = countValues({file, band, 1});
-            // Others may have counted at the same time: who comes later finds their rows, and adds none a second time.
+            // Others may have counted at the same time: the later one finds their rows and adds none twice.
             const auto turn = file->turn();
             std::optional<WriteTurn> amongProcesses;
             if (::access(besideOf(*file).c_str(), W_OK) == 0) amongProcesses.emplace(besideOf(*file));
@@ -450,13 +456,13 @@ bool completeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, Tab
             countAnew(table, counted);
             if (revision() != before) continue;
             table.database().keep();
-            if (outdated) renewAux(file->path(), outdated);  // they may have been right
+            if (outdated) renewAux(file->path(), outdated);  // the old counts may have been right
             return true;
         }
         return false;
     } catch (const Failure& failure) {
         if (failure.code() == E_CANCELLED) throw;
-        if (traces(1)) writeTrace("raster.value_table", failure.text());  // it may be read all the same
+        if (traces(1)) writeTrace("raster.value_table", failure.text());  // the table may be readable all the same
         return false;
     }
 }
@@ -484,11 +490,12 @@ Table tableInMemory(const AttributeTable& columns) { return tableOf("Values", co
 Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns,
                     std::shared_ptr<void> companion, Completion complete) {
     Table table = tableOf(splitPath(file->path()).name + ".vat", columns);
-    // Others may have changed the one in the file since: each who asks the band gets a table of his own.
+    // Others may have changed the table in the file since: each caller who asks the band gets a table object of its
+    // own.
     struct Seen {
         std::shared_ptr<const RasterInfo> info;
-        AttributeTable own;     // as it was then
-        AttributeTable stored;  // by others
+        AttributeTable own;     // the columns as they were then
+        AttributeTable stored;  // the columns that others have stored
     };
     const auto seen = std::make_shared<Seen>(file->info(), columnsOf(table));
     const auto look = [file, band, seen, name = table.name()](const Database& base, bool isNeeded) {
@@ -509,8 +516,9 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
             const auto turn = file->turn();
             std::optional<WriteTurn> amongProcesses;
             if (::access(file->path().c_str(), W_OK) == 0) amongProcesses.emplace(file->path());
-            RasterSource::open(file->path());  // has a look at it, however short ago the last one was
-            // Others may have been sooner, while a cursor went through the table; or have had a field that is new here.
+            RasterSource::open(file->path());  // updates the file's state, even if it was checked a moment ago
+            // Others may have stored a table first, while a cursor went through this one, or may have a field that is
+            // new here.
             look(base, base.has(name) && std::ranges::any_of(seen->stored, [&](const AttributeColumn& column) {
                            return !columnNamed(seen->own, column.name) &&
                                   base.table(name).schema().find(column.name) >= 0;
@@ -528,7 +536,7 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
             renew();
             if (complete && base.has(name))
                 complete(base.table(name),
-                         [&] { RasterSource::open(file->path()), renew(); });  // which has a look at it
+                         [&] { RasterSource::open(file->path()), renew(); });  // updates the file's state first
         });
     return table;
 }
@@ -538,13 +546,13 @@ void writeValueTable(RasterSource& file, int32_t band, const Table& table) {
     if (!hasPlaceBeside(file, band)) return file.setTable(band, columns);
     checkMayRead(besideOf(file));
     writeDbf(besideOf(file), table);
-    tellFile(file, band, columns);
+    storeInFile(file, band, columns);
 }
 
 void writeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, AttributeTable counted) {
     if (const std::optional<Table> stored = storedValueTable(file, band)) {
         AttributeTable before = columnsOf(*stored);
-        std::erase_if(before, [](const AttributeColumn& column) { return tellsCounts(column.name); });
+        std::erase_if(before, [](const AttributeColumn& column) { return isCountColumn(column.name); });
         if (before.size() > 1) addGoneValues(counted, valuesOf(before));
         addFields(counted, before);
     }

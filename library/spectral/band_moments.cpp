@@ -7,12 +7,12 @@
 namespace vexa {
 namespace {
 
-// Products are summed in four lanes on every processor, so that all get the same digits.
+// Products are summed in four lanes, whatever the processor, so that the results are identical on all machines.
 using Lanes = VectorOf<double, 32>::type;
 constexpr size_t lanes = 4, pieceSize = 256;
-constexpr size_t tall = 4, wide = 3;  // the pairs of rows whose sums fit into the registers
+constexpr size_t tall = 4, wide = 3;  // block size whose sums fit into the registers
 
-// Adds to sums[i][j], for all i <= j, what the products of rows i and j come to.
+// Adds the dot products of all pairs of rows i <= j to sums[i][j].
 void addProducts(const double* rows, size_t count, double* sums) {
     vectorized([=] {
         for (size_t i = 0; i < count; i += tall)
@@ -38,7 +38,7 @@ void addProducts(const double* rows, size_t count, double* sums) {
     });
 }
 
-// One band's pixels as numbers; `counts` becomes 0 for those without a value.
+// Converts the pixels of one band to doubles. `counts` becomes 0 for NoData and non-finite values.
 template<class T, class Stride>
 void loadRow(const T* pixels, Stride stride, size_t count, std::optional<double> noData, double* row, double* counts) {
     const double hole = noData.value_or(std::numeric_limits<double>::quiet_NaN());
@@ -71,7 +71,7 @@ void BandMoments::load(std::span<const Plane> planes, const BitMask& wanted, siz
     std::copy_n(valid, pieceSize, counts);
     for (size_t band = 0; band < bands_; ++band)
         visitPlane(planes[band], [&](auto view) {
-            const auto from = [&](auto stride) {  // of complex pixels the real part
+            const auto from = [&](auto stride) {  // the real part of complex pixels
                 loadRow(view.pixels + first * stride, stride, count, noData_[band], &rows_[band * pieceSize], counts);
             };
             if (view.elements == 1) from(std::integral_constant<size_t, 1>());
@@ -96,14 +96,14 @@ void BandMoments::add(std::span<const Plane> planes, const BitMask& wanted) {
         load(planes, wanted, first, count);
         first = wanted.nextValid(first + count);
     }
-    if (!start_.empty()) join();
+    if (!start_.empty()) mergeBlock();
 }
 
-void BandMoments::join() {
-    const double* totals = &sums_[bands_];  // the last row's products are the bands' sums
+void BandMoments::mergeBlock() {
+    const double* totals = &sums_[bands_];  // the last row consists of ones, so its products are the sums of the bands
     const double added = sums_[bands_ * rowCount_ + bands_], before = static_cast<double>(count_);
     const double all = before + added;
-    std::vector<double> moved(bands_);  // from the mean so far to the block's own
+    std::vector<double> moved(bands_);  // difference between the block's mean and the mean so far
     for (size_t i = 0; i < bands_; ++i) moved[i] = start_[i] + totals[i * rowCount_] / added - mean_[i];
     for (size_t i = 0; i < bands_; ++i)
         for (size_t j = i; j < bands_; ++j)

@@ -1,8 +1,9 @@
-// Mean and covariance of an image's bands, gathered block by block. A pixel counts when it is valid and finite in all
-// bands and no band's NoData.
+// Mean and covariance of an image's bands, accumulated block by block. Only pixels that are valid, finite and not
+// NoData in all bands are used.
 //
-// Each block is measured from one of its own pixels, and its sums join the others' through the means: large values with
-// small differences keep their digits, and a pixel costs one product for each pair of bands.
+// Within a block, values are taken relative to its first pixel, and the blocks' sums are then merged (Chan, Golub and
+// LeVeque 1979). That keeps precision for large values with small differences, and needs one product per pixel and pair
+// of bands.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -17,23 +18,23 @@ class BandMoments {
 public:
     explicit BandMoments(std::vector<std::optional<double>> noData);  // of each band
 
-    // A plane a band, all of one size; `wanted` tells the pixels to look at, and is narrowed to the valid ones.
+    // Each band has a plane of the same size. `wanted` selects the pixels, and is reduced to the valid ones.
     void add(std::span<const Plane> planes, const BitMask& wanted);
 
     int64_t count() const { return count_; }
     const std::vector<double>& mean() const { return mean_; }
-    std::vector<double> covariance() const;  // of a sample, row after row
+    std::vector<double> covariance() const;  // sample covariance, row by row
 
 private:
-    // Returns how many of the piece's pixels count; their values stand in `rows_`.
+    // Loads a piece of the planes into `rows_` and adds its products to the sums.
     void load(std::span<const Plane> planes, const BitMask& wanted, size_t first, size_t count);
-    void join();
+    void mergeBlock();
 
     std::vector<std::optional<double>> noData_;
     size_t bands_, rowCount_;
-    std::vector<double> rows_;   // a piece of the image: each band's pixels, then 1 for each that counts
-    std::vector<double> sums_;   // of the products of all pairs of rows
-    std::vector<double> start_;  // the pixel that the block is measured from; empty before there is one
+    std::vector<double> rows_;  // a piece of the image: the pixels of each band, then a row with 1 for each valid pixel
+    std::vector<double> sums_;  // dot products of all pairs of rows
+    std::vector<double> start_;  // reference pixel of the current block; empty until one is found
     int64_t count_ = 0;
     std::vector<double> mean_, products_;
 };

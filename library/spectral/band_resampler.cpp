@@ -12,8 +12,9 @@
 namespace vexa {
 namespace {
 
-constexpr double smallest = 1e-12;                        // what Gaussian weighting counts
-constexpr double deviationOfWidth = 0.42466090014400953;  // of a Gaussian that is 1 wide at half its height
+constexpr double smallest = 1e-12;  // lower limit for values and wavelengths in Gaussian weighting
+// Standard deviation of a Gaussian with a full width at half maximum of 1.
+constexpr double deviationOfWidth = 0.42466090014400953;
 
 double dot(const double* a, const double* b, size_t count) {
     using Numbers = Eigen::Map<const Eigen::VectorXd>;
@@ -31,7 +32,8 @@ BandLimits limitsBetween(const std::vector<double>& centres) {
     bands.lower = bands.upper;
     bands.lower.insert(bands.lower.begin(), centres[0] - (bands.upper[0] - centres[0]));
     bands.upper.push_back(centres[count - 1] + (centres[count - 1] - bands.lower[count - 1]));
-    // Where the order turns, as behind blue in red, green, blue and infrared, halfway to the neighbours isn't around the centre.
+    // Where centres change direction, as in the order red, green, blue, infrared, the midpoints to both neighbours lie
+    // on the same side. Such a band becomes symmetric about its centre.
     const auto turns = [&](size_t i) {
         return i > 0 && i + 1 < count && (centres[i] - centres[i - 1]) * (centres[i + 1] - centres[i]) < 0;
     };
@@ -39,7 +41,8 @@ BandLimits limitsBetween(const std::vector<double>& centres) {
         if (!turns(i)) continue;
         const double before = std::abs(centres[i] - centres[i - 1]), after = std::abs(centres[i + 1] - centres[i]);
         const auto [less, more] = std::minmax(before, after);
-        // A small step back, between two turns, is where two detectors overlap: it doesn't tell how wide their bands are.
+        // A small step back between two changes of direction is the overlap of two detectors, and says nothing about
+        // the bands' width.
         const bool areOverlapping = less < more / 3 && turns(before < after ? i - 1 : i + 1);
         const double half = (areOverlapping ? more : less) / 2;
         bands.lower[i] = centres[i] - half, bands.upper[i] = centres[i] + half;
@@ -58,7 +61,7 @@ BandResampler::BandResampler(std::vector<double> wavelengths, double factor, Ban
         const std::vector<double> all = weightsOf(band);
         Taps taps{.first = 0, .count = 0, .weights = weights_.size(), .total = 0, .largest = 0};
         if (!all.empty()) taps.largest = *std::ranges::max_element(all);
-        // Less than this can't change a digit of the band's value.
+        // Smaller weights can't change any digit of the result.
         const auto matters = [&](double weight) { return weight > taps.largest * 1e-20; };
         const auto first = std::ranges::find_if(all, matters);
         const auto last = std::find_if(all.rbegin(), all.rend(), matters).base();
@@ -73,9 +76,9 @@ BandResampler::BandResampler(std::vector<double> wavelengths, double factor, Ban
 }
 
 std::vector<double> BandResampler::weightsOf(size_t band) const {
-    // Limits may come in either order, as those between descending centres do.
+    // Descending centres have limits in reverse order.
     const auto [lower, upper] = std::minmax({bands_.lower[band], bands_.upper[band]});
-    const double slack = 1e-9 * upper;  // a change of units may move a wavelength off a limit that it stood on
+    const double slack = 1e-9 * upper;  // a conversion of units may move a wavelength slightly off a limit
     const double deviation = (upper - lower) * deviationOfWidth;
     std::vector<double> weights;
     for (double wavelength : wavelengths_) {
@@ -104,7 +107,7 @@ std::vector<double> BandResampler::resample(const std::vector<double>& values) c
         const double* weights = weights_.data() + taps.weights;
         double sum = dot(weights, counted.data() + taps.first, taps.count);
         double total = allCount ? taps.total : dot(weights, counts.data() + taps.first, taps.count);
-        if (total < taps.largest * 1e-3) {  // all that matters was deleted: what is farther away counts after all
+        if (total < taps.largest * 1e-3) {  // all important channels were deleted, so use the more distant ones, too
             const std::vector<double> all = weightsOf(band);
             sum = dot(all.data(), counted.data(), all.size());
             total = dot(all.data(), counts.data(), all.size());

@@ -1,5 +1,5 @@
-// Spectra on other bands. How much each band takes of which channel is worked out once for a band set; the spectra then
-// only add up.
+// Resamples spectra to other bands. The weights of the channels are computed once for a set of bands and used for all
+// spectra.
 #pragma once
 
 #include <cstddef>
@@ -11,23 +11,23 @@ namespace vexa {
 struct BandLimits {
     std::vector<double> lower, upper, centres;
 };
-// Neighbours meet halfway between their centres; the outer ones, and those that don't lie between their neighbours, are symmetric.
-// It takes two of them to tell a width.
+// Derives band limits from centres: neighbours meet at the midpoint, and the outermost bands are symmetric. Bands that
+// don't lie between their neighbours are symmetric, too. Needs at least two centres.
 BandLimits limitsBetween(const std::vector<double>& centres);
 
 class BandResampler {
 public:
-    // `factor` turns the wavelengths into the unit of the bands; methods are those of SpectralResampling.
+    // `factor` converts the wavelengths to the unit of the bands. `method` is a SpectralResampling.
     BandResampler(std::vector<double> wavelengths, double factor, BandLimits bands, int32_t method);
 
-    // One value a band; that of a deleted channel where nothing reaches it.
+    // Returns a value for each band; `deletedChannel` if no valid channel contributes.
     std::vector<double> resample(const std::vector<double>& values) const;
 
 private:
-    struct Taps {               // the channels of a band that matter
+    struct Taps {               // the channels that contribute to a band
         size_t first, count;    // in the spectrum
-        size_t weights;         // where theirs begin
-        double total, largest;  // of all weights
+        size_t weights;         // index of the first weight in `weights_`
+        double total, largest;  // sum and maximum of the weights
     };
     std::vector<double> weightsOf(size_t band) const;  // for all channels
 

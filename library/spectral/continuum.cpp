@@ -17,7 +17,7 @@ std::vector<double> removeContinuum(const std::vector<double>& values, const std
     std::ranges::sort(points, [](const Point& a, const Point& b) { return a.x != b.x ? a.x < b.x : a.y > b.y; });
 
     for (const Point& point : points) {
-        if (!hull.empty() && hull.back().x == point.x) continue;  // the highest of a wavelength came first
+        if (!hull.empty() && hull.back().x == point.x) continue;  // at equal wavelengths the highest point comes first
         const auto isBelow = [&](const Point& a, const Point& b) {
             return (b.y - a.y) * (point.x - a.x) <= (point.y - a.y) * (b.x - a.x);
         };
@@ -26,13 +26,13 @@ std::vector<double> removeContinuum(const std::vector<double>& values, const std
     }
 
     std::vector<double> removed = values;
-    size_t right = 0;  // the hull's corner at the point or behind it
+    size_t right = 0;  // the hull's first vertex at or behind the point
     for (const Point& point : points) {
         while (hull[right].x < point.x) ++right;
         const Point& b = hull[right];
         const Point& a = b.x == point.x ? b : hull[right - 1];
         const double continuum = b.x == point.x ? b.y : a.y + (b.y - a.y) * ((point.x - a.x) / (b.x - a.x));
-        // Where no light comes back there is nothing to divide by.
+        // Without any reflectance the ratio is undefined.
         removed[point.channel] = continuum > 0 ? std::min(point.y / continuum, 1.0) : 1;
     }
     return removed;

@@ -86,7 +86,7 @@ void writeEntry(Json& target, const Spectrum& spectrum, bool characteristics) {
 void readEntry(const Json& source, Spectrum& spectrum) {
     Spectrum read;
     readCommon(source, "SampleId", read);
-    read.sensorId = idOf(source, "SensorId");  // all zero for a sample without a sensor
+    read.sensorId = idOf(source, "SensorId");  // all zeros if the sample has no sensor
     read.values = numbersOf(source, "ReflectanceData");
     read.scaleFactor = numberOf(source, "ScaleFactor");
     spectrum = std::move(read);

@@ -1,5 +1,6 @@
-// Samples and sensors as they stand in a library's document. What is read has to be whole: a member that is missing or
-// of another kind raises E_FAIL. Values that JSON has no number for are texts, "nan"; null is read as such a value.
+// Reads and writes the samples and sensors in a spectral library's JSON document. A missing member, or one of the wrong
+// type, raises E_FAIL. Values that JSON can't represent are written as text, such as "nan"; null is read as
+// not-a-number.
 #pragma once
 
 #include "platform/core/json.h"
@@ -7,7 +8,7 @@
 
 namespace vexa {
 
-// `characteristics`: whether they are written too. The library's own files leave them out.
+// `characteristics` tells whether to write the characteristics, too. The library's own files omit them.
 void writeEntry(Json& target, const Spectrum& spectrum, bool characteristics);
 void writeEntry(Json& target, const BandSet& bands, bool characteristics);
 void readEntry(const Json& source, Spectrum& spectrum);

@@ -5,7 +5,7 @@
 namespace vexa {
 namespace {
 
-// As a person reads it; a date without its time when that is midnight.
+// The value as displayed to users; a date at midnight is shown without time.
 std::string textOf(const Variant& value) {
     if (value.type() != VT_DATE) return value.text();
     const double days = value.get().r8;
@@ -40,7 +40,7 @@ std::map<std::string, std::string> textsOf(IPropertySet* properties) {
     for (size_t i = 0; i < countOf(names); ++i) {
         try {
             texts[elementOf(names, i).text()] = textOf(elementOf(values, i));
-        } catch (const Failure&) {}  // what is no text, an object or an array, characterizes nothing
+        } catch (const Failure&) {}  // values that can't be converted to text are ignored
     }
     return texts;
 }

@@ -1,5 +1,5 @@
-// What samples and sensors have in common as objects: an id, a name, texts that characterize them, files that they are
-// read from, and their place in a library's document. `Value` is the plain value behind the object.
+// The common part of sample and sensor objects: id, name, descriptive texts, reading from files, and conversion from
+// and to JSON. `Value` is the plain struct that an object holds.
 #pragma once
 
 #include <vexa/text_forms.h>
@@ -13,7 +13,7 @@
 
 namespace vexa {
 
-// Trouble with files and documents is E_FAIL here, whatever its own code; the text still tells what it was.
+// Reports all failures with files and documents as E_FAIL, and keeps their message.
 template<class Work> void orFail(Work&& work) {
     try {
         work();
@@ -22,17 +22,17 @@ template<class Work> void orFail(Work&& work) {
     }
 }
 
-// As `give`, but a missing place for the answer is a wrong argument here.
+// Like `give`, but returns E_INVALIDARG instead of E_POINTER for a null pointer.
 template<class Out, class Value> HRESULT handOut(Out* out, const Value& value) {
     return out ? give(out, value) : E_INVALIDARG;
 }
-// Null and S_FALSE when there are none.
+// Returns null and S_FALSE for an empty list.
 HRESULT handOut(IDoubleArray** out, const std::vector<double>& numbers);
 
-Ref<IPropertySet> propertiesOf(const std::map<std::string, std::string>& texts);  // null for none
+Ref<IPropertySet> propertiesOf(const std::map<std::string, std::string>& texts);  // null if there are no texts
 std::map<std::string, std::string> textsOf(IPropertySet* properties);
 
-bool isOwnFormat(IPropertySet* options);  // asked for a library's own files
+bool isOwnFormat(IPropertySet* options);  // whether a library's own file format was requested
 
 template<class Lead, class Value> struct EntryPart : Lead, IJSONObjectSerialize {
     OBJECT_PART(Lead, IJSONObjectSerialize);

@@ -19,7 +19,7 @@ std::string_view trimmed(std::string_view text) {
     return text.substr(first, text.find_last_not_of(blanks) + 1 - first);
 }
 
-// "key = value" lines; a value in braces may go on over several.
+// Parses "key = value" lines. A value in braces may continue over several lines.
 class Header {
 public:
     explicit Header(const std::string& path) {
@@ -74,7 +74,7 @@ std::string headerOf(const std::string& path) {
     fail(E_FAIL, "There is no header beside " + path + ".");
 }
 
-// work(std::type_identity<T>{}) with the type that a number in the header stands for.
+// Calls work(std::type_identity<T>{}) with the type for a header's type code.
 template<class Work> void visitType(int64_t code, Work&& work) {
     switch (code) {
         case 1: return work(std::type_identity<uint8_t>{});

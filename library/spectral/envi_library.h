@@ -1,5 +1,5 @@
-// ENVI spectral libraries: a file of raw numbers, one spectrum after the other, and a text beside it ("x.hdr" or
-// "x.sli.hdr" for "x.sli") that says what they are. What can't be read for certain raises E_FAIL.
+// Reads ENVI spectral libraries. The spectra are stored one after the other in a binary file, and a text header beside
+// it ("x.hdr" or "x.sli.hdr" for "x.sli") describes their format. Ambiguous or unsupported headers raise E_FAIL.
 #pragma once
 
 #include "spectral/spectrum.h"

@@ -1,5 +1,5 @@
-// Weights of linear detectors: a target spectrum x stands out against a background whose bands have the covariance M
-// when an image's bands are added up with the weights inv(M) x. Bands that carry nothing are left out, and M may be
+// Weights of linear matched filters for target detection. With the background covariance M and a target spectrum x, the
+// weights inv(M) x enhance the target against the background. Bands without variance are left out, and M may be
 // singular.
 #pragma once
 
@@ -9,14 +9,14 @@
 
 namespace vexa {
 
-// Per target one weight and one mark for each band, one target after the other.
+// One weight and one flag for each band, target by target.
 struct FilterWeights {
     std::vector<double> weights;
     std::vector<int32_t> used;
 };
 
-// `matrix` is symmetric and has a row for each band; `targets` holds a whole number of spectra. Methods are those of
-// FilterWeightMethod.
+// `matrix` is symmetric, with a row for each band. `targets` contains complete spectra, one after the other. `method`
+// is a FilterWeightMethod.
 FilterWeights filterWeights(std::span<const double> matrix, std::span<const double> targets, int32_t bandCount,
                             int32_t method);
 

@@ -1,4 +1,4 @@
-// The bands of common multispectral sensors, in band order: they may overlap.
+// Band limits of common multispectral sensors, in the order of the bands. Bands may overlap.
 #pragma once
 
 #include <vexa/spectral.h>
@@ -14,6 +14,6 @@ struct KnownSensor {
     int32_t units;
     std::vector<double> lower, upper;
 };
-std::optional<KnownSensor> knownSensor(std::string_view name);  // in any letter case
+std::optional<KnownSensor> knownSensor(std::string_view name);  // ignores letter case
 
 }  // namespace vexa

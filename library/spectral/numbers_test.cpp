@@ -1,4 +1,4 @@
-// The arithmetic of spectra, without any object.
+// Tests the numerical functions for spectra, without any objects.
 #include "platform/com/error.h"
 #include "platform/raster_core/owned_plane.h"
 #include "spectral/band_moments.h"
@@ -51,7 +51,7 @@ TEST(BandResampler, LeavesOutDeletedChannels) {
     const std::vector<double> wavelengths{1, 2, 3, 4}, values{0.1, 0.2, deletedChannel, 0.4};
     const BandLimits bands{{1.5, 10, 2.9}, {4.0, 20, 3.1}, {2.75, 15, 3.0}};
     expectNear(BandResampler(wavelengths, 1, bands, BoxMean).resample(values), {0.3, deletedChannel, deletedChannel});
-    // What is near the third band was deleted, so the values beside it count, both alike.
+    // All channels near the third band were deleted, so the two beside it are used with equal weight.
     const std::vector<double> weighted = BandResampler(wavelengths, 1, bands, GaussianWeighting).resample(values);
     EXPECT_NEAR(weighted[2], 0.3, 1e-9);
     EXPECT_THROW(BandResampler(wavelengths, 1, bands, BoxMean).resample({1, 2, 3}), Failure);
@@ -63,13 +63,14 @@ TEST(BandResampler, LeavesOutDeletedChannels) {
     // Red, green, blue, infrared.
     expectNear(limitsBetween({660, 560, 480, 840}).lower, {710, 610, 440, 660});
     expectNear(limitsBetween({660, 560, 480, 840}).upper, {610, 520, 520, 1020});
-    // Two detectors that overlap.
+    // Two detectors with overlapping ranges.
     expectNear(limitsBetween({980, 990, 1000, 999, 1010, 1020}).lower, {975, 985, 995, 993.5, 1004.5, 1015});
     expectNear(limitsBetween({980, 990, 1000, 999, 1010, 1020}).upper, {985, 995, 1005, 1004.5, 1015, 1025});
 }
 
 TEST(Continuum, IsTheUpperHull) {
-    // By hand: the hull runs from (1, 2) over (3, 6) to (6, 3); deleted channels would tear it down.
+    // Expected values were computed by hand: the hull runs from (1, 2) over (3, 6) to (6, 3). Deleted channels must not
+    // affect it.
     const std::vector<double> wavelengths{1, 2, 2.5, 3, 4, 4.5, 5, 6}, values{2, 3, deletedChannel, 6, 4, nan, 4, 3};
     const std::vector<double> removed = removeContinuum(values, wavelengths);
     const std::vector<double> expected{1, 0.75, deletedChannel, 1, 0.8, nan, 1, 1};
@@ -81,7 +82,7 @@ TEST(Continuum, IsTheUpperHull) {
     std::mt19937 random(1);
     std::vector<double> places, spectrum;
     for (int i = 0; i < 500; ++i) {
-        places.push_back(static_cast<double>(random() % 400));  // in no order, some of them twice
+        places.push_back(static_cast<double>(random() % 400));  // unordered, with duplicates
         spectrum.push_back(static_cast<double>(random() % 1000) / 1000);
     }
     const std::vector<double> once = removeContinuum(spectrum, places);
@@ -90,7 +91,7 @@ TEST(Continuum, IsTheUpperHull) {
 }
 
 TEST(FilterWeights, AreThoseOfThePseudoInverse) {
-    // A matrix of rank 3 and a band without anything; the weights are those that numpy.linalg.pinv gives.
+    // A matrix of rank 3 with one empty band. The expected weights were computed with numpy.linalg.pinv.
     const double factors[6][3] = {{4, 1, 0}, {1, 3, 2}, {0, 2, 5}, {0, 0, 0}, {2, 2, 2}, {7, 1, -3}};
     std::vector<double> matrix;
     for (const auto& a : factors)
@@ -120,7 +121,7 @@ TEST(FilterWeights, AreThoseOfThePseudoInverse) {
     EXPECT_THROW(filterWeights(std::vector<double>{0}, std::vector<double>{1}, 1, UnitVariance), Failure);
 }
 
-// Beside means and products of deviations taken in two passes.
+// Compared with a simple two-pass computation.
 TEST(BandMoments, AreThoseOfTwoPasses) {
     std::mt19937 random(7);
     constexpr int32_t width = 61, height = 40;

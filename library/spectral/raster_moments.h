@@ -1,4 +1,4 @@
-// The mean and covariance of a raster's bands, read block by block.
+// Mean and covariance of a raster's bands, read block by block.
 #pragma once
 
 #include <vexa/unknown.h>
@@ -9,8 +9,9 @@ namespace vexa {
 
 struct ITrackCancel;
 
-// Of a raster, or of a dataset with all its bands. `cancel` may be null, and is asked once a block: E_ABORT.
-// Signed and floating-point rasters that name no NoData value are taken to have -9999; the raster itself stays as it is.
+// Accepts a raster, or a dataset with all of its bands. `cancel` may be null, and is checked once per block; cancelling
+// raises E_ABORT. Signed and floating-point rasters without a NoData value are assumed to use -9999; the raster itself
+// isn't changed.
 BandMoments momentsOf(IUnknown* rasterOrDataset, ITrackCancel* cancel);
 
 }  // namespace vexa

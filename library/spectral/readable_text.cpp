@@ -9,7 +9,7 @@ std::string readableText(const std::string& text) {
     char16_t before = 0;
     for (char16_t unit : wide) {
         const bool isLowHalf = unit >= 0xDC00 && unit < 0xE000, followsHigh = before >= 0xD800 && before < 0xDC00;
-        if (isLowHalf && !followsHigh) {  // a byte that is no UTF-8
+        if (isLowHalf && !followsHigh) {  // invalid UTF-8, so it must be Latin-1
             std::u16string latin;
             for (char c : text) latin += static_cast<uint8_t>(c);
             return toUtf8(latin);

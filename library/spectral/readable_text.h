@@ -4,7 +4,8 @@
 
 namespace vexa {
 
-// Names of old files are in Latin-1 where they can't be UTF-8; a library's document takes UTF-8 alone.
+// Converts text from old files to UTF-8, which the library's documents require. Text that isn't valid UTF-8 is taken as
+// Latin-1.
 std::string readableText(const std::string& text);
 
 }  // namespace vexa

@@ -11,7 +11,7 @@
 namespace vexa {
 namespace {
 
-// The number at the start of a line, whatever follows it; 0 when there is none.
+// The number at the start of a line, ignoring what follows; 0 if there is none.
 double leadingNumber(std::string_view line) {
     line.remove_prefix(std::min(line.find_first_not_of(" \t\v\f\r"), line.size()));
     if (line.starts_with('+')) line.remove_prefix(1);
@@ -25,9 +25,9 @@ struct Record {
     std::vector<double> numbers;
 };
 
-// `text` has to stay as long as the title is wanted.
+// The title refers to `text`, which must outlive the record.
 Record parseRecord(std::string_view text) {
-    text = text.substr(0, text.find_last_not_of(" \t\v\f\r\n") + 1);  // empty lines at the end are no values
+    text = text.substr(0, text.find_last_not_of(" \t\v\f\r\n") + 1);  // ignores empty lines at the end
     if (text.empty()) fail(E_FAIL, "The file is empty.");
     Record record;
     const auto nextLine = [&] {
@@ -59,7 +59,7 @@ NameParts partsOf(const std::string& path) {
     if (!prefix) fail(E_FAIL, stem + " isn't named like a file of the library.");
     return {prefix, SplitString(std::string_view(stem).substr(prefix->text.size()), "_")};
 }
-void characterize(SpectralEntry& entry, const std::string& path, const FilePrefix& prefix) {
+void addCharacteristics(SpectralEntry& entry, const std::string& path, const FilePrefix& prefix) {
     entry.characteristics["Source"] = path;
     entry.characteristics["FilePrefix"] = prefix.text;
     entry.characteristics["SpectralType"] = std::to_string(static_cast<int>(prefix.set));
@@ -69,7 +69,7 @@ void nameEntry(BandSet& bands, const std::string& path, const Record& record) {
     const auto [prefix, parts] = partsOf(path);
     if (parts.size() < (prefix->bySpectrometer() ? 2 : 1)) fail(E_FAIL, "The file's name doesn't tell a sensor.");
     bands.measure(record.numbers);
-    characterize(bands, path, *prefix);
+    addCharacteristics(bands, path, *prefix);
     std::string_view name = prefix->sensor;
     if (prefix->bySpectrometer()) {
         bands.characteristics["Spectrometer"] = parts[1];
@@ -98,7 +98,7 @@ void nameEntry(Spectrum& spectrum, const std::string& path) {
     spectrum.name.clear();
     for (const std::string& part : parts) spectrum.name += (spectrum.name.empty() ? "" : " ") + part;
     spectrum.name = readableText(spectrum.name);
-    characterize(spectrum, path, *prefix);
+    addCharacteristics(spectrum, path, *prefix);
     spectrum.characteristics["Chapter"] = std::to_string(GetChapterNumber(splitPath(path).folder));
     const auto spectrometer = SplitSpectrometerCode(parts[parts.size() - 2]);
     if (!spectrometer) fail(E_FAIL, "The spectrometer " + parts[parts.size() - 2] + " isn't known.");

@@ -24,7 +24,7 @@ const char* typeName(int32_t type) {
     }
 }
 
-// The band sets of a library's sensors, to find those of its samples.
+// The band sets of a library's sensors, with a lookup by sample.
 class BandSets {
 public:
     explicit BandSets(const SpectralContent& library) {
@@ -36,7 +36,7 @@ public:
         if (found == sets_.end()) fail(E_FAIL, "The sensor of " + spectrum.name + " isn't in the library.");
         return static_cast<size_t>(found - sets_.begin());
     }
-    // Records that were cut off are found here: whoever has thousands of them needs the name.
+    // The wavelengths of a spectrum's values. Raises E_FAIL if their number differs, as in truncated records.
     const std::vector<double>& wavelengthsOf(const Spectrum& spectrum, size_t sensor) const {
         const std::vector<double>& wavelengths = sets_[sensor].wavelengths;
         if (spectrum.values.size() != wavelengths.size())
@@ -62,7 +62,7 @@ template<class Entry> Json entryJson(Entry* entry, IPropertySet* options) {
 
 void addFolder(SpectralContent& library, const std::string& folder, bool values) {
     UsgsFolder read = readUsgsFolder(folder, values);
-    std::map<std::string, Guid> sensorOf;  // by origin; the first of several
+    std::map<std::string, Guid> sensorOf;  // first sensor for each origin
     for (const auto& sensor : library.sensors)
         sensorOf.try_emplace(originOf(valueOf(sensor.get())), idOf(sensor.get()));
     for (BandSet& bands : read.bandSets) {
@@ -116,7 +116,8 @@ void resample(SpectralContent& library, const BandLimits& limits, int32_t units,
     std::vector<std::optional<BandResampler>> resamplers(known.size());
     for (SpectralContent::Sample& sample : library.samples) {
         Spectrum spectrum = valueOf(sample.object.get());
-        const size_t sensor = known.size() == 1 ? 0 : known.indexOf(spectrum);  // a single one serves all
+        // A single sensor applies to all samples.
+        const size_t sensor = known.size() == 1 ? 0 : known.indexOf(spectrum);
         const std::vector<double>& wavelengths = known.wavelengthsOf(spectrum, sensor);
         std::optional<BandResampler>& resampler = resamplers[sensor];
         if (!resampler) resampler.emplace(wavelengths, unitFactor(known[sensor].units, units), limits, method);

@@ -1,5 +1,5 @@
-// What a library of spectra holds, and all that is done to it as a whole. What fails half way leaves it as good for nothing:
-// work on a copy.
+// The content of a spectral library, and the operations on all of it. If an operation fails, the content is left in an
+// undefined state, so work on a copy.
 #pragma once
 
 #include <vexa/spectral.h>
@@ -12,7 +12,7 @@ namespace vexa {
 struct SpectralContent {
     struct Sample {
         Ref<ISpectralSample> object;
-        bool withoutContinuum = false;  // it was removed here
+        bool withoutContinuum = false;  // the continuum was removed by removeContinua
     };
     std::string source, version;
     int32_t type = OwnSpectralLibrary;
@@ -20,12 +20,12 @@ struct SpectralContent {
     std::vector<Sample> samples;
 };
 
-void addFolder(SpectralContent& library, const std::string& folder, bool values);  // of USGS records
+void addFolder(SpectralContent& library, const std::string& folder, bool values);  // adds a folder of USGS records
 void addEnviLibrary(SpectralContent& library, const std::string& path);
 void addDocument(SpectralContent& library, const Json& document);
 void writeDocument(Json& document, const SpectralContent& library, IPropertySet* options);
 
-// All samples to these bands, which become those of the only sensor.
+// Resamples all samples to these bands. The library then has a single sensor with them.
 void resample(SpectralContent& library, const BandLimits& limits, int32_t units, const Guid& id, std::string name,
               int32_t method);
 void removeContinua(SpectralContent& library);

@@ -1,5 +1,5 @@
-// A library of spectra as hosts hold it. Every operation that changes it works on a copy of its lists, which takes their
-// place at the end: what fails half way leaves the library as it was.
+// The spectral library object that hosts use. Each operation works on a copy of the content, which replaces the old one
+// on success, so a failed operation changes nothing.
 #include <vexa/text_forms.h>
 
 #include "platform/com/class_entry.h"

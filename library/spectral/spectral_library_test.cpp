@@ -1,4 +1,4 @@
-// Libraries as hosts use them, on small folders in the layout of the published ones.
+// Uses spectral libraries like a host, with small folders that have the layout of the published ones.
 #include <vexa/ref.h>
 #include <vexa/text_forms.h>
 
@@ -41,7 +41,7 @@ std::string sourceOf(const Ref<ISpectralLibrary>& library) {
     return source.str();
 }
 
-// Two spectrometers, one of them known by its family's name, and a record whose band set isn't there.
+// Records of two spectrometers, one of them named by its model family only, and a record without a band set.
 void writeChapters(const std::filesystem::path& root) {
     const std::filesystem::path minerals = root / "ChapterM_Minerals", plants = root / "ChapterV_Vegetation";
     const auto write = [](const std::filesystem::path& path, const char* text) { replaceFile(path.string(), text); };
@@ -75,7 +75,7 @@ TEST_F(SpectralLibraries, ImportsFoldersOneAfterTheOtherAndKeepsThemInAFile) {
     const Ref<ISpectralLibrary> library = newLibrary();
     const std::string minerals = path("ChapterM_Minerals");
     ASSERT_EQ(library->ImportUSGSLibrary(Bstr(minerals), VARIANT_TRUE), S_OK);
-    ASSERT_EQ(sensorsOf(library).size(), 1u);  // those that no spectrum uses are left out
+    ASSERT_EQ(sensorsOf(library).size(), 1u);  // sensors without spectra are left out
 
     const Guid beckman = sensorsOf(library)[0].id;
     const std::vector<Spectrum> first = samplesOf(library);
@@ -98,7 +98,7 @@ TEST_F(SpectralLibraries, ImportsFoldersOneAfterTheOtherAndKeepsThemInAFile) {
                                                       {"Record", "1234"}};
     EXPECT_EQ(about, expected);
 
-    // Another chapter brings its own sensor; the first one's samples keep theirs.
+    // The second chapter has a sensor of its own; samples of the first one keep theirs.
     ASSERT_EQ(library->ImportUSGSLibrary(Bstr(path("ChapterV_Vegetation")), VARIANT_TRUE), S_OK);
     const std::vector<BandSet> sensors = sensorsOf(library);
     ASSERT_EQ(sensors.size(), 2u);
@@ -126,7 +126,7 @@ TEST_F(SpectralLibraries, ImportsFoldersOneAfterTheOtherAndKeepsThemInAFile) {
         EXPECT_EQ(sensorsOf(opened)[i].wavelengths, sensors[i].wavelengths);
     }
 
-    // What can't be read whole changes nothing.
+    // An invalid document changes nothing.
     std::string text = readFile(file);
     text.replace(text.rfind("ScaleFactor"), 5, "Shade");
     replaceFile(file, text);
@@ -173,7 +173,7 @@ TEST_F(SpectralLibraries, TurnsAllItsSpectraOrNone) {
     const auto resample = [&] {
         return library->ResampleToWavelengths(centres.get(), Nanometers, &target, Bstr("two"), BoxMean);
     };
-    EXPECT_EQ(resample(), E_FAIL);  // no sensor
+    EXPECT_EQ(resample(), E_FAIL);  // there is no sensor
     check(library->AddSensor(newSensor({{fine, "fine", {}}, {0.45, 0.5, 0.55, 0.6, 0.65}}).get()));
     check(library->AddSensor(newSensor({{coarse, "coarse", {}}, {500, 600}, Nanometers}).get()));
     add("a", fine, {1, 2, 3, 4, 5});
@@ -181,7 +181,7 @@ TEST_F(SpectralLibraries, TurnsAllItsSpectraOrNone) {
     const Guid stray = samplesOf(library)[0].id;
     const Guid lost = [&] { return valueOf(add("c", newGuid(), {7, 8}).get()).id; }();
 
-    EXPECT_EQ(resample(), E_FAIL);  // nobody knows the wavelengths of the last one
+    EXPECT_EQ(resample(), E_FAIL);  // the last sample's sensor is missing
     EXPECT_EQ(library->RemoveContinuum(), E_FAIL);
     EXPECT_EQ(samplesOf(library)[0].id, stray);
     EXPECT_EQ(library->RemoveSample(&lost), S_OK);
@@ -191,7 +191,7 @@ TEST_F(SpectralLibraries, TurnsAllItsSpectraOrNone) {
     const std::vector<Spectrum> removed = samplesOf(library);
     EXPECT_EQ(removed[1].values, (std::vector<double>{1, 1}));
     add("d", coarse, {3, 4});
-    ASSERT_EQ(library->RemoveContinuum(), S_OK);  // of the new one alone
+    ASSERT_EQ(library->RemoveContinuum(), S_OK);  // only of the new sample
     EXPECT_EQ(samplesOf(library)[1].id, removed[1].id);
     EXPECT_EQ(samplesOf(library)[2].values, (std::vector<double>{1, 1}));
 
@@ -236,7 +236,7 @@ TEST_F(SpectralLibraries, ReadsEnviLibraries) {
         removeFile(path("some.hdr"));
         replaceFile(file, bytes);
         const Ref<ISpectralLibrary> library = newLibrary();
-        EXPECT_EQ(library->ImportENVILibrary(Bstr(file)), E_FAIL);  // no header
+        EXPECT_EQ(library->ImportENVILibrary(Bstr(file)), E_FAIL);  // the header is missing
         replaceFile(path("some.hdr"), header);
         ASSERT_EQ(library->ImportENVILibrary(Bstr(file)), S_OK);
         const std::vector<Spectrum> samples = samplesOf(library);

@@ -1,4 +1,4 @@
-// Samples and sensors between their objects, whoever made these, and plain values.
+// Converts between plain values and sample or sensor objects, including those that hosts implement.
 #pragma once
 
 #include <vexa/ref.h>
@@ -12,7 +12,7 @@ Ref<ISpectralSensor> newSensor(BandSet value);
 Spectrum valueOf(ISpectralSample* sample);
 BandSet valueOf(ISpectralSensor* sensor);
 
-template<class Entry> Guid idOf(Entry* entry) {  // all zero when it has none to tell
+template<class Entry> Guid idOf(Entry* entry) {  // all zeros if it has none
     Guid id;
     return entry->get_Id(&id) == 0 ? id : Guid();
 }

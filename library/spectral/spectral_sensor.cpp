@@ -39,7 +39,7 @@ public:
                                 int32_t* units) override {
         if (!id || !lower || !upper || !units) return E_INVALIDARG;
         return guarded([&] {
-            *id = newGuid();  // who asks for an unknown sensor has an id for one of his own
+            *id = newGuid();  // for an unknown sensor the caller still gets a new id
             const std::optional<KnownSensor> sensor = knownSensor(bstrToUtf8(name));
             if (!sensor) return E_NOTIMPL;
             give(id, sensor->id);

@@ -1,5 +1,5 @@
-// Spectra and band sets as plain values. A spectrum has a value for each wavelength of the band set whose id it
-// carries; nothing here ties the two counts together.
+// Spectra and band sets as plain values. A spectrum refers to its band set by id, and should have a value for each of
+// its wavelengths; these structs don't check that.
 #pragma once
 
 #include <vexa/spectral.h>
@@ -12,9 +12,10 @@
 
 namespace vexa {
 
-// What published libraries write where a channel was deleted, and what a resampled band gets that no value reaches.
+// Marks deleted channels in published libraries. Resampled bands get it if no valid channel contributes.
 inline constexpr double deletedChannel = -1.23e34;
-inline bool isMeasured(double value) { return std::isfinite(value) && value > -1e33; }  // also after a 32-bit float
+// Has a tolerance, since deletedChannel may have been rounded to a 32-bit float.
+inline bool isMeasured(double value) { return std::isfinite(value) && value > -1e33; }
 
 struct SpectralEntry {
     Guid id;
@@ -31,11 +32,11 @@ struct Spectrum : SpectralEntry {
 struct BandSet : SpectralEntry {
     std::vector<double> wavelengths;
     int32_t units = Micrometers;
-    // Stored beside the wavelengths, since a band set may be known by its file's name alone.
+    // The range is stored separately from the wavelengths, as a band set may be known by its file name only.
     double minimum = std::numeric_limits<double>::quiet_NaN(), maximum = minimum;
     int32_t count = 0;
 
-    void measure(const std::vector<double>& all);  // takes their smallest, largest and count; -1 when there are none
+    void measure(const std::vector<double>& all);  // sets minimum, maximum and count; -1 for an empty list
 };
 
 }  // namespace vexa

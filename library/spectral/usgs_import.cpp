@@ -31,7 +31,7 @@ Content contentOf(const std::string& path) {
                                                                                          : Content::none;
 }
 
-// The files of a folder in the order of their names, which doesn't depend on the disk.
+// The files of a folder sorted by name, as the order of a directory listing depends on the file system.
 template<class Walk> std::vector<std::string> filesIn(const std::string& folder) {
     std::vector<std::string> files;
     try {
@@ -83,7 +83,7 @@ std::string originOf(const SpectralEntry& entry) {
     const bool bySpectrometer =
         set == static_cast<int>(FileSet::measured) || set == static_cast<int>(FileSet::oversampled);
     std::string mark = text(bySpectrometer ? "Spectrometer" : "FilePrefix");
-    if (bySpectrometer && mark.starts_with("ASD")) mark = "ASD";  // its models share their bands
+    if (bySpectrometer && mark.starts_with("ASD")) mark = "ASD";  // its models share the same bands
     return mark.empty() ? mark : std::to_string(set) + mark;
 }
 

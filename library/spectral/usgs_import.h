@@ -1,5 +1,5 @@
-// Folders of the USGS Spectral Library Version 7: a file for each spectrum, and one for each band set. Files that aren't
-// named like the library's, or can't be read, are passed over.
+// Reads folders of the USGS Spectral Library Version 7, with a file for each spectrum and each band set. Files with
+// other names and unreadable files are skipped.
 #pragma once
 
 #include "spectral/spectrum.h"
@@ -10,11 +10,11 @@ struct UsgsFolder {
     std::vector<BandSet> bandSets;
     std::vector<Spectrum> spectra;
 };
-// The folder with all below it, and of a chapter's folder the band sets beside it too. `values`: also the files'
-// numbers. Raises E_FAIL when a folder can't be listed.
+// Reads the folder recursively. For the folder of a single chapter, band sets in the parent folder are read, too.
+// `values` tells whether to read the numbers in the files. Raises E_FAIL if a folder can't be listed.
 UsgsFolder readUsgsFolder(const std::string& folder, bool values);
 
-// The same text for a spectrum and the band set that it was measured on; empty when the entry doesn't tell.
+// A key that is equal for a spectrum and the band set that it was measured with; empty if unknown.
 std::string originOf(const SpectralEntry& entry);
 
 }  // namespace vexa

@@ -52,7 +52,7 @@ constexpr std::pair<std::string_view, std::string_view> spectrometerNames[] = {
 };
 constexpr std::string_view measurements[] = {"AREF", "RREF", "RTGC", "TRAN"};
 
-// The first of the texts with which this one begins.
+// The first of the texts that is a prefix of `text`.
 template<class Texts> std::string_view beginningOf(std::string_view text, const Texts& texts) {
     const auto found = std::ranges::find_if(texts, [&](std::string_view one) { return text.starts_with(one); });
     return found == std::end(texts) ? std::string_view() : *found;

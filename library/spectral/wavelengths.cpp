@@ -16,7 +16,7 @@ namespace {
 
 constexpr HRESULT E_NO_WAVELENGTHS = static_cast<HRESULT>(0x8004825B);
 
-// The micro sign, the Greek letter that looks like it, and the sign as headers in Latin-1 have it.
+// Includes the micro sign, the Greek letter mu, and the micro sign in Latin-1.
 constexpr std::string_view micrometres[] = {"um",      "\u00B5m",    "\u03BCm",     "\xB5m",      "micron",
                                             "microns", "micrometer", "micrometers", "micrometre", "micrometres"};
 constexpr std::string_view nanometres[] = {"nm", "nanometer", "nanometers", "nanometre", "nanometres"};
@@ -55,7 +55,7 @@ double unitFactor(int32_t from, int32_t to) {
 RasterBandSet bandsOf(IUnknown* raster) {
     const auto bands = queryAs<IRasterBandCollection>(raster);
     auto keys = queryAs<IRasterKeyProperties>(raster);
-    if (bands && !keys) {  // a plain raster: another one over the same bands tells what their files say
+    if (bands && !keys) {  // for a plain raster, a second one over the same bands gives the properties in their files
         const auto telling = create<IRasterBandCollection>(classes::GenericRaster);
         check(telling->AppendBands(bands.get()));
         keys = telling.query<IRasterKeyProperties>();

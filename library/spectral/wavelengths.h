@@ -1,4 +1,4 @@
-// Wavelengths: their units, and the bands that a raster says it has.
+// Units of wavelengths, and the bands that a raster describes in its properties.
 #pragma once
 
 #include "spectral/spectrum.h"
@@ -7,13 +7,14 @@
 
 namespace vexa {
 
-// By the unit's name in whatever spelling; by the size of the wavelengths when the name says nothing.
+// The unit with this name in any spelling. If the name is unknown, the unit is inferred from the size of the
+// wavelengths.
 int32_t unitsOf(std::string_view name, const std::vector<double>& wavelengths);
 
-// What turns wavelengths of one unit into those of another; E_NOTIMPL for units that aren't known.
+// The factor that converts wavelengths from one unit to another. Raises E_NOTIMPL for unknown units.
 double unitFactor(int32_t from, int32_t to);
 
-// Bands with both limits have them in `lower` and `upper`, the others a value in `centres`.
+// Bands with known limits have them in `lower` and `upper`; others have only `centres`.
 struct RasterBandSet {
     std::string name;
     std::vector<double> lower, upper, centres;

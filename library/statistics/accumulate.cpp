@@ -10,7 +10,7 @@ namespace vexa {
 namespace {
 
 constexpr size_t runLength = 1024;
-constexpr size_t lanes = 8;  // sums that grow side by side, in whatever vectors the processor has
+constexpr size_t lanes = 8;  // independent sums, which the compiler turns into vectors of any width
 
 template<class T> void toDoubles(const T* pixels, double* values, size_t count) {
     vectorized([=] {
@@ -18,7 +18,7 @@ template<class T> void toDoubles(const T* pixels, double* values, size_t count) 
     });
 }
 
-// Fills up the last lanes with the first value: differences from it add nothing.
+// Pads the values to a multiple of `lanes` with the first value. The differences are then 0 and don't change the sums.
 size_t padded(double* values, size_t count) {
     const size_t end = (count + lanes - 1) / lanes * lanes;
     std::fill(values + count, values + end, values[0]);
@@ -27,7 +27,7 @@ size_t padded(double* values, size_t count) {
 
 bool isFinite(double value) { return value - value == 0; }
 
-// The sums aren't finite where a value isn't.
+// The result isn't finite if one of the values isn't.
 Moments momentsOf(double* values, size_t count) {
     double found[4];
     vectorized([=, end = padded(values, count), found = found] {
@@ -76,14 +76,15 @@ Covariance covarianceOf(double* a, double* b, size_t count) {
     return {pairs, found[2] / pairs - da * db, a[0] + da, b[0] + db};
 }
 
-// What a block adds to a histogram. Neighbours count in different tables, as equal ones would wait for each other.
+// The histogram of one block. Neighbouring pixels are counted in different tables, because increments of the same
+// counter would wait for each other.
 class BinCounts {
 public:
     BinCounts(BandStatistics& band, size_t pixels) : band_(band), pixels_(pixels) {}
 
     void add(const double* values, size_t count, const Moments& run) {
         for (const double extreme : {run.minimum, run.maximum})
-            if (band_.resolution > 0) band_.addToHistogram(extreme, 0);  // switched off when it lies outside
+            if (band_.resolution > 0) band_.addToHistogram(extreme, 0);  // a value outside switches the histogram off
         if (!(band_.resolution > 0)) return;
         if (counts_.empty()) makeTables();
         int32_t bins[runLength];
@@ -117,7 +118,7 @@ private:
     std::array<uint32_t*, 4> tables_{};
 };
 
-// Bytes have so few values that it is enough to count each. `each` gets them rising, with how often they occur.
+// For bytes it is enough to count each value. Calls each(value, count) in ascending order.
 template<class T, class Each> void countBytes(const PlaneView<T>& view, Each&& each) {
     uint32_t counts[4][256] = {};
     const auto* const bytes = reinterpret_cast<const uint8_t*>(view.pixels);
@@ -192,7 +193,7 @@ void accumulateWidening(const Plane& plane, BandStatistics& band) {
         }
     });
     if (isDone) return;
-    BandStatistics found;  // of a plane that was just read: a second look costs little
+    BandStatistics found;  // a second pass is cheap, because the plane is still in the cache
     accumulate(plane, found);
     if (!(found.running.weight > 0)) return;
     band.hasFractions |= found.hasFractions;

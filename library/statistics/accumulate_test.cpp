@@ -23,7 +23,7 @@ const Pattern patterns[] = {
     {"nothing", [](size_t) { return false; }},
 };
 
-// Neither its rows nor its pixels fill whole words and runs.
+// A plane whose width and size aren't multiples of a mask word or a run.
 OwnedPlane planeWith(rstPixelType type, const std::function<double(size_t)>& value, const Pattern& pattern) {
     OwnedPlane made(71, 61, type);
     visitPlane(made.plane(), [&](auto view) {
@@ -34,7 +34,7 @@ OwnedPlane planeWith(rstPixelType type, const std::function<double(size_t)>& val
     });
     return made;
 }
-// Not-a-number where a pixel is invalid.
+// The values of a plane, with not-a-number for invalid pixels.
 std::vector<double> valuesOf(const Plane& plane) {
     std::vector<double> values;
     visitPlane(plane, [&](auto view) {
@@ -84,7 +84,7 @@ TEST(Accumulate, PairsAreValidInBothPlanes) {
             for (const Pattern& second : patterns) {
                 SCOPED_TRACE(std::to_string(type) + ", " + first.name + ", " + second.name);
                 const auto value = [&](size_t i, double factor) {
-                    // One that is far off, and valid in the first plane alone.
+                    // An outlier that is valid in the first plane only.
                     if (type == PT_F64 && i == 1500) return 1e12;
                     return type == PT_F64 && i % 1100 == 1 ? none : static_cast<double>(i * i % 101) * factor;
                 };

@@ -1,5 +1,6 @@
-// A histogram as files and hosts know it, by the outer edges of its first and its last bin, and as statistics count it.
-// Whole numbers stand in the middle of bins one wide: 0 to 255 make bins from -0.5 to 255.5.
+// Converts between two layouts of a histogram. Files and hosts give the outer edges of the first and last bin;
+// BandStatistics gives the beginning and width of bins. Integers are in the middle of bins of width 1: the values 0 to
+// 255 have bins from -0.5 to 255.5.
 #pragma once
 
 #include "platform/raster_store/histogram_bins.h"
@@ -9,7 +10,7 @@ namespace vexa {
 
 BandHistogram histogramOf(const BandStatistics& finished);
 
-// Where such bins lie among statistics, for BandStatistics::defineHistogram.
+// The layout for BandStatistics::defineHistogram.
 struct BinLayout {
     int32_t count = 0;
     double width = 1, minimum = 0, maximum = 0;

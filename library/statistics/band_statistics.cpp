@@ -8,7 +8,7 @@
 namespace vexa {
 namespace {
 
-// The least power of two that isn't below the value.
+// Rounds up to a power of two.
 double powerFrom(double value) {
     int exponent = 0;
     const double fraction = std::frexp(std::max(value, 1e-300), &exponent);
@@ -55,14 +55,14 @@ void BandStatistics::defineHistogram(int32_t count, double width, double low, do
     limitMin = low;
     limitMax = high;
     resolution = width;
-    if (!(high >= low)) return;  // no range, so no histogram
+    if (!(high >= low)) return;  // without a range there is no histogram
     if (!(width > 0)) resolution = 1;
     limitMax = std::max(high, low + resolution);
 }
 
 void BandStatistics::defineHistogramOver(double low, double high, double narrowest) {
     constexpr int32_t count = 256;
-    double width = 1, first = low;  // nobody knows yet how fine the bins beside a single value must be
+    double width = 1, first = low;  // for a single value, the right bin width isn't known yet
     if (low < high) {
         width = std::max(powerFrom(high / count - low / count), powerFrom(narrowest));
         while (std::floor(high / width) - std::floor(low / width) >= count) width *= 2;
@@ -76,7 +76,7 @@ bool BandStatistics::isAligned() const {
     return powerFrom(resolution) == resolution && std::floor(limitMin / resolution) * resolution == limitMin;
 }
 
-// How wide bins must be to take those of a part. A single value goes into any.
+// The bin width needed to take over the bins of `part`. A single value fits into bins of any width.
 double BandStatistics::coarsenessOf(const BandStatistics& part) const {
     if (part.running.minimum < part.running.maximum) return part.resolution;
     return hasFractions ? 0 : std::min(part.resolution, 1.0);
@@ -91,7 +91,7 @@ void BandStatistics::widenHistogram(double low, double high, double narrowest) {
         return;
     }
     if (!(running.weight > 0)) return defineHistogramOver(low, high, narrowest);
-    if (!(resolution > 0)) return;  // values are missing
+    if (!(resolution > 0)) return;  // switched off, because values are missing in the histogram
     const BandStatistics before = *this;
     defineHistogramOver(std::min(low, running.minimum), std::max(high, running.maximum),
                         std::max(narrowest, coarsenessOf(before)));
@@ -99,7 +99,7 @@ void BandStatistics::widenHistogram(double low, double high, double narrowest) {
 }
 
 void BandStatistics::takeBins(const BandStatistics& from) {
-    const double inside = from.isAligned() ? 0 : 0.5;  // where a bin lies across two of these, its middle decides
+    const double inside = from.isAligned() ? 0 : 0.5;  // a bin that spans two new bins is assigned by its middle
     for (size_t i = 0; i < from.bins.size(); ++i) {
         if (!(from.bins[i] > 0)) continue;
         const double value = (static_cast<double>(i) + inside) * from.resolution + from.limitMin;
@@ -189,7 +189,7 @@ void BandStatistics::merge(const BandStatistics& other) {
 
 std::optional<double> BandStatistics::valueAt(double wanted) const {
     if (!hasHistogram()) return {};
-    double seen = sampleCount * 1e-9;  // shares are rounded: 49 times a 49th is less than 1
+    double seen = sampleCount * 1e-9;  // tolerance, because fractions are rounded: 49 times 1/49 is less than 1
     for (size_t i = 0; i < bins.size(); ++i) {
         seen += sampleCount * bins[i];
         if (bins[i] > 0 && seen >= wanted) return static_cast<double>(i) * resolution + limitMin;

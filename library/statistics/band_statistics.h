@@ -1,12 +1,12 @@
-// Statistics of one band while values stream through: extremes, mean and deviation, a histogram if one is defined, and
-// covariances with other bands. What is no finite number counts for nothing. `finish` turns the running sums into results;
-// until then two that saw different parts of a raster can be merged.
+// Statistics of one band, computed while values stream through: minimum and maximum, mean and standard deviation, a
+// histogram if one is defined, and covariances with other bands. Infinite values and not-a-number are ignored. `finish`
+// turns the running sums into results. Before that, statistics of different parts of a raster can be merged.
 //
-// A value outside the histogram switches it off (`resolution` turns negative) until it is defined anew: a histogram
-// that misses values would lie. Who doesn't know the range beforehand has it widened before each block.
+// A value outside the range of the histogram switches it off (`resolution` becomes negative), because a histogram that
+// lacks values would be wrong. If the range isn't known beforehand, call `widenHistogram` before each block.
 //
-// Histograms that are made for a range have bins as wide as a power of two, and the bins of all of them have edges in
-// common. So they combine without a loss: what is merged of parts is what the whole would have given.
+// Histograms made for a range have bins whose width is a power of two, with edges at multiples of it. Such histograms
+// combine without loss: merging those of parts gives the histogram of the whole.
 #pragma once
 
 #include <cmath>
@@ -17,7 +17,7 @@
 
 namespace vexa {
 
-// How one band goes with another: over the pairs seen so far until it is finished, then the sample's covariance.
+// The covariance of two bands: of the pairs so far until `finish`, then the sample covariance.
 struct Covariance {
     double pairs = 0, value = 0, meanA = 0, meanB = 0;
 
@@ -32,13 +32,14 @@ struct Covariance {
     void finish();
 };
 
-// Moments and extremes of some values, as they are found block by block.
+// Mean, variance and extremes of a set of values. Sums are updated by Welford's method (1962) and merged by that of
+// Chan, Golub and LeVeque (1979).
 struct Moments {
     static constexpr double most = std::numeric_limits<double>::max();
     double minimum = most, maximum = -most;
-    double weight = 0, mean = 0, squares = 0;  // squares: of the distances from the mean
+    double weight = 0, mean = 0, squares = 0;  // squares: sum of the squared distances from the mean
 
-    void add(double value, double by) {  // not for what is no finite number
+    void add(double value, double by) {  // `value` must be finite
         maximum = value > maximum ? value : maximum;
         minimum = value < minimum ? value : minimum;
         if (!(by > 0)) return;
@@ -54,28 +55,29 @@ class BandStatistics {
 public:
     static constexpr double most = Moments::most;
 
-    Moments running;                 // its extremes are those of the results as well
-    double mean = 0, deviation = 0;  // when finished
-    double sampleCount = 0;          // when finished
+    Moments running;                 // minimum and maximum are also valid after `finish`
+    double mean = 0, deviation = 0;  // valid after `finish`
+    double sampleCount = 0;          // valid after `finish`
 
-    // Bin i begins at limitMin + i * resolution, and ends where the next begins; limitMax only tells how far values were
-    // expected to reach. Weights until it is finished, then shares of 1.
+    // Bin i begins at limitMin + i * resolution and ends where the next one begins. limitMax is only the greatest
+    // expected value. Bins hold weights until `finish`, and then fractions of 1.
     std::vector<double> bins;
     double resolution = 0, limitMin = most, limitMax = -most;
-    bool hasFractions = false;            // otherwise bins one wide have a whole number each
+    bool hasFractions = false;            // false: each bin of width 1 holds a single integer
     std::vector<Covariance> covariances;  // one for each band
 
     bool isValid() const { return running.maximum >= running.minimum; }
     bool hasHistogram() const { return !bins.empty() && resolution > 0 && limitMax >= limitMin; }
 
-    // Back to nothing; the number of covariances stays.
+    // Resets everything but the number of covariances.
     void reset();
     void defineHistogram(int32_t count, double width, double low, double high);
-    // As many bins as are usual, that reach from `low` to `high` and are at least as wide as said.
+    // Defines 256 bins from `low` to `high` that are at least `narrowest` wide.
     void defineHistogramOver(double low, double high, double narrowest = 0);
-    // Makes room for these values, too; the bins that there are combine.
+    // Widens the histogram to include this range. Present bins are combined.
     void widenHistogram(double low, double high, double narrowest = 0);
-    // Added to a value's distance from limitMin in bins. Edges in odd places are met a little beside them.
+    // An offset that is added to a value's bin number before truncation. If edges aren't multiples of the bin width,
+    // values on an edge may otherwise fall into the bin below because of rounding.
     double edgeTolerance() const { return isAligned() ? 0 : 0.001; }
 
     void add(double value, double weight = 1) {
@@ -84,22 +86,24 @@ public:
         running.add(value, weight);
         if (resolution > 0) addToHistogram(value, weight);
     }
-    // Counts in its bin a value that `running` has got already.
+    // Counts a value in its bin only. `running` must already include it.
     void addToHistogram(double value, double weight);
 
     void finish();
     void finishCovariances();
     std::vector<double> covarianceValues() const;
-    void setCovarianceValues(const std::vector<double>& values);  // as finished ones
-    BandStatistics finished() const;  // a copy with both done, for who must not end the accumulation
-    // Goes on from statistics that were finished: `from` tells what they were made of.
+    void setCovarianceValues(const std::vector<double>& values);  // sets them as finished covariances
+    BandStatistics finished() const;  // a finished copy, including covariances, while accumulation goes on
+    // Continues to accumulate after `finish`. `from` has the sums from which the results were made.
     void resume(const Moments& from);
-    // Both unfinished. E_INVALIDARG when the other has covariances that can't be found here.
+    // Both statistics must be unfinished. Raises E_INVALIDARG if the other one has covariances for more bands than
+    // this.
     void merge(const BandStatistics& other);
 
-    // The lower edge of a bin, of a finished histogram; nothing where there is none or where bins are equal.
+    // These functions return the lower edge of a bin, after `finish`. Empty without a histogram; majority and minority
+    // also if several bins have the same count.
     std::optional<double> percentile(double percent) const { return valueAt(std::floor(sampleCount * percent / 100)); }
-    std::optional<double> median() const { return valueAt(sampleCount / 2); }  // the middle one of an odd number
+    std::optional<double> median() const { return valueAt(sampleCount / 2); }  // the middle value of an odd number
     bool hasExactMedian() const {
         return running.minimum == running.maximum ||
                (resolution == 1 && !hasFractions && limitMin == std::floor(limitMin));
@@ -108,8 +112,10 @@ public:
     std::optional<double> minority() const;
 
 private:
-    std::optional<double> valueAt(double wanted) const;  // so many samples don't lie above it
-    bool isAligned() const;                              // with those of all others that were made for a range
+    // The lower edge of the first bin at which the cumulative count reaches `wanted`.
+    std::optional<double> valueAt(double wanted) const;
+    // The bins' edges are multiples of a width that is a power of two.
+    bool isAligned() const;
     double coarsenessOf(const BandStatistics& part) const;
     void takeBins(const BandStatistics& from);
 };

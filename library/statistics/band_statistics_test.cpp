@@ -29,7 +29,7 @@ TEST(BandStatistics, DescribeASample) {
 
     BandStatistics four = of({1, 2, std::nan(""), 3, 4});
     four.finish();
-    four.finish();  // there is nothing more to finish
+    four.finish();  // a second call has no effect
     EXPECT_EQ(four.mean, 2.5);
     EXPECT_DOUBLE_EQ(four.deviation, std::sqrt(5.0 / 3));
     EXPECT_EQ(four.sampleCount, 4);
@@ -42,7 +42,7 @@ TEST(BandStatistics, DescribeASample) {
     BandStatistics weighted;
     weighted.add(1, 3);
     weighted.add(5, 1);
-    weighted.add(9, 0);  // in sight, but without weight
+    weighted.add(9, 0);  // extends the range, but has no weight
     weighted.finish();
     EXPECT_EQ(weighted.mean, 2);
     EXPECT_DOUBLE_EQ(weighted.deviation, 2);
@@ -60,7 +60,7 @@ TEST(BandStatistics, FindWhatIsCommon) {
     EXPECT_EQ(whole.percentile(75), 1);
     EXPECT_EQ(whole.percentile(200), std::nullopt);
     for (const std::vector<double>& values : {std::vector<double>{7}, {3, 7, 9}, {7, 7}}) {
-        BandStatistics few;  // empty bins before them are no answer
+        BandStatistics few;  // empty bins at the beginning must be skipped
         few.defineHistogram(256, 1, 0, 255);
         for (const double value : values) few.add(value);
         few.finish();
@@ -91,16 +91,16 @@ TEST(BandStatistics, GiveUpAHistogramThatMissesValues) {
     EXPECT_TRUE(some.hasHistogram());
 }
 
-// Parts of a raster whose values lie in different ranges, as they are read in blocks.
+// Parts of a raster with values in different ranges, as they are read in blocks.
 TEST(BandStatistics, OfPartsMakeThoseOfTheWhole) {
     std::minstd_rand random(5);
     const auto between = [&](double low, double high) { return low + (high - low) * double(random() % 10000) / 1e4; };
     struct {
         double width, low, high, from, to;
     } ranges[] = {
-        {1, 0, 255, 0, 255},        // one range for both
-        {1, 300, 555, 300, 555},    // apart
-        {100, 0, 25500, 150, 900},  // coarse bins that begin below their values
+        {1, 0, 255, 0, 255},        // the same range in both
+        {1, 300, 555, 300, 555},    // separate ranges
+        {100, 0, 25500, 150, 900},  // wide bins that begin below the values
     };
     for (const auto& range : ranges) {
         BandStatistics parts[2], whole;
@@ -151,15 +151,15 @@ TEST(BandStatistics, GetFineBinsAlsoAfterAFlatPart) {
     EXPECT_EQ(std::count(merged.bins.begin(), merged.bins.end(), 1.0), 3);
 }
 
-// However a raster is cut, its histogram is the same.
+// The histogram doesn't depend on how a raster is divided into blocks.
 TEST(BandStatistics, CombineWithoutALossInAnyBlocks) {
     std::minstd_rand random(7);
     const std::function<double(int)> kinds[] = {
         [](int i) { return i; },                                        // a ramp
         [&](int) { return std::floor(double(random() % 900) - 450); },  // noise
         [&](int) { return double(random() % 100000) / 3e4 - 1; },       // fractions
-        [](int i) { return i % 4000 < 3990 ? 5 : 1e6 + i; },            // far off, at last
-        [](int i) { return i < 9000 ? 0.37 : 0.25 + i * 1e-7; },        // flat at first
+        [](int i) { return i % 4000 < 3990 ? 5 : 1e6 + i; },            // outliers at the end
+        [](int i) { return i < 9000 ? 0.37 : 0.25 + i * 1e-7; },        // constant at the beginning
     };
     for (const auto& kind : kinds) {
         std::vector<double> values;

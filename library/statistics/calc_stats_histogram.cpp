@@ -1,8 +1,8 @@
-// Statistics, histograms and covariances of whole rasters and of single blocks, put into one StatsHistogram for each
-// band. The arithmetic stands in accumulate.h.
+// RasterCalcStatsHistogram: computes statistics, histograms and covariances of whole rasters and of single blocks, and
+// stores them in one StatsHistogram for each band. accumulate.h does the arithmetic.
 //
-// The range of a band isn't known before all of it was read, and a histogram with a value outside is none. Who asks for
-// histograms of whatever range gets them widened on the way.
+// The range of a band is known only after all of it was read, and a value outside its range invalidates a histogram.
+// Therefore histograms without a given range are widened while the raster is read.
 #include <vexa/multidimensional.h>
 
 #include "platform/com/activation.h"
@@ -21,11 +21,11 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t mostBandsAtOnce = 50;  // of more, a tile would take too much memory
+constexpr int32_t mostBandsAtOnce = 50;  // more bands are processed in groups, to limit the memory for a tile
 
 using Bands = std::vector<BandStatistics*>;
 
-// The statistics in an array of StatsHistogram objects, which live as long as this does.
+// The BandStatistics behind an array of StatsHistogram objects, which are kept alive.
 struct Targets {
     explicit Targets(IArray* array) {
         if (!array) fail(E_FAIL, "There is nothing to put the statistics into.");
@@ -36,7 +36,7 @@ struct Targets {
     Bands bands;
 };
 
-// Whether no valid pixel has another value.
+// Whether all valid pixels have this value.
 bool holdsOnly(const Plane& plane, double value) {
     return visitPlane(plane, [&](auto view) {
         bool differs = false;
@@ -69,10 +69,10 @@ void define(BandStatistics& band, const Definition& definition) {
     band.defineHistogram(definition.bins, definition.width, definition.minimum, definition.maximum);
 }
 
-// Values of these types lie anywhere in a range that is much wider than theirs.
+// Whether pixels usually fill only a small part of the type's range, so that the type doesn't determine the bins.
 bool isWide(rstPixelType type) { return elementType(type) == PT_S16 || elementType(type) >= PT_S32; }
 
-// Of the other types: a bin for each value, or for those that are usual.
+// The histogram for a type that isn't wide: one bin for each value, or the usual number of bins.
 Definition usualDefinition(rstPixelType type, double width) {
     const ValueRange range = rangeOf(type);
     return {static_cast<int32_t>(std::min(range.greatest - range.least + 1, 4096.0)), width, range.least,
@@ -81,16 +81,16 @@ Definition usualDefinition(rstPixelType type, double width) {
 
 // ---- one block
 
-// What a computation does beside adding up.
+// Options for the computation of one block.
 struct Job {
-    bool finish = true;  // results instead of sums that can be merged
+    bool finish = true;  // compute results instead of sums that can be merged
     bool covariances = true;
-    bool widens = false;  // histograms reach wherever values lie
+    bool widens = false;  // widen histograms to the range of the values
 };
 
 void addBlock(std::span<const Plane> planes, const Bands& bands, const VARIANT& noData, const Job& job) {
     const size_t elements = planes.empty() ? 1 : static_cast<size_t>(elementCount(planes[0].type));
-    const bool apart = bands.size() != planes.size();  // each element has its own statistics
+    const bool apart = bands.size() != planes.size();  // each element of a pixel has its own statistics
     if (apart && bands.size() != planes.size() * elements)
         fail(E_INVALIDARG, "Statistics are wanted for another number of bands.");
     const RealPlanes real(planes);
@@ -154,7 +154,7 @@ public:
             return result;
         });
     }
-    // No band keeps an object like the target, so there is none of its own to use.
+    // Bands don't cache objects of this kind, so the results are always copied into `target`.
     HRESULT StatsHistogramFromBand(IUnknown* band, IUnknown* key, VARIANT* ignored, VARIANT_BOOL,
                                    IUnknown* target) override {
         return guarded([&] { return takeKnownStatistics(band, key, ignored, target); });
@@ -172,7 +172,7 @@ private:
     void addPlanes(std::span<const Plane> planes, const Bands& bands, const Job& job) const;
 
     VARIANT_BOOL accumulateOnly_ = VARIANT_FALSE;
-    Definition own_;  // for types whose values lie anywhere
+    Definition own_;  // bins for pixel types with a wide range
 };
 REGISTER_CLASS(RasterCalcStatsHistogram);
 
@@ -195,7 +195,7 @@ HRESULT RasterCalcStatsHistogram::GetHistogramDefinition(int32_t* bins, double* 
 
 // ---- rasters
 
-// Those of several slices stay sums, as further ones may follow.
+// Sums of several slices stay unfinished, because more slices may follow.
 void RasterCalcStatsHistogram::addRaster(IRaster* raster, const Bands& bands, Job job) const {
     const auto properties = queryAs<IRasterImpl>(raster);
     if (!properties) fail(E_FAIL, "There is no raster to read.");
@@ -212,7 +212,7 @@ void RasterCalcStatsHistogram::addRaster(IRaster* raster, const Bands& bands, Jo
     for (Ref<IRaster> one; check(all->Next(one.out())) == S_OK;) rasters.push_back(one);
     int32_t bandsOfSlice = 0;
     if (!rasters.empty()) check(rasters[0].query<IRasterImpl>()->get_BandCount(&bandsOfSlice));
-    if (bandsOfSlice < count) return addSlices({Ref(raster)}, bands, job);  // the slices are the raster's own bands
+    if (bandsOfSlice < count) return addSlices({Ref(raster)}, bands, job);  // the slices are bands of this raster
     job.finish = false;
     addSlices(rasters, bands, job);
 }
@@ -240,13 +240,13 @@ void RasterCalcStatsHistogram::addSlices(const std::vector<Ref<IRaster>>& slices
                       [&] { return "Statistics of " + std::to_string(count) + " bands."; });
     check(properties->get_PixelType(&type));
     for (BandStatistics* band : bands) {
-        const Moments known = band->running;  // of an earlier pass
+        const Moments known = band->running;  // result of an earlier pass
         band->reset();
         if (known.minimum < known.maximum) band->defineHistogramOver(known.minimum, known.maximum);
         else if (const Definition usual = usualFor(type); usual.isRange()) define(*band, usual);
         if (job.covariances) band->covariances.assign(static_cast<size_t>(count), {});
     }
-    RasterStatusHelper status;  // one run of the host's bar over all slices
+    RasterStatusHelper status;  // one progress run for all slices
     int64_t tiles = 0;
     for (const Ref<IRaster>& slice : slices) tiles += tileCountOf(bandsToRead(slice.get()));
     if (slices.size() > 1) startStatistics(status, tiles);
@@ -311,7 +311,7 @@ void RasterCalcStatsHistogram::prepareForBlock(BandStatistics& band, rstPixelTyp
 void RasterCalcStatsHistogram::addPlanes(std::span<const Plane> planes, const Bands& bands, const Job& job) const {
     for (BandStatistics* band : bands) {
         if (!planes.empty()) prepareForBlock(*band, planes[0].type, job);
-        // Sums that go on over several blocks keep their pairs.
+        // Covariances that accumulate over several blocks are kept.
         if (job.covariances && (job.finish || band->covariances.size() != planes.size()))
             band->covariances.assign(planes.size(), {});
     }
@@ -324,7 +324,7 @@ HRESULT RasterCalcStatsHistogram::ComputeAllFromPixelBlock(IPixelBlock* block, I
     return guarded([&] { addPlanes(planesOf(block), Targets(targets).bands, job()); });
 }
 
-// The results stay open for those of further blocks.
+// The results stay unfinished, so that further blocks can be added.
 HRESULT RasterCalcStatsHistogram::ComputeFromPixelBlockEx(IPixelBlock* block, VARIANT_BOOL histogram,
                                                           VARIANT_BOOL covariance, IArray* target) {
     if (!block) return E_FAIL;

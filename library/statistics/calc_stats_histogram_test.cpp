@@ -1,4 +1,4 @@
-// Statistics of rasters and blocks, beside those that are found here pixel by pixel.
+// Statistics of rasters and blocks, compared with direct computations.
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "pixel/test_raster.h"
@@ -47,7 +47,7 @@ TEST(RasterCalcStatsHistogram, ReadsARasterOnceWhateverItsRange) {
         rstPixelType type;
         int32_t width, height, bands;
         int reads;
-        Definition definition;  // of the first band, before it is finished
+        Definition definition;  // the histogram of the first band before `finish`
     } cases[] = {
         {PT_U8, 200, 1, 1, 1, {256, 1, 0, 255}},           {PT_U16, 4096, 1, 1, 1, {4096, 1, 0, 65535}},
         {PT_U16, 4097, 1, 1, 2, {256, 32, 0, 4096}},  // two tiles
@@ -70,7 +70,7 @@ TEST(RasterCalcStatsHistogram, ReadsARasterOnceWhateverItsRange) {
         for (int32_t y = 0; y < one.height; ++y)
             for (int32_t x = 0; x < one.width; ++x) expected.add(x + 1000 * y);
         expectSame(found[0], expected);
-        // The bands differ by a constant, so that all covariances are the variance.
+        // The bands differ by a constant, so that all covariances equal the variance.
         for (const BandStatistics& band : found) {
             ASSERT_EQ(band.covariances.size(), found.size());
             for (const Covariance& covariance : band.covariances)
@@ -135,7 +135,7 @@ TEST(RasterCalcStatsHistogram, TellsWhyItStopped) {
     EXPECT_EQ(foundIn(targets)[0].sampleCount, 100);
 }
 
-// Blocks one after the other, as a filter sees them, and a calculator that finishes each.
+// Blocks that are added one after the other, as by a filter, and a calculator that finishes each block.
 TEST(RasterCalcStatsHistogram, AddsBlockToBlock) {
     const std::vector<Pixels> first = {{1, 2, 3, no(9)}, {2, 4, 7, 1}}, second = {{5, 6, no(0), 8}, {1, no(2), 3, 5}};
     for (const rstPixelType type : {PT_U8, PT_F32})
@@ -176,7 +176,7 @@ TEST(RasterCalcStatsHistogram, AddsBlockToBlock) {
 }
 
 TEST(RasterCalcStatsHistogram, ElementsHaveStatisticsTogetherOrEachItsOwn) {
-    const Ref<IPixelBlock> block = newPixelBlock({2, 2, 1, 0x203});  // two bytes a pixel
+    const Ref<IPixelBlock> block = newPixelBlock({2, 2, 1, 0x203});  // a pixel type with two bytes for each pixel
     uint8_t next = 0;
     for (const Plane& plane : planesOf(block.get()))
         for (size_t i = 0; i < 4; ++i) static_cast<uint8_t*>(plane.pixels)[i] = next++;
@@ -194,7 +194,7 @@ TEST(RasterCalcStatsHistogram, ElementsHaveStatisticsTogetherOrEachItsOwn) {
     }
 }
 
-// A band that knows its statistics already.
+// A band with stored statistics.
 struct KnownBand final : IRasterBandKeyedStatistics {
     HRESULT QueryInterface(const Guid& id, void** out) override {
         if (id == iid || id == IUnknown::iid) return *out = this, S_OK;

@@ -1,5 +1,5 @@
-// Counts the values of a raster's band, of a block or of a table's column into a set of unique values. A float raster
-// may have as many values as pixels, so there is a limit; a scan beyond it fails, and the set is then of no use.
+// RasterCalcUniqueValues: counts the distinct values of a band, a block or a table's column. A raster of floats may
+// have as many values as pixels, so there is a limit. A scan that exceeds it fails, and its values are then incomplete.
 #include <vexa/pixel_access.h>
 #include <vexa/statistics.h>
 #include <vexa/table.h>
@@ -37,8 +37,8 @@ public:
     HRESULT AddFromRasterEx(IRaster* raster, int32_t band, double interval, IUniqueValues* values) override {
         return fill(values, [&](ValueCounts& found) { scanRaster(raster, band, interval, found); });
     }
-    // Ends without an error at the limit: a filter that counts by the way must not keep a raster from being read. The
-    // set tells, as it then has more values than the limit.
+    // Stops without an error at the limit, because counting in a filter must not prevent the raster from being read.
+    // The set then has more values than the limit.
     HRESULT AddFromPixelBlock(IPixelBlock* block, double interval, IUniqueValues* values) override {
         if (!block) return E_INVALIDARG;
         return fill(values, [&](ValueCounts& found) {
@@ -55,7 +55,8 @@ public:
     HRESULT get_BlockSize(IPnt** size) override { return give(size, blockSize_); }
 
 private:
-    // work(ValueCounts&) on the values of the caller's object. One that isn't ours takes them over at the end.
+    // Calls work(ValueCounts&) with the values of the caller's object. If the object isn't of this library, the values
+    // are copied to it at the end.
     template<class Work> HRESULT fill(IUniqueValues* values, Work&& work) {
         if (!values) return E_INVALIDARG;
         return guarded([&] {
@@ -95,7 +96,7 @@ private:
         checkLimit(found.size());
     }
 
-    // Here the limit is one of rows: tables of values have a row for each.
+    // For tables the limit applies to rows, since a table of values has one row for each.
     void scanTable(ICursor& cursor, int32_t valueField, int32_t countField, ValueCounts& found) {
         RasterStatusHelper status;
         status.FireStart(1000, messageText(calculating));
@@ -106,7 +107,8 @@ private:
             check(row->get_Value(valueField, value.out()));
             if (countField >= 0) check(row->get_Value(countField, count.out()));
             if (!value.empty() && count.isNumber()) found.add(value, std::trunc(count.as<double>()));
-            status.FirePosition(static_cast<int64_t>(1000 * rows / (rows + 10000)));  // nobody knows how many will come
+            // Approaches 1000, since the number of rows isn't known.
+            status.FirePosition(static_cast<int64_t>(1000 * rows / (rows + 10000)));
             checkLimit(rows);
         }
     }
@@ -116,7 +118,7 @@ private:
         if (count > limit()) fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));
     }
 
-    int32_t most_ = GetRegInt(RasterRegistry::path, "grid.max_table_range", 65536);  // 0: any number
+    int32_t most_ = GetRegInt(RasterRegistry::path, "grid.max_table_range", 65536);  // 0: no limit
     Ref<IPnt> blockSize_;
 };
 REGISTER_CLASS(RasterCalcUniqueValues);

@@ -16,7 +16,7 @@ protected:
     const Ref<IRasterCalcUniqueValues3> calculator = create<IRasterCalcUniqueValues3>(classes::RasterCalcUniqueValues);
     const Ref<IUniqueValues> set = create<IUniqueValues>(classes::UniqueValues);
 
-    // "5 x 2, 1.5f x 1", and the set is empty again.
+    // Returns the content as "5 x 2, 1.5f x 1" and clears the set.
     std::string taken() {
         std::string text;
         for (const auto& [value, count] : valueCountsOf(set.get())->entries())
@@ -101,9 +101,9 @@ TEST_F(CalcUniqueValuesTest, CountsTheRowsOfATable) {
     EXPECT_EQ(taken(), "4 x 3000000001, 2 x 1");
     EXPECT_EQ(count(3, -1), S_OK);
     EXPECT_EQ(taken(), "b x 2, a x 1");
-    EXPECT_EQ(count(4, -1), S_OK);  // such as rasters of 32 bits have
+    EXPECT_EQ(count(4, -1), S_OK);  // type of value tables of 32-bit rasters
     EXPECT_EQ(taken(), "4e+09f x 2, 7 x 1");
-    EXPECT_EQ(count(1, 3), S_OK);  // names are no counts
+    EXPECT_EQ(count(1, 3), S_OK);  // texts can't be used as counts
     EXPECT_EQ(taken(), "");
     EXPECT_LT(count(9, -1), 0);
     check(calculator->put_MaxUniqueValueCount(4));

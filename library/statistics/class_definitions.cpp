@@ -1,4 +1,5 @@
-// The classes of a classification and their signatures: a text with the means and covariances of their samples.
+// ClassDefinitions: the classes of a classification, and their signature file with the means and covariances of the
+// samples.
 #include <vexa/colormap.h>
 #include <vexa/statistics.h>
 
@@ -37,7 +38,7 @@ Ref<IArray> statisticsOf(IClassDefinition& definition) {
     return statistics;
 }
 
-// None for a class with too few samples.
+// Empty for a class with too few samples.
 std::string signatureOf(IClassDefinition& definition, size_t bandCount) {
     const auto bands = objectsOf<IStatsHistogram3>(statisticsOf(definition).get());
     double samples = 0;

@@ -1,4 +1,4 @@
-// The names of a raster's classes, in an array that callers read where it lies.
+// RasterClassNames: the names of a raster's classes. Callers read the array in place.
 #include <vexa/colormap.h>
 
 #include "platform/com/class_entry.h"

@@ -23,7 +23,7 @@ constexpr struct {
     {"fuchsia", packedColor(255, 0, 255)},  {"magenta", packedColor(255, 0, 255)}, {"purple", packedColor(128, 0, 128)},
 };
 
-// As far as there are digits; 0 without any, or when there are far too many.
+// Reads digits up to the first other character; 0 without digits or if the number is too large.
 template<class T> T leadingNumber(std::string_view text, int base = 10) {
     if (text.starts_with('+')) text.remove_prefix(1);
     T value = 0;

@@ -1,6 +1,6 @@
-// Colours of pixel values as plain data, and the texts and files that hold them.
+// Colours of pixel values, and the text formats that hold them.
 //
-// A packed colour has red in its lowest byte, then green, blue and opacity.
+// Packed colours are 0xAABBGGRR: red is in the lowest byte, then green, blue and opacity.
 #pragma once
 
 #include "platform/core/json.h"
@@ -20,26 +20,26 @@ constexpr uint8_t channelOf(int32_t color, int channel) {
     return static_cast<uint8_t>(static_cast<uint32_t>(color) >> 8 * channel);
 }
 
-// Colours that were put in by channels know nothing of opacity: where none has any, all are opaque.
+// Colours without an alpha channel have opacity 0. If this is so for all of them, they are made opaque.
 std::vector<int32_t> withOpacity(std::vector<int32_t> colors);
 
 struct ColorTable {
-    static constexpr int32_t noValue = INT32_MIN;  // of an entry that stands for no pixel
+    static constexpr int32_t noValue = INT32_MIN;  // marks an entry without a pixel value
     std::vector<int32_t> colors;
-    std::vector<int32_t> values;  // none: 0, 1, 2, ...
+    std::vector<int32_t> values;  // empty: 0, 1, 2, ...
     std::vector<std::string> labels;
 };
 
-// "#FF8000", "#FF800080" with opacity, or one of the usual names; none for any other text.
+// Reads "#FF8000", "#FF800080" with opacity, or a common colour name. Empty for any other text.
 std::optional<int32_t> colorOf(std::string_view text);
-std::string hexOf(int32_t color);  // with opacity where it isn't full
+std::string hexOf(int32_t color);  // with the opacity if it isn't 255
 
-// "3 255 0 0" for each value; other lines, and comments that begin with '#', are passed over.
+// Reads lines as "3 255 0 0" (value, red, green, blue). Comments after '#' and all other lines are ignored.
 ColorTable colorsInText(std::string_view text, char lineEnd = '\n');
 std::string textOf(const ColorTable& table);
-ColorTable colorsInBytes(std::string_view bytes);  // three for each of up to 256 values
+ColorTable colorsInBytes(std::string_view bytes);  // three bytes for each of up to 256 values
 
-// [[value, red, green, blue], "red", "#00FF00"], or an object with such "colors", "values" and "labels".
+// Reads [[value, red, green, blue], "red", "#00FF00"], or an object with lists "colors", "values" and "labels".
 ColorTable colorsInList(const Json& list);
 
 }  // namespace vexa

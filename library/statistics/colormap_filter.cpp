@@ -1,6 +1,6 @@
-// Rasters with different colour maps in one: pixels of the one are given the codes of the other. Colours that the target
-// lacks enter it, those farthest from all that it has first; so where there isn't room for all, the ones that are
-// replaced by their neighbours are those that differ least.
+// ColormapFilter: converts pixel values from one colour map to another, so that rasters with different colour maps can
+// be shown as one. Colours that the target lacks are added, those farthest from all present colours first. If there
+// isn't room for all, the remaining ones are replaced by the nearest colour, and their errors are small.
 #include <vexa/colormap.h>
 #include <vexa/pixel_filters.h>
 
@@ -20,9 +20,9 @@ constexpr int32_t mostValues = 65536;
 struct Code {
     int32_t value, color;
 };
-using Codes = std::vector<Code>;  // in rising order of the values
+using Codes = std::vector<Code>;  // in ascending order of the values
 
-// Of entries with the same value the last one counts.
+// If several entries have the same value, the last one is used.
 Codes codesOf(IRasterColormap* colormap) {
     Variant packed, places;
     check(colormap->get_Colors(packed.out()));
@@ -40,7 +40,8 @@ Codes codesOf(IRasterColormap* colormap) {
     return codes;
 }
 
-// Files fill their palettes up with black. Codes of such colours are free, or few files had room for another one.
+// Files pad their palettes with black. These entries are dropped, since otherwise there would rarely be room for new
+// colours.
 void dropFilling(Codes& codes) {
     const auto isBlack = [](const Code& code) { return (code.color & 0xFFFFFF) == 0; };
     while (codes.size() > 1 && isBlack(codes.back()) && isBlack(codes[codes.size() - 2])) codes.pop_back();
@@ -53,11 +54,11 @@ int distanceOf(int32_t a, int32_t b) {
     return most;
 }
 
-// The target's values for those of the source, in the same order. New colours get values below `end`.
+// Returns the target's values for the colours of the source, in the same order. New colours get values below `end`.
 std::vector<int32_t> matched(const Codes& source, Codes& target, int32_t end) {
     struct Nearest {
         int distance = 256;
-        size_t code = 0, seen = 0;  // of the target's
+        size_t code = 0, seen = 0;  // indexes in the target: the nearest colour, and the first one not yet compared
         bool done = false;
     };
     std::vector<Nearest> nearest(source.size());

@@ -26,16 +26,17 @@ TEST(ColormapFilter, GivesPixelsTheCodesOfTheOtherColours) {
     struct Case {
         std::vector<int32_t> target, targetValues;
         int32_t most;
-        Pixels codes;  // of the values 0, 1 and 2, which are black, nearly white and red
+        Pixels codes;  // the results for the values 0, 1 and 2, which are black, nearly white and red
         std::vector<int32_t> colors, values;
     };
     const Case cases[] = {
-        // What differs most enters first.
+        // Colours farthest from the present ones are added first.
         {{black, white}, {}, 256, {0, 3, 2}, {black, white, red, pale}, {0, 1, 2, 3}},
         {{black, white}, {}, 2, {0, 1, 0}, {black, white}, {0, 1}},
         {{}, {}, 256, {0, 1, 2}, {black, pale, red}, {0, 1, 2}},
-        {{white, black, black, black}, {}, 4, {1, 3, 2}, {white, black, red, pale}, {0, 1, 2, 3}},  // as files have it
-        // The pixels that are there already keep their codes, and their colours.
+        // Padded with black, as in files.
+        {{white, black, black, black}, {}, 4, {1, 3, 2}, {white, black, red, pale}, {0, 1, 2, 3}},
+        // Present colours keep their values.
         {{white, red}, {7, 300}, 0, {301, 302, 300}, {white, red, black, pale}, {7, 300, 301, 302}},
     };
     for (const Case& one : cases) {
@@ -47,7 +48,7 @@ TEST(ColormapFilter, GivesPixelsTheCodesOfTheOtherColours) {
         EXPECT_EQ(listOf(target, &IRasterColormap3::get_Colors), one.colors);
         EXPECT_EQ(listOf(target, &IRasterColormap3::get_Values), one.values);
 
-        // Another source starts anew: what it doesn't know has no data.
+        // A new source replaces the earlier one. Values that it lacks become NoData.
         ASSERT_EQ(filter->Init(target.get(), colormap({red, black}, {-2, 1000}).get(), one.most), S_OK);
         EXPECT_EQ(filtered(filter, PT_S16, {-2, 1000, 0, 2}), (Pixels{one.codes[2], one.codes[0], no(0), no(2)}));
     }
@@ -59,7 +60,8 @@ TEST(ColormapFilter, SaysWhenCodesHaveNoRoom) {
     EXPECT_EQ(filter->Init(target.get(), nullptr, 256), E_INVALIDARG);
     EXPECT_EQ(filter->Init(target.get(), colormap({red, black}, {0, 1 << 30}).get(), 0), E_INVALIDARG);
     ASSERT_EQ(filter->Init(target.get(), colormap({red}).get(), 0), S_OK);
-    EXPECT_EQ(filtered(filter, PT_U8, {0}, E_INVALID_PIXEL_TYPE), Pixels{0});  // 300 would become 44
+    // The value 300 doesn't fit into the pixel type.
+    EXPECT_EQ(filtered(filter, PT_U8, {0}, E_INVALID_PIXEL_TYPE), Pixels{0});
 }
 
 }  // namespace

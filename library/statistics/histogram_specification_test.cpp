@@ -1,4 +1,4 @@
-// Here and not beside the filter, because it works on the histograms of this module.
+// Tests HistogramSpecificationFilter. They are in this module because they need its histograms.
 #include "filter/test_block.h"
 
 #include "platform/core/containers.h"
@@ -10,7 +10,7 @@
 namespace vexa {
 namespace {
 
-// Of the values from 0 on.
+// A histogram of the values 0, 1, 2, ...
 Ref<IRasterHistogram> histogramOf(const std::vector<double>& counts) {
     const auto histogram = create<IRasterHistogramImpl>(classes::RasterHistogram);
     const auto bins = static_cast<int32_t>(counts.size());
@@ -52,7 +52,7 @@ TEST(HistogramSpecification, MapsEachBandByItsTable) {
     check(given->Add(nullptr));
     check(wished->Add(nullptr));
     EXPECT_EQ(filter->BuildLookupTables(), E_INVALIDARG);
-    EXPECT_EQ(filter->get_LookupTable(0, table.out()), E_INVALIDARG);  // not even the tables that went before
+    EXPECT_EQ(filter->get_LookupTable(0, table.out()), E_INVALIDARG);  // the earlier tables are gone, too
     checkPersisted(filter);
 }
 
@@ -72,7 +72,7 @@ TEST(HistogramSpecification, TakesReadyMadeHistogramsAndKeepsTheBrightest) {
     check(stock->GetUniformHistogram(4, even.out()));
     EXPECT_EQ(mapped(histogramOf({2, 1, 1, 0}), even, {0, 1, 2}), (Pixels{1, 2, 3}));
 
-    // Wide bins may end beyond the greatest value.
+    // A wide bin may end beyond the greatest value of the pixel type.
     const auto bright = create<IRasterHistogramImpl>(classes::RasterHistogram);
     const double count = 1;
     check(bright->Initialize(1, 65535.5, 65536.5, nullptr, &count));

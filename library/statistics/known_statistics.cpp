@@ -25,7 +25,7 @@ HRESULT takeKnownStatistics(IUnknown* band, IUnknown* key, VARIANT* ignored, IUn
     const auto plain = queryAs<IRasterBand>(band);
     const auto keyed = queryAs<IRasterBandKeyedStatistics>(band);
     Ref<IRasterStatistics> statistics;
-    HRESULT answer = S_OK;  // a failure where there is none
+    HRESULT answer = S_OK;  // the failure if there are no statistics
     if (keyed) answer = keyed->GetStatistics(key, statistics.out());
     if (answer == E_SCAN_STOPPED) check(answer);
     if (!statistics && plain) check(plain->get_Statistics(statistics.out()));
@@ -66,7 +66,7 @@ HRESULT takeKnownStatistics(IUnknown* band, IUnknown* key, VARIANT* ignored, IUn
     const BinLayout layout = layoutOf(low, high, bins);
     check(to->SetHistogramDefinition(layout.count, layout.width, layout.minimum, layout.maximum));
     VARIANT all = Variant(counts).detach();
-    to->put_Histogram(&all);  // refuses one without a pixel: then there are statistics alone
+    to->put_Histogram(&all);  // fails for a histogram without pixels; then only the statistics are kept
     VariantClear(&all);
     return S_OK;
 }

@@ -10,14 +10,15 @@
 namespace vexa {
 namespace {
 
-// The distinct numbers of one block, which has fewer pixels than 32 bits count, in the order of their arrival.
+// The distinct values of one block in the order of their first occurrence. Counters have 32 bits, which suffices for
+// the pixels of a block.
 template<class T> class Tally {
 public:
     void add(T value) {
         const auto bits = std::bit_cast<Bits>(value);
         size_t place = scattered(bits) & last_;
         while (slots_[place].bits != bits && slots_[place].count != 0) place = (place + 1) & last_;
-        if (slots_[place].count++ == 0) enter(place, bits);
+        if (slots_[place].count++ == 0) insertAt(place, bits);
     }
     size_t size() const { return order_.size(); }
     template<class Work> void forEach(Work&& work) const {
@@ -31,7 +32,7 @@ private:
         uint32_t count;
     };
 
-    void enter(size_t place, Bits bits) {
+    void insertAt(size_t place, Bits bits) {
         slots_[place].bits = bits;
         order_.push_back(static_cast<uint32_t>(place));
         if (2 * order_.size() <= last_) return;
@@ -51,7 +52,7 @@ private:
     std::vector<uint32_t> order_;
 };
 
-// Equal numbers may differ in their bits.
+// Gives equal numbers equal bits: 0 and -0, and all kinds of not-a-number.
 template<class T> T oneOfEquals(T value) { return value == value ? value + T(0) : std::numeric_limits<T>::quiet_NaN(); }
 
 }  // namespace
@@ -86,7 +87,7 @@ template<class T> void PixelCounts::countWide(const PlaneView<T>& view) {
 
 template<class Number, class T, class Convert> void PixelCounts::tally(const PlaneView<T>& view, Convert&& convert) {
     Tally<Number> seen;
-    constexpr size_t piece = 1 << 16;  // a full set need not wait for the end of the block
+    constexpr size_t piece = 1 << 16;  // checks the limit after each piece, not only at the end of the block
     for (size_t begin = 0; begin < view.size() && seen.size() <= most_; begin += piece)
         view.valid.forEachRun(true, begin, std::min(begin + piece, view.size()), [&](size_t first, size_t end) {
             for (size_t i = first; i < end; ++i) seen.add(convert(view.pixels[i]));

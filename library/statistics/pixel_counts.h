@@ -1,5 +1,5 @@
-// Counts how often each value occurs among pixels, block after block. Whole numbers of up to 16 bits have a counter
-// each; others are looked up by their bits.
+// Counts how often each value occurs, block by block. Integers of up to 16 bits have one counter for each possible
+// value; all others are kept in a hash table.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -9,13 +9,14 @@ namespace vexa {
 
 class PixelCounts {
 public:
-    // Fractions are counted by intervals from 0 on, if there is one. Counting stops soon after more than `most` values
-    // were found.
+    // With an `interval`, fractions are counted in classes of this width, beginning at 0. Counting stops soon after
+    // more than `most` values were found.
     explicit PixelCounts(ValueCounts& values, double interval = 0, size_t most = SIZE_MAX)
         : values_(values), interval_(interval), most_(most) {}
 
-    // All planes are of one type, and a pixel is one real number: E_NOTIMPL otherwise. Fractions reach the values as they
-    // come, whole numbers in rising order at the end; unsigned ones of 32 bits as floats, as fractions are.
+    // All planes must have the same type and one real number for each pixel; otherwise E_NOTIMPL is raised. Fractions
+    // are added to the values immediately, integers in ascending order by `finish`. Unsigned 32-bit integers are stored
+    // as floats.
     void add(const Plane& plane);
     void finish();
     bool isFull() const { return whole_.size() > most_ || values_.size() > most_; }
@@ -32,7 +33,7 @@ private:
     std::vector<uint32_t> counters_;
 };
 
-// That the table of a raster's values may have, by the setting "grid.max_table_range".
+// The greatest number of values in a raster's value table, by the setting "grid.max_table_range".
 size_t mostTableValues();
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// A colour for each pixel value of a band. What callers put in as fractions keeps its digits; packed colours are made of
-// them when somebody asks.
+// RasterColormap: a colour for each pixel value of a band. Colours that callers set as fractions keep their precision;
+// packed colours are computed from them on request.
 #include <vexa/colormap.h>
 #include <vexa/table.h>
 
@@ -22,7 +22,7 @@ int32_t byteOf(double channel) {
     return byte > -1e15 && byte < 1e15 ? static_cast<int32_t>(static_cast<int64_t>(byte) & 255) : 0;
 }
 
-// Whole numbers of 32 bits and nothing else.
+// The elements of an array of 32-bit integers. Any other value raises.
 std::vector<int32_t> longsOf(const VARIANT& value) {
     const SAFEARRAY* array = arrayOf(value);
     if (!array || array->type != VT_I4) fail(E_INVALIDARG, "An array of 32-bit numbers is needed.");
@@ -31,9 +31,9 @@ std::vector<int32_t> longsOf(const VARIANT& value) {
 
 struct ColormapState {
     std::vector<double> channels[3];
-    std::vector<int32_t> colors;  // packed; none until somebody asks, or puts them
+    std::vector<int32_t> colors;  // packed; empty until they are requested or set
     std::vector<int32_t> values;
-    int32_t first = 0, last = -1;  // of the values
+    int32_t first = 0, last = -1;  // the range of pixel values
 
     size_t size() const { return channels[0].size(); }
     int32_t valueAt(size_t entry) const {
@@ -71,7 +71,8 @@ struct ColormapState {
             made[i] = packedColor(byteOf(channels[0][i]), byteOf(channels[1][i]), byteOf(channels[2][i]), 0);
         return made;
     }
-    // By value, from the first one on; of entries with the same value the last one counts.
+    // Orders entries by pixel value, beginning with the first one. If several entries have the same value, the last one
+    // is used.
     template<class T> std::vector<T> byValue(const std::vector<T>& entries) const {
         if (values.empty()) return entries;
         constexpr int64_t most = 1 << 24;
@@ -84,7 +85,7 @@ struct ColormapState {
         return all;
     }
 
-    // The first version had no values: colours stood at theirs.
+    // The first version stored no values: the index of a colour was its pixel value.
     void fields(auto& a) {
         if (!a.stream && !a.text) return;
         const bool old = !a.reading && a.version < 2;
@@ -245,7 +246,7 @@ private:
 };
 REGISTER_CLASS(RasterColormap);
 
-// Rows count from 1, entries from 0.
+// Row ids begin with 1, entries with 0.
 HRESULT RasterColormap::SetFromTable(ITable* table) {
     return guarded([&] {
         state.setValues({});
@@ -279,7 +280,7 @@ HRESULT RasterColormap::IsEqual(IRasterColormap* other, VARIANT_BOOL* equal) {
         Ref<ILongArray> values;
         Variant colors;
         check(more->get_ValueArray(values.out()));
-        other->get_Colors(colors.out());  // fails where there are none
+        other->get_Colors(colors.out());  // fails if there are no colours
         const bool same = valuesOf(values.get()) == state.allValues() && colors.list<int32_t>() == state.packed();
         return tell(equal, same);
     });
@@ -317,7 +318,7 @@ HRESULT RasterColormap::SerializeJSONObject(IPropertySet* options, IJSONObject* 
     });
 }
 
-// Also [[value, red, green, blue], ...] as "colormap".
+// Also reads a list [[value, red, green, blue], ...] named "colormap".
 HRESULT RasterColormap::DeserializeJSONObject(IPropertySet*, IJSONObject* object) {
     if (!object) return E_INVALIDARG;
     return guarded([&] {

@@ -78,7 +78,7 @@ TEST(RasterColormap, KeepsItsColoursInEveryForm) {
     EXPECT_EQ(toJson(colormap.get(), options.get()),
               R"({"type":"RasterColormap","values":[0,1],"colors":["#FF0000","#0000FF80"]})");
 
-    // The oldest documents have colours by value alone.
+    // The oldest documents store colours without values.
     const Ref<IBlobStream> memory = newMemoryStream(4);
     const auto stream = newColormap({red, green}, {1, 3}).query<IPersistStream>();
     ASSERT_EQ(stream->Save(memory.get(), 0), S_OK);

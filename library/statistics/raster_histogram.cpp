@@ -71,7 +71,7 @@ public:
                 a("Size", count);
                 a("Min", minimum);
                 a("Max", maximum);
-                if (a.reading) counts.clear(), breaks.clear();  // what there was belongs to other bins
+                if (a.reading) counts.clear(), breaks.clear();  // the earlier counts belong to other bins
                 a("Counts", counts);
                 if (a.reading || !breaks.empty()) a("Bins", breaks);
                 if (a.reading && count > 0 && maximum > minimum) width = (maximum - minimum) / count;
@@ -102,7 +102,7 @@ public:
             State fresh = state;
             fresh.counts = array.list<double>();
             fresh.count = static_cast<int32_t>(fresh.counts.size());
-            if (fresh.count != state.count) fresh.breaks.clear();  // the edges of other bins
+            if (fresh.count != state.count) fresh.breaks.clear();  // the breaks belong to another number of bins
             state = std::move(fresh);
         });
     }
@@ -138,7 +138,8 @@ public:
     HRESULT get_HasBins(VARIANT_BOOL* has) override { return give(has, state.count >= 1); }
 
     HRESULT get_BinCount(int32_t* count) override { return give(count, state.count); }
-    HRESULT GetBinIndex(double value, int32_t* bin) override { return give(bin, state.binOf(value)); }  // of both
+    // Two interfaces declare GetBinIndex; this implements both.
+    HRESULT GetBinIndex(double value, int32_t* bin) override { return give(bin, state.binOf(value)); }
     HRESULT GetBinRange(int32_t bin, double* upper, double* lower) override {
         if (!upper || !lower) return E_POINTER;
         return guarded([&] { std::tie(*lower, *upper) = state.edgesOf(bin); });

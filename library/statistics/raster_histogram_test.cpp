@@ -45,7 +45,8 @@ TEST(HistogramBins, ClipPercentsWithoutTheSpikesAtTheEnds) {
     };
     EXPECT_EQ(clip({100, 5, 3, 7, 9}, 0, 0, 10, 0), Pair(2, 5));
     EXPECT_EQ(clip({100, 5, 3, 7, 9}, 0, 0, 1, 0), Pair(1, 5));
-    EXPECT_EQ(clip({10, 10, 10, 10, 10}, 20, 20, 10, 0), Pair(1, 4));  // as much as is asked for is still given up
+    // A bin that makes up exactly the percentage is cut off.
+    EXPECT_EQ(clip({10, 10, 10, 10, 10}, 20, 20, 10, 0), Pair(1, 4));
     EXPECT_EQ(clip({10, 10, 10, 10, 10}, 19, 100, 10, 0), Pair(0, 1));
     EXPECT_EQ(clip({1, 5, 3, 7, 90}, 0, 0, 10, 2), Pair(0, 3));
     EXPECT_EQ(clip({1, 5, 3, 7, 90}, 0, 0, 10, 4), Pair(0, 5));
@@ -90,7 +91,7 @@ TEST(RasterHistogram, KeepsItsBinsInEveryForm) {
                                        fromJson(toJson(histogram.get()))};
         for (const Ref<IUnknown>& loaded : forms) EXPECT_EQ(recordOf(loaded.get()), recordOf(histogram.get()));
     }
-    // A size without counts is still one for the bins, and nothing to clip.
+    // A size without counts defines the bins. The range can't be clipped then.
     const Ref<IUnknown> sized = fromJson(R"({"type": "RasterHistogram", "size": 4, "min": 0, "max": 8})");
     int32_t bin = 0;
     double low = 0, high = 0;
@@ -109,7 +110,7 @@ TEST(StatisticsCollections, KeepWhatTheyHold) {
     check(array->Add(histogramOf(0, 2, {1, 2}).get()));
     checkPersisted(statistics);
     checkPersisted(histograms);
-    checkPersisted(array, false);  // both kinds of collection have one name in texts
+    checkPersisted(array, false);  // both collections have the same name in texts
 }
 
 TEST(StockDistributions, AreSharesOfOne) {

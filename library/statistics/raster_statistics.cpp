@@ -1,5 +1,5 @@
-// The statistics of one band as a value: hosts fill, store and read them. They compute nothing; they can only have
-// their band do so.
+// RasterStatistics: the statistics of one band as an object that hosts fill, store and read. It doesn't compute
+// anything itself, but can have its band recompute them.
 #include <vexa/raster_dataset.h>
 #include <vexa/statistics.h>
 
@@ -17,7 +17,7 @@ namespace vexa {
 namespace {
 
 std::string formatted(double value, std::chars_format format, int digits) {
-    char text[400];  // the largest number with six places
+    char text[400];  // room for the largest double with six decimals
     return {text, std::to_chars(text, text + sizeof text, value, format, digits).ptr};
 }
 
@@ -26,7 +26,7 @@ std::string joined(const std::vector<double>& values, auto&& text) {
     for (const double value : values) all += (all.empty() ? "" : ",") + text(value);
     return all;
 }
-std::vector<double> separated(std::string_view text) {
+std::vector<double> numbersInText(std::string_view text) {
     std::vector<double> values;
     for (size_t start = 0; start <= text.size();) {
         const size_t end = std::min(text.find(',', start), text.size());
@@ -37,8 +37,8 @@ std::vector<double> separated(std::string_view text) {
     return values;
 }
 
-// Numbers that callers may give as an array or as a single one. Streams keep them just so; XML has an array, JSON a text
-// with commas or the single number.
+// Numbers that callers give as an array or as a single value. Streams store them in the same form, XML as an array, and
+// JSON as a text with commas or as the single number.
 struct Numbers {
     Variant value;
     std::vector<double> list() const {
@@ -64,17 +64,18 @@ void storeText(JsonElement& element, const char* name, const Numbers& numbers) {
     if (list.empty()) return;
     element.set(name, joined(list, [](double value) {
                     const std::string usual = formatted(value, std::chars_format::fixed, 6);
-                    return parseNumber(usual) == value ? usual : numberText(value);  // small covariances would become 0
+                    // With six decimals, small covariances would become 0.
+                    return parseNumber(usual) == value ? usual : numberText(value);
                 }));
 }
 bool loadText(const JsonElement& element, const char* name, Numbers& numbers) {
     std::string text;
     if (!element.get(name, text)) return false;
-    numbers.value = separated(text);
+    numbers.value = numbersInText(text);
     return true;
 }
 
-// The coarsest level whose cells aren't larger than the steps.
+// The coarsest pyramid level whose cells aren't larger than the skip factors.
 int32_t pyramidLevel(int32_t skipX, int32_t skipY) {
     return std::bit_width(static_cast<uint32_t>(std::max(1, std::min(skipX, skipY)))) - 1;
 }
@@ -111,7 +112,8 @@ public:
                 const double expected = count * mean;
                 double sum = expected;
                 a("Sum", sum);
-                // Others write six places: of the sum, and of the mean, which the count multiplies.
+                // Other programs write six decimals of both the sum and the mean, and the count multiplies the error of
+                // the mean.
                 const double rounding = 5e-7 * (count + 1) + 1e-9 * std::abs(expected);
                 if (sum != expected && (sum == sum || expected == expected) && !(std::abs(sum - expected) <= rounding))
                     fail(E_INVALIDARG, "The sum of the statistics doesn't go with their count and mean.");
@@ -139,7 +141,7 @@ public:
     HRESULT get_IsValid(VARIANT_BOOL* valid) override { return give(valid, valid_); }
     HRESULT put_IsValid(VARIANT_BOOL valid) override { return put(valid_, valid); }
 
-    // What was computed in another way than is asked for now isn't valid any more.
+    // Changing these settings invalidates statistics that were computed with other ones.
     HRESULT get_IgnoredValues(VARIANT* values) override { return give(values, state.ignored.value); }
     HRESULT put_IgnoredValues(VARIANT* values) override { return copyFrom(values, state.ignored, VARIANT_FALSE); }
     HRESULT get_SkipFactorX(int32_t* factor) override { return give(factor, state.skipX); }
@@ -157,7 +159,7 @@ public:
 
     HRESULT Recalculate() override {
         return guarded([&] {
-            const Ref<IRasterBand> band = band_;  // the band may unbind itself meanwhile
+            const Ref<IRasterBand> band = band_;  // keeps the band alive, because it may unbind itself during the call
             if (!band) fail(E_FAIL, "Statistics without a band can't be computed.");
             const auto edit = band.query<IRasterBandEdit>();
             if (!edit) fail(E_UNEXPECTED, "This band doesn't compute statistics.");
@@ -173,7 +175,7 @@ public:
         });
     }
 
-    // The keys belong to a text form that is shared with others: band, then name.
+    // Keys combine band and name, because other programs use the same text format.
     HRESULT WriteBandProperties(int32_t band, IBandPropertyStore* store) override {
         if (!store) return E_POINTER;
         return guarded([&] {
@@ -200,7 +202,7 @@ public:
         return guarded([&] {
             const auto read = [&](const char* name) {
                 Bstr text;
-                store->GetText(Bstr(key(band, name)), text.out());  // stores may fail for what they don't have
+                store->GetText(Bstr(key(band, name)), text.out());  // some stores return an error for missing keys
                 return text.str();
             };
             const auto number = [&](const char* name) {
@@ -215,12 +217,13 @@ public:
             fresh.maximum = number("max");
             fresh.mean = number("mean");
             fresh.deviation = number("stddev");
-            if (const std::string text = read("covariances"); !text.empty()) fresh.covariances.value = separated(text);
+            if (const std::string text = read("covariances"); !text.empty())
+                fresh.covariances.value = numbersInText(text);
             state = std::move(fresh);
         });
     }
 
-    // The count has no place in streams.
+    // Streams have no field for the sample count, so it is stored as a property.
     HRESULT Save(IPropertySet* properties) override {
         if (!properties) return E_INVALIDARG;
         return guarded([&] { setProperty(properties, countProperty, state.count); });
@@ -254,7 +257,8 @@ private:
             valid_ = valid;
         });
     }
-    // Bands compute statistics of all pixels; others are found here, and handed over to be kept.
+    // A band can only compute statistics of all its pixels. Statistics of a sample are computed here and given to the
+    // band to store.
     void computeFrom(IRasterBand& band, IRasterBandEdit& edit) {
         const BandStatistics found = scanStatistics(pixelsOf(&band), {.stepX = std::max(state.skipX, 1),
                                                                       .stepY = std::max(state.skipY, 1),

@@ -80,7 +80,7 @@ TEST(RasterStatistics, KeepTheirValuesInEveryForm) {
     check(fromText->get_Sum(&sum));
     EXPECT_EQ(sum, -5);
 
-    // The count has a place of its own beside the stream, and is gone from there when it was taken.
+    // The sample count is stored as a property beside the stream. Loading removes it.
     const Ref<IPropertySet> properties = newPropertySet();
     check(statistics.query<IPersistProperties>()->Save(properties.get()));
     check(fromStream.query<IPersistProperties>()->Load(properties.get()));
@@ -163,7 +163,7 @@ TEST(RasterStatistics, HaveATextFormForEachBand) {
     EXPECT_EQ(listOf(statistics, false), (std::vector<double>{1.5, 2e-7, -1}));
 }
 
-// A band that can do nothing but compute.
+// A band that only supports computing statistics.
 class Band final : public Object<Band, IRasterBand, IRasterBandEdit> {
 public:
     int32_t level = -1;

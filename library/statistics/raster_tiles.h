@@ -1,4 +1,4 @@
-// A raster read from its first pixel to its last, with progress that hosts see and may stop.
+// Reads a whole raster tile by tile, with progress that hosts can see and cancel.
 #pragma once
 
 #include <vexa/raster.h>
@@ -24,7 +24,7 @@ inline void startStatistics(RasterStatusHelper& status, int64_t tiles) {
     status.FireStart(tiles, tiles > 4 ? messageText(message::computingStatistics) : "");
 }
 
-// work(planes) for tile after tile, row by row, until it answers false.
+// Calls work(planes) for each tile, row by row, until it returns false.
 template<class Work> void readTiles(IRaster* raster, Work&& work) {
     const SourceBands bands = bandsToRead(raster);
     RasterStatusHelper status;

@@ -1,5 +1,6 @@
-// The pixels of a block as statistics see them: one real number each. A pixel with several elements gives a plane for
-// each of them, a complex number its amplitude. Planes that are so already are looked at where they lie.
+// Converts the pixels of a block to planes with one real number for each pixel, as statistics need them. Pixels with
+// several elements give one plane for each element, complex pixels their amplitude. Planes that have this form already
+// aren't copied.
 #pragma once
 
 #include "platform/raster_core/owned_plane.h"
@@ -12,7 +13,8 @@ namespace vexa {
 class RealPlanes {
 public:
     explicit RealPlanes(std::span<const Plane> planes);
-    std::span<const Plane> all() const { return planes_; }  // the elements of the first plane, those of the second ...
+    // All elements of the first plane, then all of the second, ...
+    std::span<const Plane> all() const { return planes_; }
 
 private:
     std::vector<OwnedPlane> made_;

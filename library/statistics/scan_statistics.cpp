@@ -17,7 +17,7 @@ std::vector<BandStatistics> scanStatistics(const SourceBands& bands, const ScanO
     if (options.stepX < 1 || options.stepY < 1)
         fail(E_INVALIDARG, "Statistics look at each column, or at one of some.");
     const std::shared_ptr<const SourceShape> shape = bands.source->shape();
-    // Where blocks are whole rows, each part of these would have all of them unpacked.
+    // If a source's blocks are whole rows, tiles are as wide. Narrower tiles would decompress each block several times.
     constexpr int32_t usualWidth = 4096, cells = usualWidth * 256;
     const int32_t tileWidth = std::clamp(shape->blockWidth, usualWidth, cells), tileHeight = cells / tileWidth;
     const CellArea area = options.area.value_or(

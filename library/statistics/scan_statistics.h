@@ -1,9 +1,9 @@
-// The statistics of whatever gives pixels, by one look at each of them:
+// Computes the statistics of any pixel source in one pass:
 //
 //     const std::vector<BandStatistics> found = scanStatistics(pixelsOf(raster), {.ignored = {0, 255}});
 //
-// They are finished, and have a histogram wherever the values lie. A band without a valid pixel isn't valid. Hosts see
-// how far it is and may stop it, which raises E_CANCELLED.
+// The results are finished and always have a histogram. isValid() is false for a band without valid pixels. Hosts see
+// the progress and may cancel, which raises E_CANCELLED.
 #pragma once
 
 #include "platform/raster_core/pixel_source_object.h"
@@ -12,10 +12,10 @@
 namespace vexa {
 
 struct ScanOptions {
-    int32_t stepX = 1, stepY = 1;  // one of so many columns and rows is enough
-    std::vector<double> ignored;   // values that count as if there were no data
-    std::optional<CellArea> area;  // in cells of the source; the whole of it otherwise
-    bool covariances = false;      // of all pairs of the bands
+    int32_t stepX = 1, stepY = 1;  // skip factors: one of so many columns and rows is read
+    std::vector<double> ignored;   // values that are treated as NoData
+    std::optional<CellArea> area;  // in cells of the source; if empty, all of it is read
+    bool covariances = false;      // also compute the covariances of all pairs of bands
 };
 std::vector<BandStatistics> scanStatistics(const SourceBands& bands, const ScanOptions& options = {});
 

@@ -11,7 +11,7 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t columns = 4200, rows = 30;  // two tiles
+constexpr int32_t columns = 4200, rows = 30;  // the raster is read in two tiles
 
 std::shared_ptr<MemorySource> sourceOf(rstPixelType type) {
     const GridGeometry grid{0, rows, 1, 1, columns, rows};
@@ -49,7 +49,8 @@ TEST(ScanStatistics, FindWhatALoopFinds) {
                     bool valid[2];
                     double value[2];
                     for (const size_t band : {0, 1}) {
-                        visitPlane(source->plane(static_cast<int32_t>(band) + 1), [&](auto view) {  // in the middle
+                        // Samples are in the middle of a step.
+                        visitPlane(source->plane(static_cast<int32_t>(band) + 1), [&](auto view) {
                             const auto i = static_cast<size_t>(y + options.stepY / 2) * columns +
                                            static_cast<size_t>(x + options.stepX / 2);
                             value[band] = static_cast<double>(view.pixels[i]);

@@ -1,6 +1,6 @@
-// The statistics and histograms of all bands of a raster. Histograms have two collections that differ in name alone;
-// stored documents hold both. XML texts have one type name for the two: it makes a RasterHistograms, which older
-// documents can hold, too, and which answers for either.
+// RasterStatisticsArray, RasterHistograms and RasterHistogramArray: the statistics and histograms of all bands. The two
+// collections of histograms are the same but for their name, and stored documents have both. XML has one type name for
+// them, which is read as RasterHistograms: older documents can hold that, too, and it answers for both.
 #include <vexa/statistics.h>
 
 #include "platform/core/collection.h"

@@ -1,5 +1,5 @@
-// The stored forms of statistics. A stream keeps an unfinished accumulation, so that it can go on after loading; texts
-// and the oldest streams have no place for running sums and hold what finishing would give.
+// The stored forms of statistics. Streams keep an unfinished accumulation, which can continue after loading. Texts and
+// the oldest streams have no fields for running sums, so they hold the finished results.
 #pragma once
 
 #include "platform/core/fields.h"
@@ -19,10 +19,11 @@ private:
     void inStream(auto& a) {
         BandStatistics all = a.reading ? BandStatistics() : *this;
         if (!a.reading) {
-            tellFractions(all);
+            markFractions(all);
             if (a.version < 2) all.finish();
             if (a.version < firstWithPairs) all.finishCovariances();
-            if (!(all.sampleCount > 0) && all.running.weight > 0) {  // told by a negative count
+            // A negative count marks an unfinished accumulation.
+            if (!(all.sampleCount > 0) && all.running.weight > 0) {
                 all.mean = all.running.mean;
                 all.deviation = all.running.squares;
                 all.sampleCount = -all.running.weight;
@@ -57,7 +58,7 @@ private:
 
     void inText(auto& a) {
         BandStatistics all = finished();
-        tellFractions(all);
+        markFractions(all);
         if (a.reading || all.running.minimum != most) {
             a("min", all.running.minimum);
             a("max", all.running.maximum);
@@ -73,7 +74,8 @@ private:
         a("resolution", all.resolution, {.since = 5});
         std::vector<double> values = all.covarianceValues();
         auto bands = static_cast<int32_t>(values.size());
-        if (!a.reading && bands > 1) a("nBands", bands, {.since = 5});  // for others; the list knows its length
+        // The count is written for other readers; the list has its own length.
+        if (!a.reading && bands > 1) a("nBands", bands, {.since = 5});
         if (a.reading || bands > 1) a("covariances", values, {.since = 5});
         if (!a.reading) return;
         all.setCovarianceValues(values);
@@ -81,9 +83,9 @@ private:
         static_cast<BandStatistics&>(*this) = std::move(all);
     }
 
-    // Bins one wide hold a whole number each, or what lies between two. No stored form has a place for which it is, but the
-    // histogram's end does: it is the last number, or the last edge.
-    static void tellFractions(BandStatistics& all) {
+    // A bin of width 1 holds either one integer or a range of fractions. The stored forms have no field for this, but
+    // limitMax shows it: it is the last integer, or the last edge.
+    static void markFractions(BandStatistics& all) {
         if (all.hasHistogram() && all.resolution == 1 && all.hasFractions) all.limitMax = lastEdge(all);
     }
     static bool showsFractions(const BandStatistics& all) {
@@ -96,7 +98,8 @@ private:
         return all.limitMin + static_cast<double>(all.bins.size()) * all.resolution;
     }
 
-    // Whether an object of this name is a list of numbers, or none is there; others have put other histograms there.
+    // Whether the object of this name is a list of numbers or missing. Other programs store another kind of histogram
+    // under the same name.
     static bool holdsNumbers(auto& a, const char* name) {
         if constexpr (requires { a.element; }) {
             const auto found = a.element.children(name);

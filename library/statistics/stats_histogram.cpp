@@ -1,5 +1,5 @@
-// Statistics as hosts see them: a shell around BandStatistics that also turns them into the other objects in which
-// statistics are kept.
+// StatsHistogram: BandStatistics as an object for hosts. It also converts them to the other objects that hold
+// statistics.
 #include "statistics/stats_histogram.h"
 
 #include "platform/com/activation.h"
@@ -21,7 +21,7 @@ HRESULT giveFound(double* out, const std::optional<double>& value) {
     return give(out, *value);
 }
 
-// The elements of an array of doubles; anything else is refused.
+// The elements of an array of doubles. Raises for any other value.
 std::vector<double> doublesOf(const VARIANT* value) {
     const SAFEARRAY* array = value ? arrayOf(*value) : nullptr;
     if (!array || array->type != VT_R8) fail(E_INVALIDARG, "An array of doubles is needed.");
@@ -43,7 +43,7 @@ public:
     using State = StatisticsState;
     State state;
 
-    // Texts came later than streams.
+    // Texts were supported later than streams.
     HRESULT get_MinNamespaceSupported(BSTR* name) override { return give(name, namespaceOf(3)); }
 
     PROPERTY(double, Minimum, state.running.minimum);
@@ -105,7 +105,7 @@ public:
     HRESULT SetHistogramDefinition(int32_t bins, double resolution, double minimum, double maximum) override {
         return guarded([&] { state.defineHistogram(bins, resolution, minimum, maximum); });
     }
-    // Without a histogram the range is that of the values.
+    // Without a histogram, the range is that of the values.
     HRESULT GetHistogramDefinition(int32_t* bins, double* resolution, double* minimum, double* maximum) override {
         if (!minimum || !maximum) return E_POINTER;
         const bool defined = !(state.limitMax < state.limitMin);

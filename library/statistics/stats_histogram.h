@@ -1,5 +1,5 @@
-// The way to the values behind an IStatsHistogram. Our own code works on them directly: an interface call for each
-// pixel would take most of the time.
+// Direct access to the BandStatistics behind an IStatsHistogram, because an interface call for each pixel would take
+// most of the time.
 #pragma once
 
 #include <vexa/statistics.h>
@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-// They live as long as the object; E_FAIL for an object that isn't of class StatsHistogram.
+// The reference is valid as long as the object lives. Raises E_FAIL if the object isn't of class StatsHistogram.
 BandStatistics& statisticsOf(IUnknown* object);
 
 }  // namespace vexa

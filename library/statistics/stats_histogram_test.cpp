@@ -85,7 +85,7 @@ TEST(StatsHistogram, TakesReadyMadeStatistics) {
     EXPECT_EQ(object.query<IStatsHistogramImpl>()->Merge(nullptr), E_FAIL);
 }
 
-// Also of one that nobody finished, and which goes on afterwards.
+// Conversions also work before `finish`, and accumulation can continue afterwards.
 TEST(StatsHistogram, TurnsIntoTheObjectsThatKeepStatistics) {
     const auto object = counted({0, 0, 1, 7});
     Ref<IRasterStatistics> statistics;
@@ -128,7 +128,7 @@ TEST(StatsHistogram, TurnsIntoTheObjectsThatKeepStatistics) {
 
 TEST(StatsHistogram, GoesOnAfterItWasStored) {
     const auto object = counted({3, 5, 5, 11});
-    checkPersisted(object, false);  // texts finish what still runs
+    checkPersisted(object, false);  // texts hold finished results
     checkPersisted(create<IUnknown>(classes::StatsHistogram));
     const Ref<IUnknown> loaded = fromRecord(recordOf(object.get()));
     BandStatistics& before = statisticsOf(object.get());
@@ -142,10 +142,10 @@ TEST(StatsHistogram, GoesOnAfterItWasStored) {
     EXPECT_EQ(after.deviation, before.deviation);
     EXPECT_EQ(after.bins, before.bins);
     EXPECT_EQ(after.covariances[1].value, before.covariances[1].value);
-    checkPersisted(object, false);  // texts finish what still runs
+    checkPersisted(object, false);  // texts hold finished results
 }
 
-// Whole numbers stand in the middle of their bins; those of other values stay where they were, too.
+// Integers are in the middle of their bins. The bins of fractions aren't shifted.
 TEST(StatsHistogram, KeepsThePlaceOfItsBins) {
     for (const std::vector<double>& values : {std::vector<double>{3, 5, 5, 11}, {3, 5.25, 5.5, 11}, {3.5, 5, 5, 11}}) {
         const auto object = create<IStatsHistogram4>(classes::StatsHistogram);
@@ -167,7 +167,7 @@ TEST(StatsHistogram, KeepsThePlaceOfItsBins) {
     }
 }
 
-// What documents of each version hold of an object that isn't finished.
+// Documents of each version store an unfinished object as far as they can.
 TEST(StatsHistogram, FitsIntoOlderDocuments) {
     constexpr size_t bins = 256 * sizeof(double);
     struct {

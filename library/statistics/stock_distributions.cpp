@@ -1,5 +1,5 @@
-// Ready-made histograms to match images with. Their counts are shares of 1, and quicker computed than looked up and
-// copied.
+// StockFrequencyDistributionHistogram: ready-made histograms for histogram matching. Their counts are fractions of 1.
+// They are computed on demand, which is faster than copying stored tables.
 #include "statistics/raster_histogram.h"
 
 #include "platform/com/class_entry.h"

@@ -38,7 +38,7 @@ public:
     struct State {
         ValueCounts counts;
 
-        // What is read is added to what is there.
+        // Loaded values are added to the present ones.
         void fields(auto& a) {
             std::vector<StoredCount> stored;
             if (!a.reading)
@@ -50,7 +50,7 @@ public:
         }
 
     private:
-        // Texts have all values, then all counts.
+        // Texts store all values first, and then all counts.
         static void textFields(auto& a, std::vector<StoredCount>& stored) {
             auto size = static_cast<int32_t>(stored.size());
             std::vector<Variant> values;
@@ -198,11 +198,12 @@ private:
     HRESULT at(int32_t position, auto&& use) {
         return guarded([&] {
             const std::vector<Entry>& all = state.counts.entries();
-            const auto index = static_cast<size_t>(position);  // a negative one is large
+            // A negative position becomes large and is out of range, too.
+            const auto index = static_cast<size_t>(position);
             return index < all.size() ? use(all[index]) : E_FAIL;
         });
     }
-    // S_FALSE and the other value for what is no 32-bit number. Of no values at all both extremes are the least one.
+    // S_FALSE and `otherwise` for a value that isn't a 32-bit integer. For an empty set both extremes are INT32_MIN.
     HRESULT giveWhole(int32_t* out, double value, int32_t otherwise) {
         if (!out) return E_POINTER;
         const bool none = state.counts.minimum() > state.counts.maximum();

@@ -1,11 +1,11 @@
-// The values behind an object that hosts see as IUniqueValues.
+// Direct access to the values behind an IUniqueValues.
 #pragma once
 
 #include "statistics/value_counts.h"
 
 namespace vexa {
 
-// The values of an object of our own, which must stay alive meanwhile; null for any other.
+// Null if the object isn't of this library. The pointer is valid as long as the object lives.
 ValueCounts* valueCountsOf(IUnknown* object);
 
 }  // namespace vexa

@@ -10,7 +10,7 @@
 namespace vexa {
 namespace {
 
-// "5 x 2, 'a' x 1"
+// Returns the content as "5 x 2, 'a' x 1".
 std::string textOf(const Ref<IUniqueValues4>& set) {
     int32_t size = 0;
     check(set->get_UniqueCount(&size));
@@ -60,7 +60,7 @@ TEST_F(UniqueValuesTest, KeepsKindsApartInTheOrderOfArrival) {
     EXPECT_EQ(place, 1);
     EXPECT_EQ(set->FindValue(4, &place), S_FALSE);
 
-    // What follows a removed value moves up, for positions as for finds and further counts.
+    // Values behind a removed one move up. Positions, searches and later counts have to follow.
     check(set->RemoveValue(5));
     EXPECT_EQ(strings->RemoveString(Bstr("b")), S_OK);
     check(strings->RemoveString(Bstr("a")));
@@ -98,7 +98,7 @@ TEST_F(UniqueValuesTest, TellsExtremesAsWholeNumbersWhereTheyAre) {
     check(set->AddValue(-3, 1, &place));
     check(set->RemoveValue(-3));
     EXPECT_EQ(set->get_MinValue(&least), S_OK);
-    EXPECT_EQ(least, -3);  // of all that ever came
+    EXPECT_EQ(least, -3);  // removed values are included
     check(doubles->AddDouble(3e9, 1, &place));
     EXPECT_EQ(set->get_MaxValue(&most), S_FALSE);
     EXPECT_EQ(most, INT32_MAX);
@@ -134,7 +134,7 @@ TEST_F(UniqueValuesTest, GivesStatisticsOfItsNumbers) {
     ASSERT_TRUE(statistics);
     check(statistics->get_IsValid(&valid));
     EXPECT_FALSE(valid);
-    // Counts that come from the shares of a histogram are hardly ever whole.
+    // Counts that are computed from a histogram's fractions are rarely exact integers.
     check(set->AddValueEx(1, 2.9999999999, &place));
     check(doubles->AddDouble(3, 1, &place));
     check(doubles->AddDouble(std::nan(""), 1, &place));

@@ -20,7 +20,7 @@ bool equalTexts(const Variant& a, const Variant& b) {
 
 std::u16string_view textOf(const Variant& value) { return {value.get().text, SysStringLen(value.get().text)}; }
 
-// As it is kept: of one of four types, and with the same bits as all that equal it.
+// Converts a value to one of the four stored types. Equal values get equal bits.
 Variant kept(const Variant& value) {
     switch (value.type()) {
         case VT_BSTR: return value.get().text ? value : Variant("");
@@ -29,7 +29,7 @@ Variant kept(const Variant& value) {
         case VT_R4:
         case VT_R8: {
             const double number = value.type() == VT_R4 ? value.get().r4 : value.get().r8;
-            return number == number ? number + 0.0 : std::numeric_limits<double>::quiet_NaN();  // no negative zero
+            return number == number ? number + 0.0 : std::numeric_limits<double>::quiet_NaN();  // turns -0 into 0
         }
         case VT_UI4:
         case VT_I8:
@@ -86,7 +86,7 @@ int32_t ValueCounts::add(const Variant& value, double count) {
     return static_cast<int32_t>(size() - 1);
 }
 
-// A set of many millions isn't copied.
+// Moves the set if this one is empty, because copying millions of values would take long.
 void ValueCounts::addRising(ValueCounts&& numbers) {
     const auto numberOf = [](const Entry& entry) {
         const VARIANT& value = entry.value.get();

@@ -1,8 +1,8 @@
-// Distinct values with their counts, in the order in which they first arrived: the values of a band, of a table's
-// column or of a histogram. The object behind IUniqueValues is a thin shell over it.
+// Distinct values with their counts, in the order of their first occurrence: the values of a band, a table's column or
+// a histogram. It is the data behind IUniqueValues.
 //
-// Whole numbers, floats and texts are different values even where they are equal: 5, 5.0 and "5" are three. All that is
-// "not a number" is one value. Arrays of texts are only kept, one entry for each that is added.
+// Integers, floats and texts are different values even if they are equal: 5, 5.0 and "5" are three values. All
+// not-a-numbers are one value. Arrays of texts are never combined; each one that is added gets its own entry.
 #pragma once
 
 #include "platform/com/variant.h"
@@ -12,7 +12,7 @@
 
 namespace vexa {
 
-// Numbers that lie close together come far apart, in the lower bits as well.
+// A multiplicative hash, which spreads neighbouring numbers over the whole table.
 constexpr uint64_t scattered(uint64_t bits) { return (bits ^ bits >> 32) * 0x9E3779B97F4A7C15 >> 24; }
 
 class ValueCounts {
@@ -22,18 +22,19 @@ public:
         double count;
     };
 
-    // Other numbers become one of these: floats and what 32 bits don't hold a double, all else a 32-bit number. Answers the
-    // value's position.
+    // Other types of numbers are converted: floats and integers beyond 32 bits to double, all others to a 32-bit
+    // integer. Returns the position of the value.
     int32_t add(const Variant& value, double count);
-    int32_t find(const Variant& value);  // -1 when it isn't there
-    bool remove(const Variant& value);   // those behind it move up; arrays of texts without regard to letter case
+    int32_t find(const Variant& value);  // -1 if the value isn't in the set
+    // Later values move up; arrays of texts are compared without regard to letter case.
+    bool remove(const Variant& value);
     void clear() { *this = ValueCounts(); }
-    void addRising(ValueCounts&& numbers);  // from the least to the greatest; they are all of one type
+    void addRising(ValueCounts&& numbers);  // adds numbers of a single type in ascending order
 
     size_t size() const { return entries_.size() - removed_; }
-    const std::vector<Entry>& entries();  // good until the next change
+    const std::vector<Entry>& entries();  // valid until the next change
 
-    // Of all numbers since it was empty, also of those removed.
+    // The range of all numbers since the set was empty, including removed ones.
     double minimum() const { return minimum_; }
     double maximum() const { return maximum_; }
 
@@ -41,12 +42,12 @@ private:
     size_t placeOf(const Variant& value) const;
     void index();
 
-    // Removed entries stay as empty values until somebody asks for positions: to remove many takes one pass, not one
-    // for each.
+    // Removed entries stay as empty values until a position is requested, so that removing many values takes a single
+    // pass.
     std::vector<Entry> entries_;
     size_t removed_ = 0;
-    // Where a value hashes to, or behind it, stands its entry's number, from 1 on; 0 where there is none. Half of the
-    // places at least are free.
+    // A hash table with linear probing. Its elements are the numbers of the entries, from 1 on, or 0 for a free place.
+    // At least half of the places are free.
     std::vector<uint32_t> places_ = std::vector<uint32_t>(16);
     double minimum_ = std::numeric_limits<double>::max(), maximum_ = -minimum_;
 };

@@ -1,4 +1,4 @@
-// Files that tell of a cloud store and how to reach it, as a JSON text with its "path", "provider" and "info".
+// Connection files: JSON files that describe a cloud store and its access by "path", "provider" and "info".
 #pragma once
 
 #include <string>
@@ -6,7 +6,7 @@
 
 namespace vexa {
 
-// From then on the calling thread knows the stores, and GDAL the keys to them, on all threads.
+// Registers the stores of these files for the calling thread, and their keys with GDAL for all threads.
 void readConnections(const std::vector<std::string>& paths);
 
 }  // namespace vexa

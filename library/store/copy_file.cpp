@@ -20,7 +20,7 @@ namespace vexa {
 namespace fs = std::filesystem;
 namespace {
 
-constexpr uint64_t quick = uint64_t{64} << 20;  // bytes that are copied before anybody wants to cancel
+constexpr uint64_t quick = uint64_t{64} << 20;  // bytes; smaller files are copied without asking whether to go on
 
 void copyToDraft(const std::string& from, const std::string& draft, const std::function<bool()>& goOn) {
     const bool local = !isWholeName(from) && !isWholeName(draft);
@@ -47,7 +47,7 @@ bool isSamePlace(const std::string& a, const std::string& b) {
 void transferFile(const std::string& from, const std::string& to, bool overwrite, const std::function<bool()>& goOn) {
     const std::optional<files::Facts> facts = files::facts(from);
     if (!facts) fail(STG_E_FILENOTFOUND, "There is no " + from + ".");
-    if (facts->isFolder || (!isWholeName(from) && !fs::is_regular_file(from)))  // a pipe would never end
+    if (facts->isFolder || (!isWholeName(from) && !fs::is_regular_file(from)))  // a pipe or device might never end
         fail(E_INVALIDARG, from + " is no file.");
     if (isSamePlace(from, to)) fail(E_INVALIDARG, from + " can't be copied to itself.");
     const auto refuse = [&] { fail(E_TARGET_EXISTS, to + " exists already."); };
@@ -55,9 +55,10 @@ void transferFile(const std::string& from, const std::string& to, bool overwrite
     if (replaces && !overwrite) refuse();
 
     if (isWholeName(to)) {
-        // In other stores folders come with their files.
+        // Memory files need their folder; other stores create folders with their files.
         if (to.starts_with("/vsimem/")) files::makeFolder(to.substr(0, to.rfind('/')));
-        if (!replaces) return copyToDraft(from, to, goOn);  // stores show a file when it is whole
+        // In a store, a new file becomes visible only when it is complete.
+        if (!replaces) return copyToDraft(from, to, goOn);
         const std::string draft = to.substr(0, to.rfind('/') + 1) + GetUniqueName("copy_") + ".part";
         try {
             copyToDraft(from, draft, goOn);
@@ -73,7 +74,7 @@ void transferFile(const std::string& from, const std::string& to, bool overwrite
     const std::string& draft = made.path();
     copyToDraft(from, draft, goOn);
     if (overwrite) giveRights(draft, to);
-    // Thousands of files don't wait for the disk one by one, as they would in renameFile.
+    // No fsync, unlike renameFile: a transfer of thousands of files would wait for the disk after each.
     if (::renameat2(AT_FDCWD, draft.c_str(), AT_FDCWD, to.c_str(), overwrite ? 0 : RENAME_NOREPLACE) == 0)
         return noteNewFiles();
     if (overwrite) failWithErrno(to, "can't be written");

@@ -1,4 +1,5 @@
-// Tokens for web resources. They live with the thread, and are neither written nor told anywhere.
+// CredentialManager: tokens for web resources. They are kept in the thread's memory only, and are never stored or
+// logged.
 #include <vexa/transfer.h>
 
 #include "platform/com/activation.h"

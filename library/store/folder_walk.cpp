@@ -23,11 +23,11 @@ TransferItem itemOf(const std::string& path, bool isFolder) {
     return {.base = whole.substr(0, std::max<size_t>(cut, 1)), .name = whole.substr(cut + 1), .isFolder = isFolder};
 }
 
-// A link that leads back to a folder that we are in, or through which we came.
+// Whether the folder is a link to a folder above it, or to one that was already entered through a link on the way.
 bool FolderWalk::isLoop(Folder& folder) const {
     const std::string path = pathOf(folder.item);
     if (isWholeName(path) || !fs::is_symlink(path)) return false;
-    std::error_code unreadable;  // its listing will tell
+    std::error_code unreadable;  // an unreadable folder is reported when it is listed
     const std::string target = fs::canonical(path, unreadable).string();
     const std::string place = fs::canonical(fs::path(path).parent_path(), unreadable).string();
     if (unreadable) return false;

@@ -1,4 +1,4 @@
-// What is copied when a folder is: its files, folder by folder, the nearest first.
+// Lists the files of a folder and its subfolders for a transfer, breadth first.
 #pragma once
 
 #include <cstdint>
@@ -9,21 +9,21 @@
 namespace vexa {
 
 struct TransferItem {
-    std::string base, name;  // the file or folder `name` below `base`, which arrives as `name` below the output
+    std::string base, name;  // the file `base`/`name` is copied to `name` below the output
     int32_t output = 0;
     uint64_t size = 0;
     bool isFolder = false;
 };
 std::string pathOf(const TransferItem& item);
 
-// A path without the separators at its end, in its folder and its name; also in stores. A raster that is a folder (*.crf)
-// keeps its name, all other folders only give what they hold.
+// Splits a path, also one in a store, into folder and name. A raster that is a folder (*.crf) keeps its name in the
+// output; of any other folder only the contents are copied.
 TransferItem itemOf(const std::string& path, bool isFolder);
 
 class FolderWalk {
 public:
-    // Files whose names don't match the filter are left out. So are the outputs: one that lies in a folder that is copied to
-    // it would never come to an end.
+    // Leaves out files whose names don't match the filter, and the outputs themselves: an output inside a folder that
+    // is copied would otherwise be copied into itself without end.
     explicit FolderWalk(std::string filter = {}, std::vector<std::string> outputs = {})
         : filter_(std::move(filter)), outputs_(std::move(outputs)) {}
 
@@ -31,12 +31,12 @@ public:
     bool atEnd() const { return folders_.empty(); }
     const TransferItem& front() const { return folders_.front().item; }
     std::vector<TransferItem>
-    next();  // the files of the front folder; raises when it can't be read, and goes on after it
+    next();  // the files of the front folder; when it can't be read, raises and moves on to the next folder
 
 private:
     struct Folder {
         TransferItem item;
-        std::vector<std::string> links;  // where those on the way to it lead
+        std::vector<std::string> links;  // targets of the symbolic links on the way to this folder
     };
     bool isLoop(Folder& folder) const;
 

@@ -62,31 +62,32 @@ const SiteStores& KnownStores::site() {
 StoreRegistry& KnownStores::registry() {
     if (std::exchange(ready_, true)) return stores_;
     if (!providers_) providers_.emplace();
-    // Only who starts the process may name the list: it says where data goes.
+    // The list is taken from the environment only, since it decides where data are written: nobody but who starts the
+    // process may set it.
     if (const char* list = std::getenv("LOCAL_DSL_PATH"); list && *list) {
         const std::string loading = "LoadDataStoreInfos: ";
         try {
-            tellOfStores(100, loading + "Loading data store infos from " + list);
+            logStoreMessage(100, loading + "Loading data store infos from " + list);
             readList(parseJson(readFile(list)));
         } catch (const std::exception& error) {
-            tellOfStores(1, loading + "Failed to parse local datastore json file (should be json array object): " +
-                                list + ", " + error.what());
+            logStoreMessage(1, loading + "Failed to parse local datastore json file (should be json array object): " +
+                                   list + ", " + error.what());
         }
     }
-    if (connection_) askSite();
+    if (connection_) readSiteStores();
     return stores_;
 }
 
-void KnownStores::askSite() {
+void KnownStores::readSiteStores() {
     try {
         site_ = storesOf(*connection_);
-        for (const SiteStore& store : site_.stores) enter(store.name, store.provider, store.kind, store.info);
+        for (const SiteStore& store : site_.stores) registerStore(store.name, store.provider, store.kind, store.info);
     } catch (const Failure& failure) {
-        tellOfStores(1, "The site doesn't tell its stores: " + failure.text());
+        logStoreMessage(1, "The site doesn't tell its stores: " + failure.text());
     }
 }
 
-// Raster stores first: they name the cloud stores that rasters may be written to.
+// Raster stores are read first, because they name the cloud stores in which rasters may be written.
 void KnownStores::readList(const Json& list) {
     if (!list.is_array()) fail(E_INVALIDARG, "It should hold an array.");
     std::vector<std::string> forRasters;
@@ -99,20 +100,20 @@ void KnownStores::readList(const Json& list) {
             const bool chosen =
                 std::ranges::any_of(forRasters, [&](const std::string& name) { return equalNoCase(name, path); });
             if (rasters) forRasters.push_back(textIn(info, "path"));
-            enter(path, cloud ? textIn(one, "provider") : "",
-                  rasters                                     ? storeCloud
-                  : path.starts_with("/enterpriseDatabases/") ? storeDatabase
-                  : !cloud                                    ? storeFileShare
-                  : chosen                                    ? storeCloud | storeRasters
-                                                              : storeCloud,
-                  info);
+            registerStore(path, cloud ? textIn(one, "provider") : "",
+                          rasters                                     ? storeCloud
+                          : path.starts_with("/enterpriseDatabases/") ? storeDatabase
+                          : !cloud                                    ? storeFileShare
+                          : chosen                                    ? storeCloud | storeRasters
+                                                                      : storeCloud,
+                          info);
         }
     }
 }
 
-void KnownStores::enter(const std::string& name, const std::string& provider, int32_t kind, Json info) {
-    registry();  // reads its lists first: what comes now replaces what they say
-    tellOfStores(100, "RegisterInfo - Register " + name + ", provider: " + provider);
+void KnownStores::registerStore(const std::string& name, const std::string& provider, int32_t kind, Json info) {
+    registry();  // reads the lists first, so that this description replaces theirs
+    logStoreMessage(100, "RegisterInfo - Register " + name + ", provider: " + provider);
     if (provider.empty()) return stores_.add(name, kind, info);
     if (!info.is_object()) fail(E_INVALIDARG, "A cloud store needs a description.");
     info["provider"] = provider;
@@ -130,7 +131,7 @@ void KnownStores::enter(const std::string& name, const std::string& provider, in
 void KnownStores::take(const Store& store) {
     registry().add(store.name, store.kind, store.info);
     if (startsWith(store.name, "/vsi"))
-        files::setAccess(store.name, accessTo(store.info));  // another process had the keys
+        files::setAccess(store.name, accessTo(store.info));  // GDAL in this process doesn't have the store's keys yet
 }
 
 std::string KnownStores::pick(int32_t kind, const char* otherwise) {

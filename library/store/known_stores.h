@@ -1,5 +1,5 @@
-// What one thread knows of stores: those that the process was started with, those that a site tells, and what is added
-// since. The lists are read with the first question.
+// The data stores that one thread knows: those from the list with which the process was started, those of a connected
+// site, and those that were added later. The lists are read on first use.
 #pragma once
 
 #include "store/providers.h"
@@ -12,24 +12,25 @@ class KnownStores {
 public:
     StoreRegistry& registry();
     Providers& providers();
-    const SiteStores& site();  // nothing in it without a connection
-    bool servesSite();         // a site answers, or this is a process of one
+    const SiteStores& site();  // empty without a connection to a site
+    bool servesSite();         // a site is connected, or this process works for one
 
     const Ref<ISiteAdministration>& connection() const { return connection_; }
     void connect(Ref<ISiteAdministration> site);
-    void forgetSite();  // the next question asks it anew
+    void forgetSite();  // the site's stores are read again on next use
 
-    // A store under all its names.
-    void enter(const std::string& name, const std::string& provider, int32_t kind, Json info);
-    // Under this name alone, as another process knows it.
+    // Registers a store under its name, its URL and its GDAL path.
+    void registerStore(const std::string& name, const std::string& provider, int32_t kind, Json info);
+    // Registers a store that another process has sent, under this name only.
     void take(const Store& store);
 
-    std::string pick(int32_t kind, const char* otherwise);  // the text of the error where there is none
-    // Where a path that may begin in a store leads to; others are places in a store for rasters.
+    // Raises an error with the text `otherwise` if there is no such store.
+    std::string pick(int32_t kind, const char* otherwise);
+    // The real path for a path that may begin with a store's name. Any other path is placed in a store for rasters.
     std::optional<std::string> resolve(const std::string& path);
 
 private:
-    void askSite();
+    void readSiteStores();
     void readList(const Json& list);
 
     Ref<ISiteAdministration> connection_;
@@ -39,6 +40,7 @@ private:
     StoreRegistry stores_;
 };
 
-std::string organisationOfUser();  // for whom the thread works, "organisation::name"; empty outside of a site
+// The organisation of the user for whom the thread works; empty outside of a site.
+std::string organisationOfUser();
 
 }  // namespace vexa

@@ -17,7 +17,8 @@
 namespace vexa {
 namespace {
 
-// How the stores of a service are called. {host} is the store's endpoint, else that of its region, else `host`.
+// How the URLs of a provider's stores are built. {host} is the endpoint of the store, else that of its region, else
+// `host`.
 struct Service {
     const char* id;
     int32_t index;
@@ -40,7 +41,7 @@ constexpr Service services[] = {
     {"Web", 9, "{host}/{store}", "", "/vsicurl/{url}"},
     {"Swift", 10, "{host}/{store}", "", "/vsiswift/{store}"},
 };
-constexpr std::string_view numbered = "#provider_";  // and the index of one that has no name here
+constexpr std::string_view numbered = "#provider_";  // followed by the index, for providers without a name here
 const Service* serviceOf(std::string_view id) {
     const auto found = std::ranges::find_if(services, [&](const Service& one) { return equalNoCase(one.id, id); });
     return found == std::end(services) ? nullptr : found;
@@ -81,7 +82,7 @@ Providers::Providers() {
         if (!readFileIfThere(libraryFolder() + "/CloudStorageServices.dat", text)) return;
         list_ = listIn(parseJson(text), "providers");
     } catch (const Failure& failure) {
-        tellOfStores(1, "Init - LoadProviderInfos() failed: " + failure.text());
+        logStoreMessage(1, "Init - LoadProviderInfos() failed: " + failure.text());
     }
 }
 
@@ -93,7 +94,7 @@ const Json* Providers::at(int32_t index) const {
 int32_t Providers::find(const std::string& idOrPath) const {
     const auto count = static_cast<int32_t>(list_.size());
     if (isWeb(idOrPath)) {
-        if (region(9, idOrPath)) return 9;  // stores of one's own come first
+        if (region(9, idOrPath)) return 9;  // private stores (provider 9) come first
         for (int32_t i = 0; i < count; ++i)
             if (region(i, idOrPath)) return i;
         return -1;
@@ -135,7 +136,7 @@ Json connectionOf(const Json& info) {
     try {
         return parseJson(text);
     } catch (const Failure&) {
-        return {};  // a service's own form, which says nothing about places
+        return {};  // a format of the provider's own, which has no region or endpoint
     }
 }
 
@@ -152,7 +153,8 @@ std::string ownEndpoint(const Json& info, int32_t provider) {
 StoreUrls urlsOf(const Json& info, const std::string& provider, const Providers& providers) {
     const Json connection = connectionOf(info);
     const std::string store = textIn(info, "objectStore");
-    std::string account = textIn(connection, "accountName");  // public containers are opened without a connection
+    // Public containers are opened without a connection string.
+    std::string account = textIn(connection, "accountName");
     if (account.empty()) account = textIn(objectIn(info, "options"), "AZURE_STORAGE_ACCOUNT");
     const int32_t index = providers.find(provider);
     const Service* service = serviceOf(provider);
@@ -169,7 +171,7 @@ StoreUrls urlsOf(const Json& info, const std::string& provider, const Providers&
 
     std::string region = textIn(connection, "region"), host = textIn(info, "endpoint");
     if (host.empty()) host = textIn(connection, "endpoint");
-    if (index == 7) host.clear();  // its endpoint is that of the account's other half
+    if (index == 7) host.clear();  // the configured endpoint is that of the Blob service, not of Data Lake
     if (index == 3 && region.empty()) region = "oss-cn-hangzhou";
     if (index == 1 && region.empty()) host = "s3.amazonaws.com";
     if (const Json* known = providers.region(index, region); known && host.empty()) host = textIn(*known, "endpoint");
@@ -186,7 +188,8 @@ StoreUrls urlsOf(const Json& info, const std::string& provider, const Providers&
                                          {"{store}", store},
                                          {"{bucket}", store.substr(0, cut)},
                                          {"{folder}", store.substr(cut)}});
-    if (lowerCase(host).find("/auth/v1.0") != std::string::npos) urls.url.clear();  // where one signs in
+    // An address with /auth/v1.0 is for signing in. It isn't the address of the store.
+    if (lowerCase(host).find("/auth/v1.0") != std::string::npos) urls.url.clear();
     while (urls.url.ends_with('/')) urls.url.pop_back();
     if (vsi.find("{url}") == std::string::npos || !urls.url.empty())
         urls.vsi = filled(vsi, {{"{store}", store}, {"{url}", urls.url}});

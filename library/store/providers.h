@@ -1,5 +1,5 @@
-// The services that keep files for others, as "CloudStorageServices.dat" beside the library lists them, and how their stores
-// are called. Without the file the services are known, and nothing of their regions and options.
+// The providers of cloud storage, from "CloudStorageServices.dat" beside the library, and the URLs of their stores.
+// Without the file the providers are known, but not their regions and options.
 #pragma once
 
 #include "platform/core/json.h"
@@ -16,25 +16,26 @@ public:
     explicit Providers(Json providers) : list_(std::move(providers)) {}
 
     const Json& all() const { return list_; }
-    const Json* at(int32_t index) const;  // null when there is none
-    // By id, by a path in a store of it or by a URL; -1 when nobody knows it.
+    const Json* at(int32_t index) const;  // null for an unknown index
+    // Finds a provider by its id, a URL, or a path in one of its stores; -1 if there is none.
     int32_t find(const std::string& idOrPath) const;
 
-    // The region of a provider by its id, its name or a URL that lies there; null when there is none.
+    // A provider's region, found by its id, its name or a URL in it; null if there is none.
     const Json* region(int32_t index, const std::string& idOrUrl) const;
-    void addRegion(int32_t index, const std::string& endpoint);  // one that a store of one's own brings
+    void addRegion(int32_t index, const std::string& endpoint);  // adds the endpoint of a private store
 
 private:
     Json list_ = Json::array();
 };
 
-// What a cloud store is called beside its own name; empty where that can't be told.
+// The other names of a cloud store; empty where they can't be derived.
 struct StoreUrls {
     std::string url;  // "https://host/bucket"
     std::string vsi;  // "/vsis3/bucket"
 };
 StoreUrls urlsOf(const Json& info, const std::string& provider, const Providers& providers);
-Json connectionOf(const Json& info);  // its "connectionString", which may be a text with JSON in it
-std::string ownEndpoint(const Json& info, int32_t provider);  // one that the service itself doesn't list
+Json connectionOf(const Json& info);  // the "connectionString", as an object or as a text with JSON in it
+// The endpoint of a private store; empty if the provider lists the endpoint.
+std::string ownEndpoint(const Json& info, int32_t provider);
 
 }  // namespace vexa

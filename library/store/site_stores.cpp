@@ -16,7 +16,7 @@ namespace {
 
 constexpr int32_t fileShare = storeOfSite | storeFileShare, cloud = storeOfSite | storeCloud;
 
-void tell(const std::string& text) { tellOfStores(1, text); }
+void logProblem(const std::string& text) { logStoreMessage(1, text); }
 template<class Get> std::string textFrom(Get&& get) {
     Bstr text;
     check(get(text.out()));
@@ -29,8 +29,8 @@ void forEach(const Ref<IEnumSite>& items, const std::function<void(const Ref<IUn
     for (Ref<IUnknown> item; check(items->Next(item.out())) == S_OK && item;) {
         try {
             work(item);
-        } catch (const Failure& failure) {  // one bad description doesn't hide the other stores
-            tell("A store of the site can't be used: " + failure.text());
+        } catch (const Failure& failure) {  // one bad description must not hide the other stores
+            logProblem("A store of the site can't be used: " + failure.text());
         }
     }
 }
@@ -42,15 +42,16 @@ public:
         setProperty(options_.get(), "useHttps", true);
         setProperty(options_.get(), "decrypt", true);
     }
-    // `tries`: how often a busy site is asked.
+    // `tries` is the number of attempts while the site is busy.
     Ref<IEnumSite> ask(const char* path, int32_t mode, int tries = 1) const {
         for (;; --tries) {
             Ref<IEnumSite> items;
             const HRESULT answer = site_->GetItemsWith(Bstr(path), mode, options_.get(), items.out());
             if (!failed(answer)) return items;
-            tell(std::string("The site doesn't tell its ") + path + ", code = " + numberText(answer));
+            logProblem(std::string("The site doesn't tell its ") + path + ", code = " + numberText(answer));
             if (tries <= 1 || answer == E_FAIL) return nullptr;
-            std::this_thread::sleep_for(std::chrono::seconds(3 + randomBelow(18)));  // not all workers at once
+            // The pause is random, so that workers don't repeat their requests at the same time.
+            std::this_thread::sleep_for(std::chrono::seconds(3 + randomBelow(18)));
         }
     }
     Ref<IEnumSite> fileShares() const {
@@ -80,21 +81,22 @@ struct Item {
     Json info;
 };
 
-// Asks for one kind of stores after the other. Raster stores come first: they name what of the others is for rasters.
+// Requests one kind of store after the other. Raster stores come first, because they name the stores in which rasters
+// may be written.
 class Survey {
 public:
-    explicit Survey(ISiteAdministration& site) : site_(site), questions_(queryAs<ISiteQuery>(&site)) {}
+    explicit Survey(ISiteAdministration& site) : site_(site), siteClient_(queryAs<ISiteQuery>(&site)) {}
 
     SiteStores run() {
-        askMachines();
-        askRasterStores();
-        askFileShares();
-        askCloudStores();
-        forEach(questions_.ask("/enterpriseDatabases", 3, 6), [&](const Ref<IUnknown>& one) {
+        readMachines();
+        readRasterStores();
+        readFileShares();
+        readCloudStores();
+        forEach(siteClient_.ask("/enterpriseDatabases", 3, 6), [&](const Ref<IUnknown>& one) {
             const Item item(one);
             if (item.info.is_object()) add(item.path, storeOfSite | storeDatabase, item.info);
         });
-        askFolders();
+        readFolders();
         return std::move(found_);
     }
 
@@ -103,7 +105,7 @@ private:
         if (!name.empty()) found_.stores.push_back({{name, kind, info}, provider});
     }
 
-    void askMachines() {
+    void readMachines() {
         Ref<IEnumSite> listed;
         check(site_.get_Machines(listed.out()));
         forEach(listed, [&](const Ref<IUnknown>& item) {
@@ -114,8 +116,8 @@ private:
         });
     }
 
-    void askRasterStores() {
-        forEach(questions_.ask("/rasterStores", 1), [&](const Ref<IUnknown>& one) {
+    void readRasterStores() {
+        forEach(siteClient_.ask("/rasterStores", 1), [&](const Ref<IUnknown>& one) {
             const Item item(one);
             Json connection = parseJson(textIn(item.info, "connectionString"));
             const std::string path = textIn(connection, "path"), lower = lowerCase(path);
@@ -133,8 +135,8 @@ private:
         });
     }
 
-    void askFileShares() {
-        forEach(questions_.fileShares(), [&](const Ref<IUnknown>& one) {
+    void readFileShares() {
+        forEach(siteClient_.fileShares(), [&](const Ref<IUnknown>& one) {
             Item item(one);
             Ref<IPropertySet> properties;
             check(item.item->get_Properties(properties.out()));
@@ -149,8 +151,8 @@ private:
         });
     }
 
-    void askCloudStores() {
-        forEach(questions_.ask("/cloudStores", 0, 6), [&](const Ref<IUnknown>& one) {
+    void readCloudStores() {
+        forEach(siteClient_.ask("/cloudStores", 0, 6), [&](const Ref<IUnknown>& one) {
             const Item item(one);
             if (!item.info.is_object()) return;
             const bool rasters = std::ranges::find(cloudForRasters_, lowerCase(item.path)) != cloudForRasters_.end();
@@ -159,7 +161,7 @@ private:
         });
     }
 
-    void askFolders() {
+    void readFolders() {
         Ref<IEnumSite> folders;
         check(site_.get_Folders(folders.out()));
         forEach(folders, [&](const Ref<IUnknown>& item) {
@@ -171,8 +173,8 @@ private:
     }
 
     ISiteAdministration& site_;
-    const SiteClient questions_;
-    std::vector<std::string> machines_, cloudForRasters_;  // in small letters
+    const SiteClient siteClient_;
+    std::vector<std::string> machines_, cloudForRasters_;  // in lower case
     SiteStores found_;
 };
 

@@ -1,4 +1,4 @@
-// The stores that a server site has, as it tells them itself.
+// Reads the stores of a server site from its administration service.
 #pragma once
 
 #include <vexa/site.h>
@@ -13,12 +13,12 @@ struct SiteStore : Store {
 };
 struct SiteStores {
     std::vector<SiteStore> stores;
-    std::vector<std::string> machineFolders;  // for temporary files, one or more a machine
+    std::vector<std::string> machineFolders;  // for temporary files; each machine has one or more
     std::string temporaryFolder, platform;
 };
 
-// What the site doesn't answer is left out, and the trace tells of it. Cloud stores and databases are asked for again when
-// the site is only busy: that can take a minute or two.
+// Requests that fail are traced, and their stores are left out. While the site is busy, cloud stores and databases are
+// requested again, which can take a minute or two.
 SiteStores storesOf(ISiteAdministration& site);
 
 }  // namespace vexa

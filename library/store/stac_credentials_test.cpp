@@ -10,7 +10,7 @@
 namespace vexa {
 namespace {
 
-// Texts of catalogs come from the host that the token belongs to, or without it.
+// A token is sent only to the host that it belongs to. Other hosts are asked without it.
 TEST(StacCredentials, GoToTheirOwnHostAlone) {
     std::string seenThere, seenHere;
     TestService there([&](const std::string&, const std::string& request) { return seenThere += request, "{}"; });

@@ -12,8 +12,8 @@ namespace vexa {
 namespace {
 
 struct Service {
-    const char* keys;         // any of them is enough to sign requests
-    const char* namesOfKeys;  // what goes with them
+    const char* keys;         // any one of these suffices to sign requests
+    const char* namesOfKeys;  // identities and other parts that belong to the keys
     const char* places;
     const char* others;
     const char* isUnsigned = "";
@@ -41,7 +41,7 @@ constexpr Service services[] = {
      "CPL_VSIL_USE_TEMP_FILE_FOR_RANDOM_WRITE GDAL_DISABLE_READDIR_ON_OPEN"},
 };
 
-// A region becomes a part of the host's name, and with a '/' it could bring one of its own.
+// Regions and similar values become part of the host name. A '/' in them could redirect requests to another host.
 bool isWord(const std::string& value) {
     return std::ranges::all_of(
         value, [](char c) { return std::isalnum(static_cast<uint8_t>(c)) || c == '-' || c == '_' || c == '.'; });
@@ -53,7 +53,7 @@ std::map<std::string, std::string> accessTo(const Json& info) {
     const Json& options = objectIn(info, "options");
     std::map<std::string, std::string> access;
     for (const Service& service : services) {
-        // Whether any was told. `fits`: whether its value counts.
+        // Copies the named options whose values pass `fits`. Returns whether any of them was given.
         const auto take = [&](const char* names, auto fits) {
             bool any = false;
             for (const std::string& name : splitList(names, " "))
@@ -74,7 +74,7 @@ std::map<std::string, std::string> accessTo(const Json& info) {
             take(service.isUnsigned, all);
             continue;
         }
-        // Those of this machine are for its own stores.
+        // Empties the key options that the description doesn't set, so that GDAL doesn't send this machine's own keys.
         for (const char* names : {service.keys, service.namesOfKeys})
             for (const std::string& name : splitList(names, " ")) access.try_emplace(name);
         if (!hasKeys && *service.isUnsigned) access[service.isUnsigned] = "YES";

@@ -1,6 +1,6 @@
-// How a cloud store is reached, as its description says it: a list of GDAL's options. The description may come from a stranger,
-// in a connection file: options that name local files, or services that give tokens, aren't taken, and a store with an address
-// of its own gets no keys but those that its description brings.
+// Derives GDAL's configuration options for a cloud store from its description. The description may come from a
+// connection file of a stranger. Options that name local files or token services are therefore ignored, and a store
+// with an endpoint of its own gets only the keys in its description, never those of this machine.
 #pragma once
 
 #include "platform/core/json.h"

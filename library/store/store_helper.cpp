@@ -1,4 +1,4 @@
-// What the calling thread knows of stores, for hosts and for the library's own jobs.
+// RasterStoreHelper: the stores of the calling thread, for hosts and for the library's own commands.
 #include <vexa/dataset.h>
 #include <vexa/stores.h>
 
@@ -60,7 +60,7 @@ public:
         if (wanted.empty()) return E_INVALIDARG;
         return guarded([&] {
             const Store* store = stores().find(wanted);
-            if (!store) tellOfStores(100, "get_Info: Not Found! [" + wanted + "]");
+            if (!store) logStoreMessage(100, "get_Info: Not Found! [" + wanted + "]");
             if (!store) fail(E_FAIL, wanted + " lies in no store.");
             return info ? give(info, newJsonObject(store->info)) : S_OK;
         });
@@ -155,7 +155,7 @@ public:
         });
     }
 
-    // ---- Services
+    // ---- providers of cloud storage
 
     HRESULT FindProvider(BSTR idOrPath, int32_t* index) override {
         if (!index) return E_POINTER;
@@ -247,13 +247,13 @@ public:
         });
     }
 
-    // ---- What is known
+    // ---- registered stores
 
     HRESULT RegisterInfo(BSTR name, BSTR provider, int32_t kind, IJSONObject* info) override {
         if (!name) return E_INVALIDARG;
         return guarded([&] {
             taken_.clear();
-            known_.enter(bstrToUtf8(name), bstrToUtf8(provider), kind, info ? jsonOf(info) : Json());
+            known_.registerStore(bstrToUtf8(name), bstrToUtf8(provider), kind, info ? jsonOf(info) : Json());
         });
     }
     HRESULT RegisterCloudConnection(IUnknown* connection) override {
@@ -358,10 +358,10 @@ public:
             const Variant packed(infos);
             if (!packed.isArray()) fail(E_INVALIDARG, "These are no packed stores.");
             std::vector<uint8_t> bytes = packed.list<uint8_t>();
-            if (bytes == taken_) return S_OK;  // each command of a batch brings the same
+            if (bytes == taken_) return S_OK;  // each command of a batch brings the same stores
             const auto all = UnpackObject(packed).query<IVariantArray>();
             if (!all) return E_NOINTERFACE;
-            std::vector<Store> read;  // all of them or none
+            std::vector<Store> read;  // parsed completely before any is registered
             for (const Variant& element : elementsOf(all.get())) {
                 const auto one = element.object<IPropertySet>();
                 if (!one) fail(E_FAIL, "These are no packed stores.");
@@ -379,7 +379,7 @@ private:
     StoreRegistry& stores() { return known_.registry(); }
     Providers& providers() { return known_.providers(); }
 
-    // Hands over a text; S_FALSE and null when there is none.
+    // Returns the text that `find` gives; S_FALSE and null when it is empty.
     template<class Find> HRESULT answer(BSTR* out, Find&& find) {
         if (!out) return E_POINTER;
         *out = nullptr;
@@ -443,8 +443,8 @@ private:
     }
 
     KnownStores known_;
-    std::string url_;             // of the connection
-    std::vector<uint8_t> taken_;  // packed stores that came last, as long as nothing else changed
+    std::string url_;             // the URL of the site's connection
+    std::vector<uint8_t> taken_;  // the packed stores that were registered last; cleared by every other change
     std::map<std::pair<std::string, std::string>, std::string> values_;
     std::optional<std::chrono::steady_clock::time_point> refreshed_;
 };

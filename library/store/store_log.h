@@ -1,5 +1,5 @@
-// What happens with stores is told where all else is traced, and in the file log: whoever looks for a store that isn't found
-// has nothing else to go by. Descriptions of stores hold secrets and are never told.
+// Messages about stores go to the trace and to the file log, because nothing else helps to find out why a store isn't
+// found. Descriptions of stores hold secrets and are never logged.
 #pragma once
 
 #include "platform/core/trace.h"
@@ -9,7 +9,7 @@
 
 namespace vexa {
 
-inline void tellOfStores(int level, const std::string& text) {
+inline void logStoreMessage(int level, const std::string& text) {
     if (traces(level)) writeTrace("RasterStoreHelper", text);
     WriteRasterLog("RasterStoreHelper::" + text);
 }

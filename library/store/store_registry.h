@@ -1,4 +1,4 @@
-// The stores that a thread knows, by all their names. See <vexa/stores.h> for what a store is.
+// The stores of one thread, by all their names. <vexa/stores.h> explains what a store is.
 #pragma once
 
 #include "platform/core/json.h"
@@ -23,19 +23,20 @@ public:
     void forget(int32_t kind);
 
     const std::vector<Store>& all() const { return stores_; }
-    const Store* find(std::string_view path) const;  // null when it lies in none
-    // The same place by that name of its store which begins with `form`, as "/vsi"; none when there is no such name.
+    const Store* find(std::string_view path) const;  // the store that contains the path; null if there is none
+    // Translates a path in a store to another name of the same store, which begins with `form`, as "/vsi". Empty if the
+    // store has no such name.
     std::optional<std::string> inForm(const std::string& path, std::string_view form) const;
 
-    // Any store of a kind, with the same chance for each. Those of an organisation have its name in theirs; others are
-    // only taken when it has none.
+    // Picks a random store of a kind, for an even load. Stores of an organisation have its name in theirs and are
+    // preferred; others are picked only if there are none.
     const Store* pick(int32_t kind, const std::string& organisation) const;
 
 private:
     std::vector<Store> stores_;
 };
 
-std::string continued(std::string start, std::string_view rest);  // of a path, with one '/' between them
+std::string continued(std::string start, std::string_view rest);  // joins two parts of a path with exactly one '/'
 size_t randomBelow(size_t count);
 
 }  // namespace vexa

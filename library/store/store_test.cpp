@@ -1,4 +1,4 @@
-// Which store a path belongs to, what else it is called, and where outputs go.
+// Finds the store of a path, its other names, and the place for outputs.
 #include <vexa/stores.h>
 
 #include "command/new_command.h"
@@ -23,7 +23,7 @@
 namespace vexa {
 namespace {
 
-// ---- a small site
+// ---- a simulated site
 
 class SiteList final : public Object<SiteList, IEnumSite> {
 public:
@@ -58,7 +58,7 @@ private:
 };
 class SiteMachine final : public Object<SiteMachine, ISiteMachine, ISitePlatform> {
 public:
-    static std::string name() {  // the one that we are on
+    static std::string name() {  // the name of this machine
         char own[256] = "";
         ::gethostname(own, sizeof own - 1);
         return std::string(own).substr(0, std::string(own).find('.'));
@@ -101,7 +101,7 @@ public:
                     store("c", "cloudStore", "/cloudStores/c"), make<SiteItem>("/rasterStores/bad", "{}"));
     }
     int asked = 0;
-    std::string ownFolder;  // for temporary files on this machine
+    std::string ownFolder;  // this machine's folder for temporary files
 };
 
 class Stores : public TestFolder {
@@ -125,14 +125,14 @@ protected:
     void enter(const std::string& name, const char* provider, int32_t kind, const std::string& info) {
         check(helper->RegisterInfo(Bstr(name), Bstr(provider), kind, newJsonObject(parseJson(info)).get()));
     }
-    // What the store that a path lies in says of itself.
+    // The "note" in the description of the store that contains a path.
     std::string noteOf(const char* path) {
         Ref<IJSONObject> info;
         if (failed(helper->get_Info(Bstr(path), info.out()))) return "none";
         return jsonOf(info.get()).value("note", "");
     }
 
-    // The thread's own: it still knows the stores of earlier tests.
+    // The helper is shared by the thread, so it still knows the stores of earlier tests.
     const Ref<IRasterStoreHelper> helper = create<IRasterStoreHelper>(classes::RasterStoreHelper);
 };
 
@@ -154,7 +154,7 @@ TEST_F(Stores, PathBelongsToOneStoreUnderAllItsNames) {
     EXPECT_EQ(cloud("/cloudStores/new"), "/cloudStores/new");
     EXPECT_EQ(vsi("/data/a.tif"), "none");
 
-    // Another thread learns of them with its commands.
+    // Other threads get the stores packed with their commands.
     const auto infos = helper.query<IDataStoreInfos>();
     Variant packed;
     check(infos->PackDataStoreInfos(packed.out()));
@@ -178,7 +178,7 @@ TEST_F(Stores, PathBelongsToOneStoreUnderAllItsNames) {
 }
 
 TEST_F(Stores, AreFoundBelowADataset) {
-    // Its place in memory stands for one in the cloud.
+    // A place in memory that is registered as a cloud store.
     const std::string image = "/vsimem/below/a.tif";
     RasterWriter(image, formatNamed("TIFF"), {.columns = 5, .rows = 5}).finish();
     enter("/vsimem/below", "", storeCloud, R"({"provider": "Google", "note": "m"})");
@@ -219,7 +219,7 @@ TEST_F(Stores, ServicesNameTheirStores) {
     EXPECT_EQ(providers.find("#provider_12"), 12);
 }
 
-// Whoever wrote a description gets what it says, and nothing that only this machine knows.
+// A store described by a stranger gets the keys in its description, and none of this machine.
 TEST_F(Stores, GetNoSecretsOfThisMachine) {
     std::string requests;
     const TestService service([&](const std::string& path, const std::string& request) {
@@ -286,7 +286,7 @@ TEST_F(Stores, OutputsStayWithTheirOrganisation) {
     EXPECT_EQ(resolve("/fileShares/dataX/a.tif"), "none");
     EXPECT_EQ(resolve("/fileShares/data/../../a.tif"), "failure");
 
-    // Any command finds it there.
+    // Any command can resolve the path.
     std::filesystem::create_directory(path("data"));
     RasterWriter(path("data/a.tif"), formatNamed("TIFF"), {.columns = 5, .rows = 5}).finish();
     const auto raster = newPropertySet();
@@ -302,7 +302,7 @@ TEST_F(Stores, OutputsStayWithTheirOrganisation) {
 }
 
 TEST_F(Stores, SiteTellsItsOwn) {
-    std::thread([&] {  // which knows no other stores
+    std::thread([&] {  // a new thread knows no other stores
         const auto helper = create<IRasterStoreHelper>(classes::RasterStoreHelper);
         const auto site = make<Site>();
         site->ownFolder = path(SiteMachine::name() + "_TMP");
@@ -316,7 +316,7 @@ TEST_F(Stores, SiteTellsItsOwn) {
             return succeeded((helper.get()->*operation)(out.out())) ? out.str() : "failure";
         };
         EXPECT_EQ(text(&IRasterStoreHelper::GetFileShareRasterStore), "/rasters");
-        const std::string cloud = text(&IRasterStoreHelper::GetCloudRasterStore);  // by any of its names
+        const std::string cloud = text(&IRasterStoreHelper::GetCloudRasterStore);  // any of the store's names
         EXPECT_TRUE(cloud == "https://storage.googleapis.com/c" || cloud == "/cloudStores/c") << cloud;
         EXPECT_EQ(text(&IRasterStoreHelper::GetDefaultTempFolder), "/kind0");
         EXPECT_EQ(text(&IRasterStoreHelper::GetServerPlatform), "linux");
@@ -325,7 +325,8 @@ TEST_F(Stores, SiteTellsItsOwn) {
         EXPECT_EQ(vsi.str(), "/vsigs/c/a.tif");
         EXPECT_EQ(helper->IsRegistered(Bstr("/data/a.tif")), S_OK);
         EXPECT_EQ(helper->IsRegistered(Bstr("/temp/a.tif")), S_OK);
-        EXPECT_EQ(helper->IsRegistered(Bstr(site->ownFolder + "/a")), S_FALSE);  // a machine's own
+        // Folders of a single machine aren't shared stores.
+        EXPECT_EQ(helper->IsRegistered(Bstr(site->ownFolder + "/a")), S_FALSE);
         Bstr folder, local, client;
         EXPECT_EQ(helper->GetLocalTempFolder(folder.out(), local.out()), S_OK);
         EXPECT_EQ(folder.str() + local.str(), site->ownFolder + site->ownFolder);
@@ -337,7 +338,7 @@ TEST_F(Stores, SiteTellsItsOwn) {
         EXPECT_EQ(helper->IsRegistered(Bstr("/cloudStores/mine/a")), S_OK);
         EXPECT_EQ(site->asked, 6);
 
-        // Another user may see other stores: the first command for him asks anew.
+        // Another user may see other stores, so the first command for a new user reads them again.
         const auto environment = newPropertySet(), argument = newPropertySet();
         const ServerEnvironment serving(environment.get());
         for (const char* user : {"org::a", "org::a", "org::b"}) {

@@ -1,5 +1,5 @@
-// Cuts a transfer into commands. Whatever can't be found or read goes out as an item all the same, so that its copy fails and
-// is told of: only files that the filter refuses are left out.
+// Divides a transfer into commands. Files that can't be found or read become items, too, so that their copies fail and
+// are reported. Only files that don't match the filter are left out.
 #include <vexa/transfer.h>
 
 #include "command/new_command.h"
@@ -32,7 +32,8 @@ public:
             if (all.empty()) return S_FALSE;
             sources_.clear();
             for (size_t i = 0; i < all.size(); ++i) {
-                // A name may have a ';' in it: what is there by its whole name is one source.
+                // A file name may contain ';'. If a file with the whole text as its name exists, the text is one source
+                // and not a list.
                 const bool isList = all[i].find(';') != std::string::npos && !files::facts(all[i]);
                 for (const std::string& path : isList ? splitList(all[i], ";") : std::vector{all[i]})
                     if (!path.empty()) sources_.push_back({path, pairwise ? static_cast<int32_t>(i) : 0});
@@ -86,7 +87,7 @@ private:
             std::string path = name;
             try {
                 path = placeOf(name);
-            } catch (const Failure&) {}  // as for any source that isn't there
+            } catch (const Failure&) {}  // the copy of this source will fail and report why
             const std::optional<files::Facts> facts = files::facts(path);
             TransferItem item = itemOf(path, facts && facts->isFolder);
             item.output = output;
@@ -120,10 +121,10 @@ private:
     };
     std::string name_, filter_;
     Ref<IPropertySet> common_;
-    std::deque<Source> sources_;  // in the order in which they were given
+    std::deque<Source> sources_;  // in the order of the input
     FolderWalk walk_;
-    std::deque<TransferItem> batch_;  // found and not handed out yet
-    uint64_t bytes_ = 0;              // of the batch
+    std::deque<TransferItem> batch_;  // files that were found but aren't part of a command yet
+    uint64_t bytes_ = 0;              // total size of the files in batch_
     int32_t next_ = 0;
     bool large_ = false;
 };

@@ -1,4 +1,5 @@
-// The object through which hosts copy files: it makes the outputs ready, has the commands run, and gathers what they answer.
+// TransferFiles: the object through which hosts copy files. It prepares the output folders, runs the commands and
+// collects their results.
 #include <vexa/elevation.h>
 #include <vexa/mosaic.h>
 #include <vexa/stores.h>
@@ -31,10 +32,11 @@
 namespace vexa {
 namespace {
 
-constexpr std::string_view connectionFiles = "$ConxnFiles:";  // in place of a filter
-constexpr size_t mostTexts = 20;                              // of errors that are told in full
+// Prefix of a list of connection files that stands in place of a filter.
+constexpr std::string_view connectionFiles = "$ConxnFiles:";
+constexpr size_t mostTexts = 20;  // the number of errors whose texts are reported
 
-// Those that a filter names, which then leaves out no file.
+// Removes the list of connection files from the filter and returns it. No files are then filtered out.
 std::vector<std::string> takeConnections(std::string& filter) {
     if (!equalNoCase(std::string_view(filter).substr(0, connectionFiles.size()), connectionFiles)) return {};
     return splitList(std::exchange(filter, {}).substr(connectionFiles.size()), "|");
@@ -91,11 +93,11 @@ public:
             const std::string target = bstrToUtf8(folder), client = option("clientPath");
             if (target.empty()) fail(E_INVALIDARG, "A transfer needs a folder to copy to.");
             std::string filter = option("filter");
-            readConnections(takeConnections(filter));  // the folder may lie in a store that only they tell of
+            readConnections(takeConnections(filter));  // the folder may be in a store that only these files describe
             std::vector<std::string> from, to, before, now;
             std::set<std::string> taken;
             for (const auto& [place, lists] : filesOfItems(mosaic, cancel)) {
-                // Folders in different places may have one name.
+                // Folders in different places may have the same name, so a number is added.
                 const std::string name = splitPath(place).name;
                 std::string own = name;
                 for (int i = 1; !taken.insert(own).second; ++i) own = name + "_" + std::to_string(i);
@@ -110,11 +112,12 @@ public:
         });
     }
 
-    // Each transfer takes the results of its commands itself.
+    // Results are collected by each transfer itself, so there are none to hand out.
     HRESULT Next(IUnknown** result) override { return result ? (*result = nullptr, S_FALSE) : E_POINTER; }
 
 private:
-    // A virtual raster would still show what is in the old folder, or nothing; so would a part of a product of many files.
+    // Rejects images that refer to other files, as virtual rasters or single parts of a larger product do: their copies
+    // would still read from the old folder, or find nothing.
     static void checkIsWhole(IDataset* item, IRasterStoreHelper* stores) {
         for (const Ref<IRasterDataset>& image : imagesBelow(item)) {
             Bstr name, format;
@@ -122,15 +125,15 @@ private:
             check(image->get_Format(format.out()));
             const std::string file = ExtractFileName(name.str()), folder = splitPath(file).folder;
             const bool staysHere = folder.empty() || isWholeName(file) || stores->IsRegistered(Bstr(folder)) == S_OK;
-            // GDAL doesn't count parts of files among those of a virtual raster.
+            // GDAL's file list of a virtual raster lacks files of which it shows only a part.
             if (!staysHere && (format.str() == "VRT" || showsOtherFiles(file)))
                 fail(E_FAIL,
                      file + " shows other files and wouldn't find them from another folder. Nothing was transferred.");
         }
     }
 
-    // Of all images that lie in no store that everybody reaches: their folders, with the files in each as one input, and
-    // those that can't stand in a list as further ones.
+    // The files of all images that aren't in a shared store, by folder. Each folder's files are joined to one list with
+    // ';'; files whose names contain ';' follow as separate inputs.
     static std::map<std::string, std::vector<std::string>> filesOfItems(IUnknown* mosaic, ITrackCancel* cancel) {
         const auto stores = create<IRasterStoreHelper>(classes::RasterStoreHelper);
         const auto heights = create<IElevationManager>(classes::ElevationManager);
@@ -147,7 +150,8 @@ private:
                 for (const std::string& file :
                      IsSubDataset(name) ? datasetFiles(ExtractFileName(name)) : std::vector{name})
                     if (lowerCase(file).find("/vsimem/") == std::string::npos &&
-                        check(heights->IsDefaultElevation(Bstr(file))) != S_OK)  // everybody has those
+                        // The default elevation is installed everywhere.
+                        check(heights->IsDefaultElevation(Bstr(file))) != S_OK)
                         all.insert(file);
             checkIsWhole(item.get(), stores.get());
         }
@@ -208,7 +212,7 @@ private:
         RasterStatusHelper status(terms.cancel);
         status.FireStart(100, messageText(message::transferringFiles));
         TransferResult all;
-        int64_t expected = 100, position = 0;  // how many there are shows only on the way
+        int64_t expected = 100, position = 0;  // an estimate, since the number of items is known only at the end
         runCommands(commands, terms, [&](CommandResult& result) {
             check(LoadErrorInfoFromBlob(result.value));
             check(result.status);

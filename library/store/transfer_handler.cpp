@@ -1,5 +1,5 @@
-// The command "TransferFiles": copies the items of one batch. One that fails stops none of the others; the answer tells how
-// many there were and what went wrong.
+// The command "TransferFiles": copies the items of one batch. A failed item doesn't stop the others. The result has the
+// number of items and the errors.
 #include <vexa/transfer.h>
 
 #include "command/commander.h"
@@ -33,7 +33,7 @@ public:
             fail(E_INVALIDARG, "There is no folder " + output + ".");
 
         TransferItem whole{item.text("BasePath"), item.text("RelPath")};
-        told(whole, [&] {
+        withReportedErrors(whole, [&] {
             whole.base = placeOf(whole.base);
             const std::string path = whole.name.empty() ? whole.base : joinInside(whole.base, whole.name);
             const std::optional<files::Facts> facts = files::facts(path);
@@ -41,7 +41,7 @@ public:
             FolderWalk walk(item.text("Filter"), outputs_);
             walk.add(whole.name.empty() ? itemOf(whole.base, true) : whole);
             while (!walk.atEnd())
-                told(walk.front(), [&] {
+                withReportedErrors(walk.front(), [&] {
                     for (const TransferItem& file : walk.next()) copyTo(output, file);
                 });
         });
@@ -52,14 +52,14 @@ public:
 private:
     void copyTo(const std::string& output, const TransferItem& file) {
         if (status_.IsCancelled()) fail(E_ABORT, "The transfer was cancelled.");
-        told(file, [&] {
+        withReportedErrors(file, [&] {
             transferFile(pathOf(file), joinInside(output, file.name), overwrite_,
                          [&] { return !status_.IsCancelled(); });
         });
     }
 
-    // What fails is kept for the answer; only a cancelled transfer ends.
-    template<class Work> void told(const TransferItem item, Work&& work) {
+    // Adds an error to the result and goes on. Only cancelling ends the batch.
+    template<class Work> void withReportedErrors(const TransferItem item, Work&& work) {
         try {
             work();
         } catch (const Failure& failure) {
@@ -76,7 +76,7 @@ private:
     RasterStatusHelper status_;
 };
 
-// Of the stores that the files lie in: this worker may never have heard of them.
+// Connection files of the stores involved, which this worker may not know yet.
 std::vector<std::string> connectionsOf(const Args& args) {
     if (const auto texts = args.value("ConnectionFiles").object<IStringArray>()) return valuesOf(texts.get());
     std::vector<std::string> paths;

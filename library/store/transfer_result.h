@@ -1,4 +1,4 @@
-// What the command "TransferFiles" answers, as compressed bytes.
+// The result of the command "TransferFiles", packed as compressed bytes.
 #pragma once
 
 #include "platform/com/variant.h"
@@ -13,7 +13,7 @@ struct TransferResult {
         HRESULT code;
         std::string text;
     };
-    int32_t processed = 0;  // items, also those that failed
+    int32_t processed = 0;  // all items, including those that failed
     std::vector<Error> errors;
 
     void add(HRESULT code, std::string text) { errors.push_back({code, std::move(text)}); }

@@ -1,4 +1,4 @@
-// Files go from one place to another whole or not at all, and nothing is left out without a word.
+// Files are copied completely or not at all, and no file is skipped without a message.
 #include <vexa/mosaic.h>
 #include <vexa/stores.h>
 #include <vexa/transfer.h>
@@ -38,7 +38,7 @@ protected:
         makeFolders(splitPath(path(name)).folder);
         std::ofstream(path(name)) << content;
     }
-    // What a transfer answers, with the text of its errors.
+    // Runs a transfer and returns its result with the text of the errors.
     std::string run(const std::vector<std::string>& inputs, const std::string& output, const char* filter = "") {
         try {
             check(transfer->Transfer(newStringArray(inputs).get(), Bstr(output), Bstr(filter), cancel.get()));
@@ -52,7 +52,7 @@ protected:
         std::snprintf(text, sizeof text, "%08X", static_cast<unsigned>(code));
         return text;
     }
-    // All files below a folder with their contents.
+    // All files below a folder, with their contents.
     static std::map<std::string, std::string> contents(const std::string& folder) {
         std::map<std::string, std::string> all;
         for (const files::Entry& entry : files::list(folder, true))
@@ -79,7 +79,7 @@ TEST_F(Transfers, TreeGoesToAStoreAndBack) {
         const std::string told = run({path("tree")}, store);
         EXPECT_TRUE(told.starts_with("80048005 ") && told.find("lost") != std::string::npos) << told;
         EXPECT_EQ(std::ranges::count(told, '\n'), 0) << told;
-        EXPECT_EQ(run({store + "/"}, back), "done");  // the errors of the last one don't count
+        EXPECT_EQ(run({store + "/"}, back), "done");  // errors of the previous transfer are gone
         EXPECT_TRUE(contents(back) == before);
         files::remove(store);
     }
@@ -128,7 +128,7 @@ TEST_F(Transfers, ChoosesAndNames) {
     EXPECT_STREQ(VSIGetPathSpecificOption("/vsis3/here/a", "AWS_ACCESS_KEY_ID", ""), "secret");
 }
 
-// Whoever runs a command finds the stores by what travels with it.
+// A worker learns of the stores from the connection files that come with the command.
 TEST_F(Transfers, CommandsBringTheirConnections) {
     put("one", "1");
     const auto argument = newPropertySet(), item = newPropertySet();
@@ -148,7 +148,7 @@ TEST_F(Transfers, CommandsBringTheirConnections) {
                                    ->Execute(Bstr("TransferFiles"), Variant(argument), result.out());
         return failed(status) ? toHex(status) : std::to_string(TransferResult::unpack(result).errors.size());
     };
-    EXPECT_EQ(copy(), toHex(E_INVALIDARG));  // nobody knows that store
+    EXPECT_EQ(copy(), toHex(E_INVALIDARG));  // the store isn't registered
 
     put("store.json", R"({"path": "/fileShares/memory", "info": {"path": ")" + memory + R"("}})");
     setProperty(argument.get(), "ConnectionFiles", Variant(newStringArray(std::vector{path("store.json")})));
@@ -170,14 +170,14 @@ TEST_F(Transfers, TellsWhatWasNotCopied) {
         EXPECT_EQ(files::read(output + "/a"), "new");
         check(transfer->put_Overwrite(VARIANT_FALSE));
     }
-    EXPECT_EQ(run({path("in")}, path("in/a")).substr(0, 8), "80070057");  // a file
-    EXPECT_EQ(run({path("in")}, path("in/below")), "done");               // and not below/below/...
+    EXPECT_EQ(run({path("in")}, path("in/a")).substr(0, 8), "80070057");  // the output is an existing file
+    EXPECT_EQ(run({path("in")}, path("in/below")), "done");               // without copying the output into itself
     EXPECT_EQ(contents(path("in")).size(), 4u);
     check(transfer->put_Overwrite(VARIANT_TRUE));
     EXPECT_EQ(run({path("in/a")}, path("in")), "80048005 " + path("in/a") + " can't be copied to itself.");
     EXPECT_EQ(readFile(path("in/a")), "new");
 
-    // The names that a site has for its stores are no local folders.
+    // Names of a site's stores must not be taken for local folders.
     EXPECT_EQ(run({path("in/a")}, "/cloudStores/unknown/a").substr(0, 8), toHex(E_INVALIDARG));
     check(create<IRasterStoreHelper>(classes::RasterStoreHelper)
               ->RegisterInfo(Bstr("/fileShares/in"), nullptr, storeFileShare,
@@ -211,7 +211,7 @@ TEST_F(Transfers, BrokenCopyLeavesTheOldFile) {
     EXPECT_EQ(contents(path("out")), (std::map<std::string, std::string>{{"large", "old"}}));
 }
 
-// Who has the old raster open reads the new one from then on.
+// Programs that have the old raster open read the new one from then on.
 TEST_F(Transfers, TakeThePlaceOfOpenRasters) {
     const auto reader = [&](const std::string& name, double value) {
         RasterWriter writer(path(name), formatNamed("TIFF"), {.columns = 9, .rows = 9}, true);
@@ -232,7 +232,7 @@ TEST_F(Transfers, TakeThePlaceOfOpenRasters) {
     }
 }
 
-// Folders of one name don't mix, and the mosaic dataset reads the copies.
+// Folders with the same name aren't mixed, and the mosaic dataset refers to the copies.
 TEST_F(Transfers, MovesTheImagesOfAMosaicDataset) {
     const auto images = newStringArray();
     for (const char* name : {"a/tiles", "b/tiles"}) {
@@ -271,7 +271,7 @@ TEST_F(Transfers, MovesTheImagesOfAMosaicDataset) {
     EXPECT_TRUE(store.files.contains("city/tiles/one.tif"));
 }
 
-// Parts of files come with the whole file. What shows files of other folders is named before anything moves.
+// For a part of a file, the whole file is copied. Virtual rasters are refused before anything is copied.
 TEST_F(Transfers, MovesTheFilesOfPartsAndRefusesVirtualRasters) {
     makeFolders(path("a"));
     writeSea(path("a/sea.nc"));
@@ -296,7 +296,7 @@ TEST_F(Transfers, MovesTheFilesOfPartsAndRefusesVirtualRasters) {
     }
 }
 
-// Commands can come from others, whose names must not lead out of the folders.
+// Commands may come from other processes. Names in them must not lead out of the folders.
 TEST_F(Transfers, ItemsStayInTheirFolders) {
     put("in/a", "a");
     put("secret", "s");

@@ -1,5 +1,5 @@
-// Whether a path or URL lies below another, which counts for all that it holds: "https://host/a" for "https://host/a/b" and
-// "https://HOST/a?x", not for "https://host/ab".
+// Whether a path or URL lies below another one: "https://host/a" contains "https://host/a/b" and "https://HOST/a?x",
+// but not "https://host/ab".
 #pragma once
 
 #include "platform/com/text.h"

@@ -1,5 +1,5 @@
-// Moves each control point exactly onto its partner: a polynomial does the most of it, and what it leaves is spread over
-// the triangles between the points.
+// Moves each control point exactly onto its target. A polynomial is fitted to the points, and its residuals are
+// interpolated over the triangles between them, linearly or by natural neighbours (Sibson 1981).
 #include <vexa/xforms.h>
 
 #include "platform/geometry/triangulation.h"
@@ -10,18 +10,18 @@
 namespace vexa {
 namespace {
 
-// What the polynomial leaves, in one direction.
-struct Leftovers {
+// Interpolates the residuals of the polynomial, in one direction.
+struct ResidualNet {
     Triangulation net;
     std::vector<double> x, y;
 
-    Leftovers(std::span<const Coord> points, std::span<const Coord> targets) : net(points) {
+    ResidualNet(std::span<const Coord> points, std::span<const Coord> targets) : net(points) {
         for (size_t i = 0; i < points.size(); ++i) {
             x.push_back(targets[i].x - points[i].x);
             y.push_back(targets[i].y - points[i].y);
         }
     }
-    // Beyond the triangles nothing is left to do.
+    // Points outside of the triangles aren't moved.
     void apply(std::span<Coord> points, bool natural) const {
         Triangulation::Shares shares;
         for (Coord& p : points) {
@@ -94,8 +94,8 @@ public:
         std::vector<Coord> moved = points.from, movedBack = points.to;
         byPolynomial(TransformForward, moved);
         byPolynomial(TransformReverse, movedBack);
-        there_ = std::make_shared<const Leftovers>(moved, points.to);
-        back_ = std::make_shared<const Leftovers>(movedBack, points.from);
+        there_ = std::make_shared<const ResidualNet>(moved, points.to);
+        back_ = std::make_shared<const ResidualNet>(movedBack, points.from);
     }
 
 private:
@@ -110,7 +110,7 @@ private:
         return S_OK;
     }
 
-    std::shared_ptr<const Leftovers> there_, back_;
+    std::shared_ptr<const ResidualNet> there_, back_;
 };
 REGISTER_CLASS(AdjustXform);
 

@@ -9,7 +9,8 @@ void checkFactor(double factor) {
     if (!std::isfinite(factor) || factor == 0) fail(E_INVALIDARG, "A raster can't be scaled by 0.");
 }
 
-// The last step, when it is a polynomial of the first order that nobody fitted to points: another such edit goes into it.
+// The last step, if it is a polynomial of the first order that wasn't fitted to points: another affine edit can be
+// merged into it.
 Ref<IPolynomialXform> editableEnd(const TransformChain& chain) {
     const auto last = chain.steps.empty() ? nullptr : chain.steps.back().query<IPolynomialXform>();
     int32_t order = 0;
@@ -49,7 +50,7 @@ HRESULT turnOver(IRaster* raster, bool upsideDown) {
     return addAffine(raster, turn);
 }
 
-// Two steps: larger or smaller about the origin, then back to where the corner was.
+// Scales about the origin, then moves the upper left corner back to its place.
 HRESULT rescale(IRaster* raster, double x, double y) {
     checkFactor(x), checkFactor(y);
     const EditedRaster edited(raster);
@@ -90,7 +91,7 @@ HRESULT resetToDataset(IRaster* raster) {
     Ref<IGeodataXform> own;
     check(edited.dataset->get_GeodataXform(own.out()));
 
-    // Where the heights come from isn't part of the place.
+    // The elevation settings aren't part of the georeference, so they are kept.
     Ref<IGeodataXform> now;
     check(edited.raster->get_GeodataXform(now.out()));
     const auto from = innerXform<ISensorXform>(now.get()), to = own.query<ISensorXform>();

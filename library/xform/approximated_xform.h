@@ -1,5 +1,6 @@
-// The part of transforms whose way back from the map may be interpolated between the nodes of a grid, over what they were
-// prepared for. A class on it has `state.approximation`, and writes the way itself: `moveExactly(direction, points)`.
+// The common part of transforms whose reverse direction may be interpolated on a grid, within the area that they were
+// prepared for. A derived class has `state.approximation` and implements the exact transform as `moveExactly(direction,
+// points)`.
 #pragma once
 
 #include <vexa/statistics.h>
@@ -17,7 +18,7 @@
 namespace vexa {
 
 struct ApproximationState {
-    double tolerance = 0;  // who reads through the transform knows how exact it has to be
+    double tolerance = 0;  // set by readers, who know how exact the transform must be; 0: no approximation
     int32_t gridSize = 16;
     bool recalculate = true, approximate = true;
     bool isOn() const { return approximate && tolerance > 0; }

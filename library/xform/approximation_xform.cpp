@@ -1,4 +1,4 @@
-// Makes a costly transform cheap to read through: on its way back it is interpolated between the nodes of a grid.
+// Speeds up a costly transform: its reverse direction is interpolated on a grid.
 #include "pixel/sensor_heights.h"
 #include "xform/approximated_xform.h"
 #include "xform/forwarding_xform.h"
@@ -9,9 +9,10 @@ namespace {
 
 struct ApproximationXformState : MembersState {
     ApproximationState approximation;
-    std::string name;  // no stored form has it
+    std::string name;  // not stored
 
-    // The settings of heights are the inner transform's own; they stand here too, for those that don't store them.
+    // The inner transform holds the elevation settings. They are stored here as well, for inner transforms that don't
+    // store them.
     void fields(auto& a) {
         Ref<ISpatialReference> reference;
         Ref<IGeodataXform> inner = members.empty() ? nullptr : members.front();
@@ -65,7 +66,7 @@ public:
         return give(xform, state.members.empty() ? Ref<IGeodataXform>() : state.members.front());
     }
 
-    // What nobody limits reaches as far as it will be asked for.
+    // If the inner transform has no limits, the domain is the extent for which the transform will be used.
     HRESULT get_Domains(IGeometryCollection** domains) override {
         const HRESULT result = ForwardingXform::get_Domains(domains);
         if (failed(result) || *domains || isIdentity()) return result;
@@ -103,7 +104,7 @@ public:
     }
 
 private:
-    Box2 full_;  // as far as somebody will ask
+    Box2 full_;  // the extent for which the transform will be used
 
     HRESULT whenEmpty() override { return E_PENDING; }
     void movePoints(vexaTransformDirection direction, std::span<Coord> points) override {

@@ -1,4 +1,4 @@
-// Transforms that stand on others: chains, approximations, corrections.
+// Transforms that are built from others: chains, approximations, corrections.
 #include <vexa/xforms.h>
 
 #include "platform/core/test_persisted.h"
@@ -55,7 +55,7 @@ TEST(CompositeXform, GoesThroughItsMembersInOrder) {
     int32_t index = 0;
     EXPECT_EQ(chain->Find(shiftedAndScaled(5, 3).get(), &index), S_OK);
     EXPECT_EQ(index, 1);
-    EXPECT_EQ(chain->Remove(7), S_OK);  // the last one
+    EXPECT_EQ(chain->Remove(7), S_OK);  // removes the last member
     EXPECT_LT(distance(moved(*chain, TransformForward, {1, 1}), {12, 2}), 1e-12);
     EXPECT_EQ(chain->Remove(0), S_OK);
     EXPECT_EQ(chain->Remove(0), E_INVALIDARG);
@@ -65,7 +65,7 @@ TEST(CompositeXform, GoesThroughItsMembersInOrder) {
     EXPECT_TRUE(identity);
 }
 
-// Bends as a projection does, and knows nothing below y = 0.
+// Bends as a projection does, and gives not-a-number below y = 0.
 void bent(std::span<Coord> points) {
     for (Coord& p : points)
         p = p.y < 0 ? Coord{NAN, NAN}
@@ -93,7 +93,7 @@ TEST(TransformGrid, StaysWithinItsTolerance) {
             if (std::isnan(exact[i].x)) continue;
             ASSERT_LT(distance(all[i], exact[i]), tolerance);
         }
-        // A window beside it shares the nodes: the same answers, bit for bit.
+        // A neighbouring window shares the nodes, so its results are the same to the last bit.
         const auto next = TransformGrid::over({200, 100, 1100, 800}, 1, 16, tolerance, counted);
         std::vector<Coord> here{{500, 500}, {333.3, 250.1}}, there = here;
         grid->apply(here, counted);
@@ -157,7 +157,7 @@ TEST(AdjustXform, MovesControlPointsOntoTheirPartners) {
                 EXPECT_LT(distance(moved(*xform, TransformReverse, points.to[i]), points.from[i]), 1e-6) << order;
             }
         }
-    // A linear way is met everywhere between them.
+    // A linear transform is reproduced exactly between the points.
     for (size_t i = 0; i < points.size(); ++i)
         points.to[i] = {points.from[i].x + 0.1 * points.from[i].y, points.from[i].y - 0.2 * points.from[i].x};
     ASSERT_EQ(xform->DefineFromControlPoints(newPoints(points.from).get(), newPoints(points.to).get()), S_OK);
@@ -184,12 +184,12 @@ TEST(SplineXform, PassesThroughAllControlPoints) {
     }
     checkPersisted(xform);
 
-    // Points in line settle nothing, and leave the one that was there.
+    // Points on a line don't determine a transform; the previous one stays.
     const std::vector<Coord> line{{0, 0}, {1, 1}, {2, 2}, {5, 5}};
     EXPECT_EQ(xform->DefineFromControlPoints(newPoints(line).get(), newPoints(line).get()), E_INVALIDARG);
     EXPECT_LT(distance(moved(*xform, TransformForward, points.from[0]), points.to[0]), 1e-6);
 
-    // A plane stays one, far outside of the points, too.
+    // A linear transform is also reproduced far outside of the points.
     const std::vector<Coord> from{{0, 0}, {100, 0}, {0, 100}, {90, 80}};
     std::vector<Coord> to;
     for (const Coord& q : from) to.push_back({2 * q.x + q.y, q.y - q.x});

@@ -1,4 +1,4 @@
-// Transforms one after the other: a sensor's model, a correction, the way into the map's reference.
+// A chain of transforms, such as a sensor model, a correction, and a projection into the map's reference.
 #include <vexa/statistics.h>
 
 #include "xform/forwarding_xform.h"
@@ -115,7 +115,7 @@ public:
         });
     }
 
-    // The members' own simpler forms; chains among them give their members one by one.
+    // A flat chain of the members' simplified forms; the members of nested chains are inserted one by one.
     HRESULT Simplify(IGeodataXform** simplified) override {
         if (!simplified) return E_POINTER;
         return guarded([&] {

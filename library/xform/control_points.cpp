@@ -74,7 +74,7 @@ std::vector<std::vector<double>> columnsOf(const VARIANT& table) {
     const SAFEARRAY* array = arrayOf(table);
     if (!array || array->dimensions != 2) return {};
     const std::span<const double> all = elementsOf<double>(array);
-    const size_t rows = array->bounds[1].count;  // the first dimension stands last
+    const size_t rows = array->bounds[1].count;  // bounds are stored in reverse order, so this is the first dimension
     std::vector<std::vector<double>> columns;
     for (size_t first = 0; rows && first < all.size(); first += rows)
         columns.emplace_back(all.begin() + static_cast<ptrdiff_t>(first),

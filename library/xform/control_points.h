@@ -1,4 +1,4 @@
-// Pairs of points that a transform is fitted to: where they lie in the image, and where in the map.
+// Control points for fitting transforms: pairs of image and map points.
 #pragma once
 
 #include "xform/through.h"
@@ -16,16 +16,17 @@ struct ControlPoints {
     std::vector<Coord> from, to;
 
     size_t size() const { return from.size(); }
-    // Pairs with a coordinate that is no number are left out. Raises E_INVALIDARG for lists of different lengths.
+    // Leaves out pairs with a coordinate that is not-a-number. Raises E_INVALIDARG for lists of different lengths.
     static ControlPoints of(IPointCollection* from, IPointCollection* to);
-    static ControlPoints of(const Box2& from, const Box2& to);  // the corners, from the upper left clockwise
+    // The corners of two boxes, from the upper left clockwise.
+    static ControlPoints of(const Box2& from, const Box2& to);
     ControlPoints swapped() const { return {to, from}; }
 };
 
-// What GetControlPoints answers: S_FALSE when there are none. Either list may be unwanted.
+// The answer of GetControlPoints; S_FALSE when there are no points. Either list may be null.
 HRESULT give(IPointCollection** from, IPointCollection** to, const ControlPoints& points);
 
-// How far points miss their targets: a row for each with x, y and the distance.
+// The residuals of a fit: x, y and the distance for each point.
 struct Residuals {
     std::vector<double> x, y, distance;
     double rms = 0;
@@ -33,11 +34,11 @@ struct Residuals {
     Variant table() const;
 };
 
-// Columns of equal length as a two-dimensional array of doubles, and back.
+// Converts columns of equal length to a two-dimensional array of doubles, and back.
 Variant tableOf(std::initializer_list<std::span<const double>> columns);
-std::vector<std::vector<double>> columnsOf(const VARIANT& table);  // empty for what is no such array
+std::vector<std::vector<double>> columnsOf(const VARIANT& table);  // empty for anything but such an array
 
-// What the points are said to lie in, null and unknown ones left out.
+// The spatial reference of a geometry; null if it has none or an unknown one.
 Ref<ISpatialReference> knownReferenceOf(IUnknown* geometry);
 
 }  // namespace vexa

@@ -1,4 +1,5 @@
-// Map coordinates from one spatial reference into another: how a raster is read in a reference that isn't its own.
+// Projects map coordinates from one spatial reference into another. It lets a raster be read in a reference that isn't
+// its own.
 #include <vexa/image_space.h>
 #include <vexa/xforms.h>
 
@@ -53,7 +54,7 @@ public:
         return give(transformations, state.transformations);
     }
 
-    // Where the projection of either side reaches, as far as it will be asked for.
+    // The domain in which both projections are valid, within the extent for which the transform will be used.
     HRESULT get_Domains(IGeometryCollection** domains) override {
         if (!domains) return E_POINTER;
         *domains = nullptr;
@@ -118,7 +119,7 @@ public:
     HRESULT put_CorrectGeoid(VARIANT_BOOL correct) override { return SensorXform::put_CorrectGeoid(correct); }
     HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) override { return SensorXform::get_CorrectGeoid(correct); }
 
-    // Whether heights are moved stands beside the stored form.
+    // The stored form has no field for `moveHeights`, so it is stored in the properties.
     HRESULT Save(IPropertySet* properties) override {
         if (!properties) return E_INVALIDARG;
         return guarded(
@@ -134,7 +135,7 @@ public:
     using StreamForm<CoordinateXform>::Save;
     using StreamForm<CoordinateXform>::Load;
 
-    // Whether heights are moved has no place in the stored form.
+    // Compares `moveHeights` separately, as it isn't part of the stored form.
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
         const HRESULT result = StoredXform::IsEqual(other, equal);
         if (result != S_OK) return result;
@@ -143,7 +144,7 @@ public:
     }
 
     void stateChanged() {
-        // Into an image space leads the way to its map, and on from there.
+        // A target that is an image space is reached by way of its map.
         Ref<ISpatialReference> map = state.reference;
         space_ = nullptr;
         if (const auto space = state.reference.query<IImageCoordinateSystem>()) {

@@ -31,7 +31,7 @@ TEST(CoordinateXform, AgreesWithProj) {
         int from, to;
         Coord p;
     };
-    // UTM, Lambert, polar, web, a change of the datum.
+    // UTM, Lambert, polar stereographic and web maps, and another datum.
     const Case cases[]{{4326, 32632, {9.5, 47.5}}, {32632, 4326, {5e5, 5.3e6}}, {32632, 3857, {6e5, 5.3e6}},
                        {4326, 2154, {2.5, 46.6}},  {3031, 4326, {1e6, -2e6}},   {4326, 3413, {-45, 75}},
                        {4314, 25832, {9, 50}},     {2154, 32631, {7e5, 6.6e6}}, {3857, 4326, {1e6, 6e6}},
@@ -107,7 +107,7 @@ TEST(CoordinateXform, FollowsAChosenTransformationBetweenDatums) {
     EXPECT_TRUE(boxOf(area.get()).grown(1e-12, 1e-12).contains(chosen));
     EXPECT_TRUE(boxOf(area.get()).grown(1e-12, 1e-12).contains(other));
 
-    // Transforms without a choice of their own take the one of the whole process.
+    // Transforms without a choice of their own use the process's default datum transformations.
     Ref<IGeoTransformationOperationSet> defaults;
     check(factory->get_DefaultTransformations(defaults.out()));
     check(defaults->Set(TransformForward, coarse.get()));

@@ -1,4 +1,4 @@
-// Tells which transform belongs to the metadata of a sensor's product, by a keyword.
+// Finds the transform class for the metadata of a sensor product, by a keyword.
 #include <vexa/satellite.h>
 #include <vexa/xforms.h>
 
@@ -18,7 +18,7 @@ struct Entry {
     std::string extension;
     Guid classId{};
 };
-// What needs no file.
+// The keywords that are known without the list file.
 const Entry builtIn[]{{"DIM_SPOT", classes::SPOT5Xform}, {"DIM_FORMOSAT", classes::Formosat2Xform}};
 
 std::string upperCase(std::string text) {
@@ -79,7 +79,8 @@ private:
             return nullptr;
         return made;
     }
-    // Later entries of a keyword win. A damaged list adds nothing, and leaves the built-in keywords.
+    // Reads the list file. Later entries replace earlier ones with the same keyword. A damaged file adds nothing, and
+    // the built-in keywords stay.
     void read() {
         std::string text;
         if (readFileIfThere(libraryFolder() + "/RasterXforms.dat", text)) guarded([&] { readList(text); });

@@ -1,4 +1,4 @@
-// Finds transformations between datums and keeps them with the process's default ones as long as it lives.
+// Finds transformations between datums, and adds them to the process's default ones for as long as it runs.
 #include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
@@ -140,7 +140,7 @@ private:
         add(one, toOwn);
         return S_OK;
     }
-    // Hosts tell composite transformations apart by their names.
+    // Gives a composite transformation a name of its own, as hosts tell them apart by name.
     static void nameComposite(IDatumTransformation& transformation) {
         Bstr name;
         check(transformation.get_Name(name.out()));

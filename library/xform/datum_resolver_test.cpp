@@ -63,7 +63,7 @@ TEST(CustomXformManager, KnowsTransformsByKeyword) {
     replaceFile(file,
                 "<Xforms><CustomXform><Extension>Plain</Extension><CLSID>{C4709A2E-299E-4609-9904-6C595319B30F}</CLSID>"
                 "</CustomXform><Other/><CustomXform><CLSID>x</CLSID></CustomXform></Xforms>");
-    std::thread([] {  // each thread reads the file for itself
+    std::thread([] {  // each thread reads the file by itself
         const auto manager = create<ICustomXformManager>(classes::CustomXformManager);
         int32_t count = 0;
         EXPECT_EQ(manager->get_Count(&count), S_OK);

@@ -18,12 +18,13 @@
 namespace vexa {
 namespace {
 
-// Pixels count from the centre of the first one, and rows run down from 0.
+// Converts the six numbers of a file to an affine transform for pixel coordinates, whose origin is the centre of the
+// first pixel and whose y axis points up.
 Affine tiltOf(const std::array<double, 6>& t) {
     return {t[1], -t[2], t[0] + (t[1] + t[2]) / 2, t[4], -t[5], t[3] + (t[4] + t[5]) / 2};
 }
 
-// From pixels to the map through points of the ground.
+// Fits a polynomial from pixels to the map to ground control points.
 Ref<IGeodataXform> fitted(const std::vector<GroundPoint>& ground, int32_t order, ISpatialReference* reference) {
     std::vector<Coord> image, map;
     for (const GroundPoint& p : ground) {
@@ -36,20 +37,21 @@ Ref<IGeodataXform> fitted(const std::vector<GroundPoint>& ground, int32_t order,
     return made;
 }
 
-// From one grid's coordinates to those of another one with as many cells.
-Affine between(const GridGeometry& from, const GridGeometry& to) {
+// Converts the coordinates of one grid to those of another grid with as many cells.
+Affine gridToGrid(const GridGeometry& from, const GridGeometry& to) {
     const double x = to.cellWidth / from.cellWidth, y = to.cellHeight / from.cellHeight;
     return {x, 0, to.left - from.left * x, 0, y, to.top - from.top * y};
 }
 
-// The supplier's model of a satellite image, from a text beside it or its own tags. An image that lies in the map already was brought there
-// without the heights of the ground: the model knows better.
+// The supplier's RPC model of a satellite image, from a text file beside it or its own tags. It is used even if the
+// image already has map coordinates: these were computed without elevations, and the model is more exact.
 Ref<IGeodataXform> suppliersModel(const RasterInfo& info) {
     const auto coefficients = readCoefficients(info.path);
     if (!coefficients) return nullptr;
     const auto model = create<IRPCXform>(classes::RPCXform);
     check(model->PutCoefficients(coefficients->data()));
-    // Until somebody tells the ground, it lies amid the heights that the model is made for: at 0 the image would lie far off.
+    // Until somebody sets an elevation, the model's mean height is used: with a height of 0 the image would lie far
+    // off.
     check(model.query<ISensorXform>()->put_ConstantZ((*coefficients)[4]));
     Ref<ISpatialReference> degrees;
     check(model->get_SpatialReference(degrees.out()));
@@ -64,7 +66,7 @@ Ref<IGeodataXform> suppliersModel(const RasterInfo& info) {
         if (!ground.empty()) check(model.query<ISensorXform>()->put_ConstantZ(z));
         return chain.whole();
     }
-    chain.steps.insert(chain.steps.begin(), affineXform(between(own, pixels), nullptr));
+    chain.steps.insert(chain.steps.begin(), affineXform(gridToGrid(own, pixels), nullptr));
     const auto toMap = create<ICoordinateXform>(classes::CoordinateXform);
     check(toMap->putref_InputSpatialReference(degrees.get()));
     check(toMap->putref_SpatialReference(newReference(reference).get()));
@@ -72,7 +74,7 @@ Ref<IGeodataXform> suppliersModel(const RasterInfo& info) {
     return chain.whole();
 }
 
-// Of `steps` + 1 lines each way over all of the cells, in columns and rows from the upper left corner.
+// A lattice over all cells with `steps` + 1 lines each way, in columns and rows from the upper left corner.
 std::vector<Coord> latticeOver(const GridGeometry& cells, int steps) {
     std::vector<Coord> corners;
     for (int row = 0; row <= steps; ++row)
@@ -88,7 +90,7 @@ std::vector<Coord> inMap(IGeodataXform* way, const GridGeometry& cells, std::vec
     return places;
 }
 
-// To a hundredth of a cell.
+// Whether two sets of places agree to a hundredth of a cell.
 bool areSame(const std::vector<Coord>& a, const std::vector<Coord>& b, const GridGeometry& cells) {
     const double size = std::min(std::hypot(a.back().x - a.front().x, a.back().y - a.front().y),
                                  std::hypot(b.back().x - b.front().x, b.back().y - b.front().y)) /
@@ -102,15 +104,16 @@ SpatialReference referenceOf(const RasterInfo& file, IGeodataXform* way) {
     return isIdentity(way) ? file.reference : referenceBehind(way, file.gridReference());
 }
 
-bool sayTheSame(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells) {
-    const Ref<IGeodataXform> own = ownWay(file);
+bool haveSamePlaces(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells) {
+    const Ref<IGeodataXform> own = ownTransform(file);
     const SpatialReference here = referenceOf(file, own.get()), there = referenceOf(file, way);
     const bool isSame = !there.isKnown() || here.sameAs(there);
     const std::vector<Coord> places = latticeOver(cells, 4);
     return isSame && areSame(inMap(own.get(), file.grid(), places), inMap(way, cells, places), cells);
 }
 
-// Of the polynomials of a satellite image, behind whatever edits: its heights go on to count.
+// RPC coefficients fitted to a satellite image's model together with all edits behind it, so that the result still
+// depends on elevations.
 std::map<std::string, std::string> coefficientsOf(IGeodataXform& way, const GridGeometry& cells,
                                                   const SpatialReference& map) {
     const auto inside = innerXform<IRPCXform>(&way);
@@ -146,16 +149,16 @@ std::map<std::string, std::string> coefficientsOf(IGeodataXform& way, const Grid
 
 }  // namespace
 
-Ref<IGeodataXform> ownWay(const RasterInfo& info) {
+Ref<IGeodataXform> ownTransform(const RasterInfo& info) {
     const Ref<ISpatialReference> reference = newReference(info.reference);
     if (info.isTilted()) return affineXform(tiltOf(*info.transform), reference.get());
     try {
-        // The third order swings too far between few points.
+        // Polynomials of the third order would oscillate too much between few points.
         const size_t count = info.transform ? 0 : info.groundPoints.size();
         if (count > 0) return fitted(info.groundPoints, count >= 6 ? 2 : count >= 3 ? 1 : 0, reference.get());
         return suppliersModel(info);
     } catch (const Failure&) {
-        return nullptr;  // what settles nothing leaves the image where it is
+        return nullptr;  // a model that can't be computed is ignored
     }
 }
 
@@ -169,9 +172,9 @@ bool hasLinks(IGeodataXform* way) {
 
 Ref<IGeodataXform> xformOfFile(const RasterInfo& info) {
     auto stored = storedXform(info).query<IGeodataXform>();
-    if (!stored) return ownWay(info);
+    if (!stored) return ownTransform(info);
     if (isIdentity(stored.get())) return nullptr;
-    // Somebody may have told the file in what its place is measured since.
+    // The file may have been given a reference after the transform was stored.
     if (!referenceBehind(stored.get(), {}).isKnown()) {
         const SpatialReference told =
             info.reference.isKnown() || info.transform ? info.reference : referenceBeside(info.path);
@@ -186,7 +189,8 @@ std::optional<std::array<double, 6>> sixNumbersOf(IGeodataXform* way, const Grid
     std::array<double, 6> t{
         corners[0].x, (corners[1].x - corners[0].x) / columns, (corners[2].x - corners[0].x) / rows,
         corners[0].y, (corners[1].y - corners[0].y) / columns, (corners[2].y - corners[0].y) / rows};
-    // Programs ask whether a raster lies upright and its cells are square, to the last digit.
+    // Numbers that are nearly exact are rounded, as other programs test with all digits whether a raster is upright and
+    // its cells are square.
     const double size = std::hypot(t[1], t[4]), longest = std::max(columns, rows);
     for (const int at : {1, 2, 4, 5})
         for (const double exact :
@@ -201,18 +205,19 @@ std::optional<std::array<double, 6>> sixNumbersOf(IGeodataXform* way, const Grid
     return areSame(inMap(way, cells, places), straight, cells) ? std::optional(t) : std::nullopt;
 }
 
-std::optional<FilePlace> toldPlace(const RasterInfo& file, IGeodataXform* way) {
+std::optional<FilePlace> placeToWrite(const RasterInfo& file, IGeodataXform* way) {
     const GridGeometry cells = file.grid();
-    if (sayTheSame(file, way, cells)) return std::nullopt;
+    if (haveSamePlaces(file, way, cells)) return std::nullopt;
     FilePlace place{referenceOf(file, way)};
     const bool seesHeights = innerXform<ISensorXform>(way) != nullptr;
     if (!seesHeights) place.transform = sixNumbersOf(way, cells);
     if (place.transform) return place;
     try {
         if (seesHeights) place.coefficients = coefficientsOf(*way, cells, place.reference);
-    } catch (const Failure&) {  // no polynomials come close
+    } catch (const Failure&) {  // no RPC model is close enough
     }
-    if (!place.coefficients.empty()) place.reference = {};  // they lead to degrees, and say so themselves
+    // The coefficients lead to degrees and need no other reference.
+    if (!place.coefficients.empty()) place.reference = {};
     if (seesHeights) return place.coefficients.empty() ? std::nullopt : std::optional(place);
     const std::vector<Coord> corners = latticeOver(cells, 4), map = inMap(way, cells, corners);
     for (size_t i = 0; i < corners.size(); ++i)
@@ -221,30 +226,31 @@ std::optional<FilePlace> toldPlace(const RasterInfo& file, IGeodataXform* way) {
     return place;
 }
 
-Ref<IGeodataXform> untoldWay(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells, bool keepsLinks) {
-    if (sayTheSame(file, way, cells) && !(keepsLinks && hasLinks(way))) return nullptr;
+Ref<IGeodataXform> transformForCompanion(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells,
+                                         bool keepsLinks) {
+    if (haveSamePlaces(file, way, cells) && !(keepsLinks && hasLinks(way))) return nullptr;
     if (file.grid() == cells) return Ref(way);
     TransformChain chain = TransformChain::of(way);
-    chain.steps.insert(chain.steps.begin(), affineXform(between(file.grid(), cells), nullptr));
+    chain.steps.insert(chain.steps.begin(), affineXform(gridToGrid(file.grid(), cells), nullptr));
     return chain.whole();
 }
 
-void tellPlace(const std::string& path) {
+void writePlaceIntoFile(const std::string& path) {
     const std::shared_ptr<RasterSource> file = RasterSource::open(path);
     const std::shared_ptr<const RasterInfo> info = file->info();
     const GridGeometry cells = info->grid();
     const Ref<IGeodataXform> way = xformOfFile(*info);
-    const std::optional<FilePlace> place = toldPlace(*info, way.get());
+    const std::optional<FilePlace> place = placeToWrite(*info, way.get());
     if (!place) return;
     try {
         if (place->reference.isKnown() && !place->reference.sameAs(info->reference))
             file->setReference(place->reference);
-        place->in(formatNamed(info->driver), cells.columns, cells.rows).tellIn(*file);
+        place->in(formatNamed(info->driver), cells.columns, cells.rows).writeInto(*file);
     } catch (const Failure& failure) {
         if (failure.code() != E_NOTIMPL) throw;
     }
     const Ref<IGeodataXform> whole = way ? way : create<IGeodataXform>(classes::IdentityXform);
-    storeXform(*file->info(), untoldWay(*file->info(), whole.get(), cells, true).get());
+    storeXform(*file->info(), transformForCompanion(*file->info(), whole.get(), cells, true).get());
 }
 
 }  // namespace vexa

@@ -1,6 +1,7 @@
-// Between where a raster lies and what its file says of that. All programs read six numbers, control points and
-// coefficients; a transform in our companion is read by us alone. Whoever writes a file, or changes what one says, asks here
-// what belongs where. `cells` are the file's, in its own coordinates, as RasterInfo::grid tells them.
+// Converts between the transform of a raster and what its file can store. All programs read affine georeferences (six
+// numbers), control points and RPC coefficients; only this system reads a transform in its companion file. Code that
+// writes a file or changes its georeference asks here which part is stored where. `cells` are those of the file in its
+// own coordinates, as in RasterInfo::grid.
 #pragma once
 
 #include <vexa/ref.h>
@@ -10,26 +11,29 @@
 
 namespace vexa {
 
-// From the file's own coordinates to the map: what somebody stored beside it, else what it says itself. Null when its
-// coordinates are the map's.
+// The transform from the file's own coordinates to the map: the one stored beside it, else the one that follows from
+// the file itself. Null when its coordinates are map coordinates.
 Ref<IGeodataXform> xformOfFile(const RasterInfo& info);
-Ref<IGeodataXform> ownWay(const RasterInfo& info);  // what it says itself
+Ref<IGeodataXform> ownTransform(const RasterInfo& info);  // the one that follows from the file itself
 
-// Whether it was fitted to points that somebody may want to see or take away again.
+// Whether the transform was fitted to control points, which somebody may want to see or remove again.
 bool hasLinks(IGeodataXform* way);
 
-// The place of the cells as in RasterInfo::transform; none where six numbers put a cell a hundredth of its size off.
+// The affine georeference of the cells, as in RasterInfo::transform. Empty if it would move some place by more than a
+// hundredth of a cell.
 std::optional<std::array<double, 6>> sixNumbersOf(IGeodataXform* way, const GridGeometry& cells);
 
-// What a copy of this file says, so that others see it where this way leads; none when that is what the file says itself.
-std::optional<FilePlace> toldPlace(const RasterInfo& file, IGeodataXform* way);
+// The georeference for a copy of this file, so that other programs see it where `way` leads. Empty when the file
+// already says the same.
+std::optional<FilePlace> placeToWrite(const RasterInfo& file, IGeodataXform* way);
 
-// What has to stand in the companion of a file, so that it lies where this way leads from `cells`, whatever else it says;
-// null when it says all of that itself. Links stay where somebody may want to undo an alignment by them.
-Ref<IGeodataXform> untoldWay(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells,
-                             bool keepsLinks = false);
+// The transform that must be stored in the companion file so that the raster lies where `way` leads from `cells`. Null
+// when the file itself says all of that. With `keepsLinks`, control points are stored in any case, so that an alignment
+// by them can be undone.
+Ref<IGeodataXform> transformForCompanion(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells,
+                                         bool keepsLinks = false);
 
-// Lets a new file that nobody else has seen yet say itself where it lies by its companion, as far as it can.
-void tellPlace(const std::string& path);
+// Moves the georeference of a new file from its companion into the file itself, as far as the format allows.
+void writePlaceIntoFile(const std::string& path);
 
 }  // namespace vexa

@@ -7,7 +7,7 @@ namespace {
 
 constexpr double nan = std::numeric_limits<double>::quiet_NaN();
 
-// One point on its way: where it stands in the map, and two steps that move it by about a pixel each.
+// The search for one point: its present place in the map, and two steps that move it by about a pixel each.
 struct Search {
     Coord target, place, alongX, alongY;
     double z = 0;
@@ -34,7 +34,7 @@ void refineForward(IGeodataXform& xform, std::span<WKSPointZ> points, const Refi
         ground(searches.back());
     }
 
-    // The way back from the place and from both steps tells how the image point moves with the place.
+    // Newton's method: the reverse transform of the place and of both steps gives the derivatives of the image point.
     std::vector<WKSPointZ> back;
     for (int round = 0; round < how.rounds && !searches.empty(); ++round) {
         back.clear();
@@ -54,7 +54,8 @@ void refineForward(IGeodataXform& xform, std::span<WKSPointZ> points, const Refi
             const bool lost = !std::isfinite(s.place.x + s.place.y);
             points[s.index] = lost ? WKSPointZ{nan, nan, points[s.index].z}
                                    : WKSPointZ{s.place.x, s.place.y, sensor ? s.z : points[s.index].z};
-            // What is left after a step is much less than what it was before.
+            // A step leaves much less error than there was before, so a point below the tolerance needs no further
+            // test.
             if (!lost && !(std::fabs(dx) + std::fabs(dy) < how.tolerance)) open.push_back(s);
         }
         searches = std::move(open);

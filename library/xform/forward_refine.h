@@ -1,5 +1,5 @@
-// The way to the map of a transform that is exact only into the image: a first guess is moved until the exact way back
-// leads from there to the image point.
+// Computes the forward transform of models that are exact only in reverse (map to image): a first guess is moved until
+// the reverse transform leads from it to the image point.
 #pragma once
 
 #include "xform/through.h"
@@ -11,8 +11,8 @@ struct Refinement {
     int rounds = 32;
 };
 
-// Image points become places on the ground, with its heights where the transform knows them. `xform` needs
-// IGeodataXform2; its own way forward gives the first guess. Points without a place become not-a-number.
+// Replaces image points by places on the ground, with heights if the transform knows them. `xform` needs
+// IGeodataXform2; its own forward direction gives the first guess. Points without a place become not-a-number.
 void refineForward(IGeodataXform& xform, std::span<WKSPointZ> points, const Refinement& how = {});
 
 }  // namespace vexa

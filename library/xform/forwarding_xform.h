@@ -1,6 +1,6 @@
-// The part of transforms that hand everything on to others: a chain of them, or a single one that gets another face. The
-// members stand in `state.members`, the first is the first on the way to the map. Areas and cell sizes travel through the
-// chain, so that each member is asked in the coordinates that it sees.
+// The common part of transforms that forward every call to others: chains, and wrappers around a single transform. The
+// members are in `state.members`, in their order from the image to the map. Areas and cell sizes are transformed along
+// the chain, so that each member gets them in its own coordinates.
 #pragma once
 
 #include <vexa/xforms.h>
@@ -31,7 +31,7 @@ struct ForwardingXform : Lead, BasicTransformation<ITransformation>, IGeodataXfo
         changed();
         return members().empty() ? whenEmpty() : members().back()->putref_SpatialReference(reference);
     }
-    // Those of the last member that has any, moved on through the members behind it.
+    // The domains of the last member that has any, transformed by the members behind it.
     HRESULT get_Domains(IGeometryCollection** domains) override {
         if (!domains) return E_POINTER;
         *domains = nullptr;
@@ -277,8 +277,8 @@ struct ForwardingXform : Lead, BasicTransformation<ITransformation>, IGeodataXfo
 protected:
     Self& self() { return static_cast<Self&>(*this); }
     std::vector<Ref<IGeodataXform>>& members() { return self().state.members; }
-    virtual HRESULT whenEmpty() { return S_OK; }  // an empty chain changes nothing
-    virtual void changed() {}                     // the way of points may be another now
+    virtual HRESULT whenEmpty() { return S_OK; }  // an empty chain is the identity
+    virtual void changed() {}                     // called when the transform of points may have changed
     virtual void movePoints(vexaTransformDirection direction, std::span<Coord> points) {
         walk(direction, [&](IGeodataXform& member, bool) { moveThrough(member, direction, points); });
     }
@@ -292,14 +292,14 @@ protected:
         });
     }
 
-    // work(member, whether it is the last one) in the order of the direction.
+    // Calls work(member, isLast) for all members, in the order of the direction.
     template<class Work> void walk(vexaTransformDirection direction, Work&& work) {
         const size_t count = members().size();
         for (size_t i = 0; i < count; ++i)
             work(*members()[direction == TransformForward ? i : count - 1 - i], i + 1 == count);
     }
-    // work(member, the area as it lies behind it, cells as large as there), from the map to the image, as long as somebody
-    // in front cares.
+    // Calls work(member, area, cellSize) from the last member to the first. Area and cell size are in the coordinates
+    // on the map side of the member. It stops when no member further in front needs them.
     template<class Work> void backwards(IEnvelope* area, const CellSize* cell, Work&& work) {
         Ref<IEnvelope> here = area ? newEnvelope(boxOf(area)) : nullptr;
         CellSize size = cell ? *cell : CellSize{};

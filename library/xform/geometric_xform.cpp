@@ -1,4 +1,4 @@
-// Any transformation of a plane (shift, turn, perspective) as a geodata transform.
+// Wraps any transformation of a plane (shift, rotation, perspective) as a geodata transform.
 #include <vexa/xforms.h>
 
 #include "xform/xform_class.h"
@@ -27,7 +27,8 @@ struct GeometricState : XformState {
     }
 
 private:
-    // Of a transformation that can't be stored by itself. In the stream the kind stands in front of them.
+    // Stores the coefficients of a transformation that has no stored form of its own. In a stream they follow a byte
+    // for its kind.
     void numbers(auto& a, const Ref<IPlanarAffine>& affine, const Ref<IPlanarProjective>& projective, bool whole) {
         uint8_t kind = affine ? 1 : projective ? 2 : 0;
         if (a.stream && whole) return;

@@ -1,4 +1,4 @@
-// The object through which hosts move, turn, warp and rectify rasters, and store their new place.
+// The object with which hosts shift, rotate, warp and rectify rasters, and store their new georeference.
 #include <vexa/camera.h>
 #include <vexa/satellite.h>
 
@@ -15,7 +15,7 @@ struct TypeName {
     Guid id;
     const char* name;
 };
-// The first interface that a transform answers names it.
+// Names of transforms. A transform has the name of the first interface in this list that it answers.
 constexpr TypeName typeNames[]{
     {IAdjustXform::iid, "Adjust Xform"},         {IApproximationXform::iid, "Approximation Xform"},
     {ICoordinateXform::iid, "Coordinate Xform"}, {Guid{"DF60C06E-DA9F-4B13-9A9A-35701D9E5B75"}, "CSM Xform"},
@@ -250,7 +250,7 @@ private:
             return EditedRaster(raster).set(chain);
         });
     }
-    // work(the step of the dataset that may have been fitted to control points), or S_FALSE.
+    // Calls `work` with the step of the dataset that may have been fitted to control points; S_FALSE without one.
     template<class Work> HRESULT withControlPoints(IRaster* raster, Work&& work) {
         if (!raster) return E_POINTER;
         return guarded([&] {

@@ -25,7 +25,7 @@ std::pair<double, double> cellOf(IRasterProps& props) {
     return coordsOf(size.get());
 }
 
-// What lies over each other, mixed: the rasters of a mosaic, or else the bands.
+// The mean of overlapping pixels: of the rasters in a mosaic, otherwise of the bands.
 Ref<IUnknown> meanOf(IUnknown* raster) {
     Ref<IUnknown> mosaic(raster);
     if (!mosaic.query<IMosaicRaster>()) {
@@ -87,7 +87,7 @@ HRESULT resample(IRaster* raster, rstResamplingTypes method, double cellSize) {
 HRESULT saveRaster(IRaster* raster, const std::string& path, BSTR format) {
     const EditedRaster edited(raster);
     Ref<IRaster> whole(raster);
-    // Bands that were left out belong to the dataset all the same.
+    // A dataset is saved with all of its bands, even if the raster leaves some out.
     int32_t own = 0, all = 0;
     Ref<IRasterDataset> dataset;
     check(edited.raster->get_RasterDataset(dataset.out()));
@@ -122,7 +122,8 @@ HRESULT rectify(IRaster* raster, const std::string& name, IWorkspace* workspace,
     Ref<IClone> copy;  // the caller's raster keeps its grid
     check(queryAs<IClone>(raster)->Clone(copy.out()));
     const auto props = copy.query<IRasterProps>();
-    // A raster is saved with the way to the map that its file has, and in its cells, unless it was given one.
+    // Setting the transform explicitly makes SaveAs resample the pixels. Otherwise it would copy the file's cells
+    // together with its transform.
     if (const auto placed = copy.query<IRaster2>()) {
         Ref<IGeodataXform> way;
         check(placed->get_GeodataXform(way.out()));
@@ -131,7 +132,7 @@ HRESULT rectify(IRaster* raster, const std::string& name, IWorkspace* workspace,
     if (reference) check(props->put_SpatialReference(reference));
     Ref<IEnvelope> extent;
     check(props->get_Extent(extent.out()));
-    // Whole cells from the lower left corner on.
+    // Whole cells, counted from the lower left corner.
     Box2 area = boxOf(extent.get());
     const int32_t columns = cellsIn(area.width(), cellSize, CellCount::whole),
                   rows = cellsIn(area.height(), cellSize, CellCount::whole);

@@ -12,10 +12,10 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t mostAcross = 4096;  // cells of a ground; a larger area gets larger ones
-constexpr int32_t leastAcross = 64;   // whoever asks for one place will soon ask for its neighbours
-constexpr int seaLevel = 5773;        // heights above the EGM96 geoid
-// What is read at most before somebody asks for it: many files lie in rows.
+constexpr int32_t mostAcross = 4096;  // cells along a side; a larger area gets larger cells
+constexpr int32_t leastAcross = 64;   // small requests are enlarged, as those for neighbouring places follow soon
+constexpr int egm96Heights = 5773;    // EPSG code of heights above the EGM96 geoid
+// How many cells are read in advance at most. Columns may be more, as many files are stored in rows.
 constexpr int32_t columnsAhead = 4000, rowsAhead = 1000;
 
 CellSize cellOf(IRaster* dem, ISpatialReference* map) {
@@ -31,11 +31,11 @@ CellSize cellOf(IRaster* dem, ISpatialReference* map) {
     return {width, height};
 }
 
-// How far the sea's level lies above the ellipsoid. What tells it has a value each quarter of a degree, and changes evenly
-// between them; the nodes lie at the same places for every area, as neighbours have to agree.
-class SeaLevel {
+// The height of the geoid above the ellipsoid, interpolated between nodes: the geoid model has a value for each quarter
+// of a degree only. The nodes are the same for every area, so that neighbouring areas agree.
+class GeoidHeights {
 public:
-    SeaLevel(const GridGeometry& cells, const SpatialReference& map) {
+    GeoidHeights(const GridGeometry& cells, const SpatialReference& map) {
         const double near = (map.isGeographic() ? std::numbers::pi / 720 : 2500) / map.unitFactor(),
                      step = near * std::max(1.0, std::round(8 * cells.cellWidth / near));
         const Box2 area = cells.extent();
@@ -49,7 +49,7 @@ public:
                 places.push_back({nodes_.left + column * step, nodes_.top - row * step});
         z_.resize(places.size());
         const SpatialReference flat = map.withVertical(0);
-        Projection(flat.withVertical(seaLevel), flat.withVertical(SpatialReference::ellipsoidalHeights))
+        Projection(flat.withVertical(egm96Heights), flat.withVertical(SpatialReference::ellipsoidalHeights))
             .apply(places, z_.data());
         for (double& z : z_)
             if (!std::isfinite(z)) z = 0;
@@ -70,13 +70,14 @@ private:
     std::vector<double> z_;
 };
 
-// As it is asked for, or else the raster's own; a mosaic may hold finer rasters than its own cells tell.
+// The requested cell size, or else the raster's own. It may be smaller than the raster's, as a mosaic may contain finer
+// rasters.
 CellSize chosen(CellSize asked, CellSize own) {
     return {asked.width > 0 ? asked.width : own.width, asked.height > 0 ? asked.height : own.height};
 }
 
-// The caller's keeps its grid and reference. It may complete itself when it is first asked, and many transforms and threads
-// may share it.
+// A copy of the elevation raster, as the caller's must keep its grid and reference. Copying is locked: the raster may
+// complete itself on the first call, and many transforms and threads may share it.
 Ref<IRaster> ownCopy(IRaster* dem) {
     static std::recursive_mutex copying;
     const std::lock_guard alone(copying);
@@ -97,7 +98,8 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     const CellSize own = cellOf(raster.get(), map);
     const auto ground = std::make_shared<Ground>();
     ground->own_ = own, ground->finest_ = chosen(cell, own);
-    // Flat rays ask for places far beyond the raster, beside which its cells would have to be huge.
+    // The area is limited to the raster: rays at a low angle ask for places far beyond it, and the cells would have to
+    // be huge.
     Ref<IEnvelope> extent;
     Ref<ISpatialReference> side;
     check(props->get_Extent(extent.out()));
@@ -112,7 +114,8 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     const Coord middle = area.centre();
     const double halfWidth = std::max(area.width() / 2 + 2 * width, width * leastAcross / 2),
                  halfHeight = std::max(area.height() / 2 + 2 * height, height * leastAcross / 2);
-    // On the raster's own cells, or else at least on the same ones for every area: neighbours have to agree.
+    // The grid is aligned to the raster's corner, so that all areas share the same cells and agree with their
+    // neighbours.
     ground->grid_ =
         GridGeometry::fitted({middle.x - halfWidth, middle.y - halfHeight, middle.x + halfWidth, middle.y + halfHeight},
                              width, height, CellCount::covering)
@@ -121,7 +124,8 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
 
     if (map) check(props->put_SpatialReference(map));
     setGrid(props.get(), grid);
-    const bool sparse = width > 1.5 * own.width && height > 1.5 * own.height;  // then only what is hit needs to be read
+    // Much larger cells than the raster's own are sampled: only the cells at their centres have to be read.
+    const bool sparse = width > 1.5 * own.width && height > 1.5 * own.height;
     check(raster->put_ResampleMethod(sparse ? ResampleNearest : ResampleBilinear));
 
     ground->plane_ = std::make_unique<const OwnedPlane>(grid.columns, grid.rows, PT_F32);
@@ -138,7 +142,7 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
 
     const SpatialReference given = systemOf(map), reference = given.isKnown() ? given : told;
     const auto sea =
-        scale.aboveSea && reference.isKnown() ? std::make_unique<const SeaLevel>(grid, reference) : nullptr;
+        scale.aboveSea && reference.isKnown() ? std::make_unique<const GeoidHeights>(grid, reference) : nullptr;
     constexpr auto none = static_cast<float>(noHeight);
     view.fillInvalid(none);
     float lowest = INFINITY, highest = -INFINITY;
@@ -163,7 +167,7 @@ bool Ground::reaches(const Box2& area) const {
 }
 bool Ground::covers(const Box2& area, CellSize cell) const {
     const Box2 part = partOf(area);
-    constexpr double alike = 1.5;  // the pixels of blocks beside each other differ a little
+    constexpr double alike = 1.5;  // neighbouring blocks have slightly different pixel sizes
     const CellSize finest = chosen({alike * cell.width, alike * cell.height}, finest_);
     const Coord first = grid_.centreOf(0, 0), last = grid_.centreOf(grid_.columns - 1, grid_.rows - 1);
     const auto fine = [](double cell, double finest, double length) {
@@ -183,7 +187,7 @@ Box2 Ground::nextFor(const Box2& area, CellSize cell) const {
     const auto readOn = [](double& low, double& high, double lowHere, double highHere, double most) {
         const double more = std::max(0.0, std::min(2 * (highHere - lowHere), most) - (high - low));
         const bool up = high > highHere, down = low < lowHere;
-        const double upwards = up == down ? 0.5 : up;  // the part of it that lies there
+        const double upwards = up == down ? 0.5 : up;  // the share that is added at the upper end
         high += more * upwards, low -= more * (1 - upwards);
     };
     readOn(next.xMin, next.xMax, here.xMin, here.xMax, columnsAhead * finest.width);
@@ -228,7 +232,7 @@ double Ground::at(Coord place) const {
 
 double Ground::nearest(Coord place) const {
     if (std::isnan(place.x) || std::isnan(place.y)) return noHeight;
-    // Just inside of the outer cells.
+    // Clamps the place to the centres of the outer cells.
     const Coord first = grid_.centreOf(0, 0), last = grid_.centreOf(grid_.columns - 1, grid_.rows - 1);
     return at({std::clamp(place.x, first.x, last.x), std::clamp(place.y, last.y, first.y)});
 }
@@ -249,7 +253,7 @@ std::shared_ptr<const Ground> Grounds::over(const Box2& area, CellSize cell, con
     for (;;) {
         if (auto ground = find(area, cell)) return ground;
         if (std::ranges::none_of(underway_, [&](const Box2& wanted) { return wanted.holds(area); })) break;
-        changed_.wait(lock);  // somebody else reads it just now
+        changed_.wait(lock);  // another thread is reading it
     }
     Box2 wanted = area;
     for (size_t i = 0; i < recent_.size() && wanted == area; ++i) wanted = recent_[i]->nextFor(area, cell);
@@ -289,13 +293,13 @@ namespace {
 using ToHeight = std::function<void(std::span<WKSPointZ>)>;
 constexpr double certain = 0.01;  // metres
 
-// The heights between which a ray meets the ground, and the last guess.
+// The range of heights in which a ray meets the ground, and the present guess.
 struct Search {
     double low, high, z;
 };
 
-// The height below the last guess is the next guess, which settles in a few rounds where the ground is less steep than
-// the ray; elsewhere the height is halved out between the lowest and the highest.
+// Finds where rays meet the ground. First by fixed-point iteration: the ground below the last guess is the next guess,
+// which converges quickly where the ground is less steep than the ray. Elsewhere by bisection.
 std::vector<WKSPointZ> settle(std::span<const WKSPointZ> points, std::vector<Search>& searches, const Ground& ground,
                               const ToHeight& toHeight, Box2& beyond) {
     constexpr double exact = 0.001;
@@ -308,10 +312,10 @@ std::vector<WKSPointZ> settle(std::span<const WKSPointZ> points, std::vector<Sea
         for (size_t i = 0; i < guess.size(); ++i) {
             Search& s = searches[i];
             const Coord place{guess[i].x, guess[i].y};
-            if (s.high - s.low <= exact) continue;  // also at a cliff, where no height fits: the ray meets its face
+            if (s.high - s.low <= exact) continue;  // also at a cliff, where no height fits: the ray hits its face
             if (std::isfinite(place.x + place.y) && !ground.reaches({place.x, place.y, place.x, place.y}))
                 beyond.add(place);
-            if (std::isnan(place.x) && !std::isnan(points[i].x)) {  // the sensor itself is lower
+            if (std::isnan(place.x) && !std::isnan(points[i].x)) {  // the sensor is below this height
                 s.high = s.z, s.z = (s.low + s.high) / 2;
                 settled = false;
                 continue;
@@ -331,12 +335,12 @@ Box2 between(const WKSPointZ& a, const WKSPointZ& b) {
     return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
 }
 
-// A flat ray may have gone through a ridge before it came to the ground that was found: the heights between which it first
-// dives in on its way from `start` to `end`, if it does.
+// Searches for a ridge that a ray at a low angle has passed through before it reached the ground that was found.
+// Returns the heights between which the ray first enters the ground on its way from `start` to `end`, if it does.
 template<class RayAt>
-std::optional<Search> diveBetween(const WKSPointZ& start, const WKSPointZ& end, const Ground& ground,
-                                  const RayAt& rayAt) {
-    constexpr double straight = 16;  // cells on which a ray doesn't bend
+std::optional<Search> ridgeBetween(const WKSPointZ& start, const WKSPointZ& end, const Ground& ground,
+                                   const RayAt& rayAt) {
+    constexpr double straight = 16;  // cells over which a ray is taken as straight
     const GridGeometry& grid = ground.grid();
     const auto cellsBetween = [&](const WKSPointZ& a, const WKSPointZ& b) {
         return std::max(std::fabs(a.x - b.x) / grid.cellWidth, std::fabs(a.y - b.y) / grid.cellHeight);
@@ -359,7 +363,8 @@ std::optional<Search> diveBetween(const WKSPointZ& start, const WKSPointZ& end, 
     return std::nullopt;
 }
 
-// Where a rising ray dives in, between the last height above the ground and the first below it.
+// Finds where a rising ray enters the ground, by bisection between the last height above the ground and the first below
+// it.
 template<class RayAt> Search settledBetween(Search search, const Ground& ground, const RayAt& rayAt) {
     while (std::fabs(search.high - search.low) > 0.001) {
         const double z = (search.low + search.high) / 2;
@@ -397,27 +402,29 @@ Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToH
                 if (const WKSPointZ next = rayAt(place.z + step / 2); std::isfinite(next.x)) place = next;
             return place;
         };
-        if (!std::isnan(starts[i].x) && sensorHeight < ground.highest()) {  // from a valley up to the hills, or the sky
+        // The ray rises from a valley to the hills or to the sky.
+        if (!std::isnan(starts[i].x) && sensorHeight < ground.highest()) {
             const WKSPointZ first = rayAt(sensorHeight + certain);
-            if (const auto dive = diveBetween(first, starts[i], ground, rayAt))
+            if (const auto dive = ridgeBetween(first, starts[i], ground, rayAt))
                 searches[i] = settledBetween(*dive, ground, rayAt), dives = true;
             else if (ground.reaches(between(first, starts[i]))) sky.push_back(i);
             else beyond.add(between(first, starts[i]));
             continue;
         }
         WKSPointZ start = starts[i], end = found[i];
-        const bool isHigh = std::isnan(end.x);  // it may be so flat that it never came as low as was looked for
+        const bool isHigh = std::isnan(end.x);  // a ray at a very low angle may never reach the lowest height
         constexpr double levels = 24;
         for (double level = 1; level < levels && std::isnan(end.x); ++level)
             end = rayAt(std::lerp(ground.highest(), ground.lowest(), level / levels));
         if (std::isnan(end.x)) continue;
-        if (std::isnan(start.x)) start = lastTowards(end, ground.highest());  // the sensor is lower than that
+        if (std::isnan(start.x)) start = lastTowards(end, ground.highest());  // the sensor is below the highest ground
         if (isHigh) end = lastTowards(end, ground.lowest());
-        if (const auto dive = diveBetween(start, end, ground, rayAt)) {
+        if (const auto dive = ridgeBetween(start, end, ground, rayAt)) {
             searches[i] = *dive;
             dives = true;
         } else if (!isHigh && !ground.reaches(between(start, end))) {
-            // With more of it the ray may begin still farther away.
+            // Extends the missing area a little beyond the start of the ray: with more ground, the ray may start
+            // farther away.
             beyond.add(Coord{start.x + (start.x - end.x) / 8, start.y + (start.y - end.y) / 8});
         }
     }

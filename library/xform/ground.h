@@ -1,4 +1,4 @@
-// The heights of the ground under a part of the map, read from an elevation raster once and then asked by many threads.
+// The elevations of a part of the map, read once from an elevation raster and then used by many threads.
 #pragma once
 
 #include <vexa/raster.h>
@@ -15,35 +15,37 @@
 
 namespace vexa {
 
-// What a raster's values stand for. Its file and its reference may tell that, too, which counts unless a factor is told
-// here.
+// How the raster's values become heights. If no factor is set here, scale and units come from the raster's file and
+// reference.
 struct GroundScale {
     double factor = 1, offset = 0;
-    bool aboveSea = false;  // they count from the geoid, transforms from the ellipsoid
-    double unit = 1;        // how many metres those are in which the transform counts heights
+    bool aboveSea = false;  // heights count from the geoid; transforms use the ellipsoid
+    double unit = 1;        // metres for each unit in which the transform measures heights
     bool operator==(const GroundScale&) const = default;
 };
 
 class Ground {
 public:
-    // In the reference of `map`, with a height for each cell of this size, as pixels of that size want it (0: the
-    // raster's own); larger where the area is vast.
+    // Reads the area in the reference of `map`. `cell` is the pixel size for which the heights are needed (0: the
+    // raster's own); very large areas get larger cells.
     static std::shared_ptr<const Ground> read(IRaster* dem, const Box2& area, CellSize cell, ISpatialReference* map,
                                               const GroundScale& scale);
 
-    // Between the middles of cells heights change evenly, else images would be torn where cells meet.
-    double at(Coord place) const;       // noHeight beyond the area and in holes
-    double nearest(Coord place) const;  // beyond the area that of the closest cell
-    // Gives points without a height that of the ground below them; where there is none they become not-a-number.
+    // The height, interpolated between the centres of cells, so that images aren't torn at the edges of cells.
+    double at(Coord place) const;       // noHeight outside of the area and for NoData
+    double nearest(Coord place) const;  // outside of the area the height of the nearest cell
+    // Sets points without a height to the ground below them. Points where there is no ground become not-a-number.
     void lift(std::span<WKSPointZ> points) const;
-    double lowest() const { return lowest_; }  // noHeight when there are none at all
+    double lowest() const { return lowest_; }  // noHeight when no cell has a height
     double highest() const { return highest_; }
-    std::pair<double, double> heightsIn(const Box2& area) const;  // the lowest and the highest, of whole cells
+    std::pair<double, double> heightsIn(const Box2& area) const;  // the lowest and the highest cell
     const GridGeometry& grid() const { return grid_; }
-    bool reaches(const Box2& area) const;  // there is no more to be read in it
-    // With cells as small as if it were read for this area alone; of any size where none is asked for.
+    bool reaches(const Box2& area) const;  // the raster has no more data for the area than were read
+    // Whether the area is covered by cells as small as if it had been read for this area alone. If `cell` is 0, any
+    // size will do.
     bool covers(const Box2& area, CellSize cell) const;
-    // An area beside this one is wanted by somebody who reads on: with it twice as much as here, as far as that is fast.
+    // The area to read next when a neighbouring one is needed: up to twice the size of this one, as long as reading
+    // stays fast.
     Box2 nextFor(const Box2& area, CellSize cell) const;
 
 private:
@@ -51,17 +53,18 @@ private:
 
     GridGeometry grid_;
     std::unique_ptr<const OwnedPlane> plane_;
-    const float* heights_ = nullptr;  // in the plane
+    const float* heights_ = nullptr;  // the pixels of plane_
     double lowest_ = noHeight, highest_ = noHeight;
-    CellSize own_{}, finest_{};  // of the raster, and those that any area gets
-    Box2 whole_;                 // what the raster covers; empty where that isn't known
+    CellSize own_{}, finest_{};  // cell size of the raster, and the smallest that any area gets
+    Box2 whole_;                 // extent of the raster; empty if it isn't known in this reference
 };
 
-// The grounds that were read last. Threads read different parts of an image, and each comes back to its own.
+// A cache of the areas that were read last. Threads that read different parts of an image each find their own part
+// again.
 class Grounds {
 public:
     using Read = std::function<std::shared_ptr<const Ground>(const Box2& area)>;
-    // One that covers the area; read when there is none, and then often for more than that.
+    // The ground for an area. If none covers it, it is read, often for a larger area.
     std::shared_ptr<const Ground> over(const Box2& area, CellSize cell, const Read& read);
     bool has(const Box2& area, CellSize cell);
     void clear();
@@ -72,11 +75,12 @@ private:
 
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::vector<std::shared_ptr<const Ground>> recent_;  // the last one used comes first
-    std::list<Box2> underway_;                           // what threads are reading now
+    std::vector<std::shared_ptr<const Ground>> recent_;  // most recently used first
+    std::list<Box2> underway_;                           // the areas that threads are reading now
 };
 
-// What a scene has east of the date line comes beyond 180 degrees, or else the scene would be as wide as the world.
+// Adds 360 to negative longitudes if the points span more than 180 degrees: otherwise a scene across the date line
+// would be as wide as the world.
 template<class Point> void joinOverDateLine(std::span<Point> places) {
     double west = INFINITY, east = -INFINITY;
     for (const Point& p : places)
@@ -86,9 +90,10 @@ template<class Point> void joinOverDateLine(std::span<Point> places) {
         if (p.x < 0) p.x += 360;
 }
 
-// Moves image points to where their rays meet the ground; those with a height to where the ray has that height, which is
-// what `toHeight` does for points that all have one. Answers where it had to look beyond the ground: then the points
-// have to be moved again, over more of it. Rays from a sensor that isn't above all ground may rise: then its height counts.
+// Moves image points to where their rays meet the ground. Points with a height are moved to the point of their ray at
+// that height, which is what `toHeight` does. Returns the area beyond `ground` that was needed: if it isn't empty, the
+// points must be moved again with more ground. `sensorHeight` matters for sensors below the highest ground, whose rays
+// may rise.
 Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground,
                     const std::function<void(std::span<WKSPointZ>)>& toHeight, double sensorHeight = INFINITY);
 

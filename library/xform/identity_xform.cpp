@@ -1,4 +1,4 @@
-// The transform that leaves everything where it is: an image that lies in the map already.
+// The identity transform, for images that already have map coordinates.
 #include <vexa/xforms.h>
 
 #include "xform/xform_class.h"
@@ -22,7 +22,7 @@ public:
     HRESULT TransformExtent(vexaTransformDirection, IEnvelope* extent) override {
         return extent ? extent->putref_SpatialReference(state.reference.get()) : S_OK;
     }
-    // What has a reference already keeps it.
+    // Sets the reference of points that have none.
     HRESULT TransformPoints(vexaTransformDirection, IPointCollection* points) override {
         return guarded([&] {
             const auto shape = queryAs<IGeometry>(points);

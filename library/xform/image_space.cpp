@@ -1,4 +1,4 @@
-// The space of an image as a spatial reference. What a reference says beside its name comes from a bare one inside.
+// The space of an image as a spatial reference. Everything but its name is forwarded to an unknown reference inside.
 #include <vexa/camera.h>
 #include <vexa/image_space.h>
 #include <vexa/satellite.h>
@@ -159,7 +159,7 @@ public:
                 check(PrepareXform(0, 0, state.extent.get()));
                 const auto helper = create<IRasterXformHelper>(classes::RasterXformHelper);
                 if (failed(helper->ApproximateProjective(state.xform.get(), state.extent.get(), working_.out())))
-                    working_ = nullptr;  // then the exact one serves
+                    working_ = nullptr;  // the exact transform is used instead
             }
             return give(xform, working_ ? working_ : state.xform);
         });
@@ -250,7 +250,7 @@ public:
         });
     }
 
-    // By name; two without one by their transforms.
+    // Compares names, or the transforms if both have no name.
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
         return guarded([&] {
             const Ref<ImageCoordinateSystem> same = implementation<ImageCoordinateSystem>(other);
@@ -312,7 +312,8 @@ private:
         if (map.query<ILocalCoordinateSystem>()) fail(E_FAIL, "The image is tied to another image, not to a map.");
         const Box2 extent = boxOf(state.extent.get());
         ReferenceState turned = referenceOf(map.get());
-        if (turned.system.isGeographic() && !extent.isEmpty()) {  // an image across 180 degrees lies in its own turn
+        // An image across the date line keeps its own range of longitudes.
+        if (turned.system.isGeographic() && !extent.isEmpty()) {
             turned.leftLongitude = extent.centre().x * turned.system.degreesPerUnit() - 180;
             check(geometry->Project(newReference(turned).get()));
         } else if (map) {
@@ -326,7 +327,8 @@ private:
         if (clip(geometry, domainBox())) move(TransformForward, geometry);
         check(geometry->putref_SpatialReference(mapReference().get()));
     }
-    // From another space of the same image one step is enough: the way to the map and back would lose what lies beyond it.
+    // Between two spaces of the same image a single step is enough. Going through the map would lose points that have
+    // no place there.
     bool takenOver(IGeometry* geometry) {
         Ref<ISpatialReference> own;
         check(geometry->get_SpatialReference(own.out()));

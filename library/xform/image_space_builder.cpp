@@ -1,4 +1,4 @@
-// Finds the image space of a dataset: from its transform, its cells and its place in the map.
+// Builds the image space of a dataset from its transform, cells and extent in the map.
 #include <vexa/function_raster.h>
 #include <vexa/image_space.h>
 #include <vexa/mosaic.h>
@@ -25,7 +25,7 @@
 namespace vexa {
 namespace {
 
-// A turn against the clock, as the step that image spaces know by its name.
+// A counterclockwise rotation, with the name by which image spaces recognise this step.
 Ref<IGeodataXform> turnAbout(Coord centre, double degrees) {
     const auto affine = create<IPlanarAffine>(classes::PlanarAffine);
     check(affine->Move(-centre.x, -centre.y));
@@ -38,7 +38,7 @@ Ref<IGeodataXform> turnAbout(Coord centre, double degrees) {
     return made;
 }
 
-// From north against the clock to where the image's top lies in the map.
+// The direction of the image's top in the map, counterclockwise from north.
 double topAngle(IGeodataXform& xform, ISpatialReference* map, Coord image, double step) {
     std::vector<Coord> up{image, {image.x, image.y + step}};
     moveThrough(xform, TransformForward, up);
@@ -48,7 +48,8 @@ double topAngle(IGeodataXform& xform, ISpatialReference* map, Coord image, doubl
     return std::isfinite(angle) ? angle : 0;
 }
 
-// Of the outermost function that puts its raster anywhere else. The raster of a sharpened pair is the fine one.
+// Finds the image space of the outermost function that transforms its raster. For pansharpening, the panchromatic
+// raster is followed.
 struct FindImageSpace final : ForeachOperator {
     HRESULT BeforeOperate(IUnknown* node) override {
         const auto space = functionOf(node).function.query<IImageSpaceFunction>();
@@ -148,7 +149,7 @@ public:
         return put_Enabled(VARIANT_FALSE);
     }
 
-    // In the image's own cells, as much of it as the raster shows now and a bit around.
+    // Shows the raster in the image's own cells: the area that it shows now, with a margin.
     HRESULT ApplyToRaster(IUnknown* target) override {
         if (ComputeImageCoordinateSystem(nullptr) != S_OK) return E_PENDING;
         return guarded([&] {
@@ -168,7 +169,7 @@ public:
             check(raster->get_GeodataXform(shown.out()));
             if (systemOf(shownIn.get()).isKnown() && !isIdentity(shown.get())) {
                 check(extent->Project(space_.get()));
-            } else {  // perhaps it shows the image's own pixels already
+            } else {  // it may show the image's own pixels already
                 for (const auto& [way, direction] : {std::pair(shown, TransformReverse), {topup_, TransformForward}})
                     if (way) check(way->TransformExtent(direction, extent.get()));
             }
@@ -182,7 +183,7 @@ public:
             grid.columns = std::max(grid.columns, 1), grid.rows = std::max(grid.rows, 1);
             check(raster->put_GeodataXform(xform.get()));
             check(props->put_SpatialReference(space_.get()));
-            setGrid(target, grid);  // the raster lies in that space by now
+            setGrid(target, grid);  // the raster's reference is the image space now
         });
     }
     HRESULT Reset() override {
@@ -219,7 +220,7 @@ public:
     PROPERTY(double, ConstantElevation, elevation_);
 
 private:
-    // Images of a catalog have a number and a name there.
+    // Takes the name from the dataset's id and name if it is an image of a catalog.
     void takeName(IRasterDataset2& dataset) {
         Ref<IName> full;
         Bstr text;
@@ -234,14 +235,14 @@ private:
         check(dataset.get_CompleteName(text.out()));
         name_ = text.str();
     }
-    // Functions tell their image space also while it is on and their dataset lies in it.
+    // Functions know their image space even while it is switched on and their dataset lies in it.
     FindImageSpace spaceOfChain() const {
         FindImageSpace search;
         if (!dataset_.query<IFunctionRasterDataset>()) return search;
         if (const HRESULT result = ForeachDataset(dataset_.get(), search); result != E_ABORT) check(result);
         return search;
     }
-    // The chain is bound anew once, when all of it is switched.
+    // Switches all functions first and binds the chain once afterwards.
     void switchTo(bool on) {
         const auto file = dataset_.query<IFunctionRasterFile>();
         if (!file) return;
@@ -251,7 +252,7 @@ private:
     }
     void build() {
         const auto placed = dataset_.query<IGeoDataset2>();
-        if (!placed || isSliced_) return;  // slices share no image
+        if (!placed || isSliced_) return;  // slices have no common image
         Ref<IGeodataXform> own;
         Ref<IEnvelope> native, map;
         check(placed->get_GeodataXform(own.out()));
@@ -261,12 +262,13 @@ private:
         if (const auto approximation = own.query<IApproximationXform>())
             check(approximation->get_GeodataXform(own.out()));
         if (isIdentity(own.get())) return;
-        if (referenceBehind(*own, TransformForward).query<IImageCoordinateSystem>()) return;  // it lies there already
+        // The dataset lies in an image space already.
+        if (referenceBehind(*own, TransformForward).query<IImageCoordinateSystem>()) return;
         check(placed->get_NativeExtent(native.out()));
         if (ofChain.native) native = ofChain.native;
         check(placed->get_Extent(map.out()));
         const Box2 box = boxOf(native.get());
-        if (liesInIt)  // while the space is on
+        if (liesInIt)  // while the image space is on
             map = newEnvelope(boxThrough(*own, TransformForward, box), referenceBehind(*own, TransformForward).get());
 
         TransformChain chain = TransformChain::of(copyOf(own).get());
@@ -303,7 +305,7 @@ private:
     std::string name_;
     Ref<IUnknown> dataset_;
     Ref<IImageCoordinateSystem> space_;
-    Ref<IGeodataXform> topup_;  // from the image's cells into the space with north up
+    Ref<IGeodataXform> topup_;  // rotates the image's cells so that north is up
     bool enabled_ = false, computed_ = false, turnsUp_ = threadOption("Topup");
     bool isSliced_ = false;
     double elevation_ = noHeight;

@@ -1,5 +1,5 @@
-// Longitudes from the turn around Greenwich (-180 to 180) into another one and back, so that rasters across the date line
-// lie in one piece.
+// Shifts longitudes from -180 to 180 into another range of 360 degrees and back, so that rasters across the date line
+// aren't split.
 #include <vexa/xforms.h>
 
 #include "xform/xform_class.h"
@@ -7,7 +7,7 @@
 namespace vexa {
 namespace {
 
-// By whole turns, and no more of them than needed.
+// Both functions shift a longitude by whole turns of 360 degrees, as few as possible, until it keeps to the limit.
 double notAbove(double x, double most) { return x > most ? x - 360 * std::ceil((x - most) / 360) : x; }
 double notBelow(double x, double least) { return x < least ? x + 360 * std::ceil((least - x) / 360) : x; }
 
@@ -60,7 +60,7 @@ public:
     }
 
     HRESULT TransformCellsize(vexaTransformDirection, double*, double*, IEnvelope*) override { return S_OK; }
-    // Where the turn that it comes into ends, the extent goes round.
+    // An extent across the end of the target range becomes the whole range.
     HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
         if (!extent) return E_INVALIDARG;
         return guarded([&] {

@@ -1,4 +1,4 @@
-// A local frame in metres, and the place on earth that its points have: models of cameras reckon in such a frame.
+// Transforms between a local tangent frame in metres, which camera models use, and geographic coordinates.
 #include <vexa/xforms.h>
 
 #include "platform/geometry/geodesy.h"
@@ -11,7 +11,7 @@ using Matrix = std::array<double, 9>;
 
 struct Frame {
     Geocentric centre{};
-    Matrix turn{};  // earth-centred offsets into the frame
+    Matrix turn{};  // rotates earth-centred offsets into the frame
     Geocentric toFrame(const Geocentric& p) const {
         const double x = p[0] - centre[0], y = p[1] - centre[1], z = p[2] - centre[2];
         return {turn[0] * x + turn[1] * y + turn[2] * z, turn[3] * x + turn[4] * y + turn[5] * z,
@@ -88,18 +88,18 @@ public:
 
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
         if (!points) return E_POINTER;
-        return guarded([&] { moveHigh(direction, coordsOf(count, points)); });
+        return guarded([&] { moveWithGivenHeights(direction, coordsOf(count, points)); });
     }
 
     void move(vexaTransformDirection direction, std::span<Coord> points) const {
         std::vector<WKSPointZ> high;
         for (const Coord p : points) high.push_back({p.x, p.y, 0});
-        moveHigh(direction, high);
+        moveWithGivenHeights(direction, high);
         for (size_t i = 0; i < points.size(); ++i) points[i] = {high[i].x, high[i].y};
     }
 
 private:
-    void moveHigh(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
+    void moveWithGivenHeights(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
         const Frame frame = state.frame();
         for (WKSPointZ& p : points) {
             if (std::isnan(p.x)) continue;

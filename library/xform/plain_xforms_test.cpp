@@ -55,7 +55,7 @@ TEST(ProjectiveXform, MeetsAnExactMapping) {
     double error = 1;
     EXPECT_EQ(xform->GetRMSError(TransformForward, &error), S_OK);
     EXPECT_LT(error, 1e-4);
-    checkPersisted(xform, false);  // JSON holds the parameters alone
+    checkPersisted(xform, false);  // JSON stores only the parameters
 
     Variant parameters;
     ASSERT_EQ(xform->GetCoefficients(TransformReverse, parameters.out()), S_OK);
@@ -66,7 +66,8 @@ TEST(ProjectiveXform, MeetsAnExactMapping) {
     EXPECT_EQ(xform->DefineFromControlPoints(newPoints(points.from).get(), newPoints(points.to).get()), E_INVALIDARG);
 }
 
-// Of an image that lies in a map the place (0, 0) is far away, and as often behind the horizon as not.
+// The horizon of the transform passes between the image and the map's origin, on either side. The stored form must keep
+// the side on which the image lies.
 TEST(ProjectiveXform, IsStoredWithWhatLiesInFrontOfItsHorizon) {
     for (const double tilt : {1e-4, -1e-4}) {
         const auto there = [&](Coord p) {
@@ -95,7 +96,7 @@ TEST(LSRXform, AgreesWithProj) {
         Coord local;
         double up;
     };
-    // Due north, over a pole, on the other side of the date line, and the centre itself.
+    // Due north, across a pole, across the date line, and the centre itself.
     const Case cases[]{{11, 48, 500, {0, 3000}, 20},
                        {11, 48, 500, {1234, -987}, 15},
                        {30, 89.99, 0, {100, 5000}, 0},

@@ -28,11 +28,11 @@ template<int order> void applyAll(const Poly2& poly, std::span<Coord> points) {
     });
 }
 
-// Points near their middle and of a size near 1, as the solver wants them.
-struct Near {
+// Shifts and scales points to values near 0 of size 1, which keeps the solver accurate.
+struct Normalised {
     Coord middle;
     double scale = 1;
-    explicit Near(std::span<const Coord> points) {
+    explicit Normalised(std::span<const Coord> points) {
         Box2 box;
         for (const Coord p : points) box.add(p);
         middle = box.centre();
@@ -60,7 +60,7 @@ Poly2 fitShift(std::span<const Coord> from, std::span<const Coord> to) {
 }
 
 Poly2 fitSimilarity(std::span<const Coord> from, std::span<const Coord> to) {
-    const Near near(from);
+    const Normalised near(from);
     const auto count = static_cast<Eigen::Index>(from.size());
     Eigen::MatrixXd rows(2 * count, 4), values(2 * count, 1);
     for (Eigen::Index i = 0; i < count; ++i) {
@@ -88,7 +88,7 @@ Poly2 Poly2::fit(int order, std::span<const Coord> from, std::span<const Coord> 
     if (from.size() != to.size() || from.size() < leastPoints(order)) fail(E_FAIL, "There are too few points.");
     if (order == shift) return fitShift(from, to);
     if (order == similarity) return fitSimilarity(from, to);
-    const Near near(from);
+    const Normalised near(from);
     const auto count = static_cast<Eigen::Index>(from.size()), columns = static_cast<Eigen::Index>(terms(order));
     std::array<double, 10> row{};
     Eigen::MatrixXd rows(count, columns), values(count, 2);
@@ -121,7 +121,7 @@ Affine Poly2::affine() const {
 Poly2 Poly2::inverse() const {
     if (order > 1) fail(E_FAIL, "Only a polynomial of the first order has one for its inverse.");
     if (order == shift) return {shift, {}, {-x[0], 1, 0}, {-y[0], 0, 1}};
-    // Counted from where the origin lands, the inverse leads back to the origin.
+    // With the image of the origin as its own origin, the inverse leads back to the origin.
     const Affine back = Affine{x[1], x[2], 0, y[1], y[2], 0}.inverse();
     return {order, {x[0], y[0]}, {origin.x, back.a, back.b}, {origin.y, back.d, back.e}};
 }

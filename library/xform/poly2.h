@@ -1,8 +1,8 @@
-// Polynomials of x and y: a pair of them, up to the third order, moves the points of a plane.
+// A pair of polynomials in x and y, up to the third order, as a transformation of the plane.
 //
-// The terms are 1, x, y, x², xy, y², x³, x²y, xy², y³. Map coordinates in the millions would cost most digits in their
-// third power, so a polynomial that was fitted counts from an origin amid its points; `coefficients` tells what it has
-// in plain x and y.
+// The terms are 1, x, y, x², xy, y², x³, x²y, xy², y³. The third power of map coordinates in the millions would lose
+// most digits, so a fitted polynomial is relative to an origin among its points. `fromZero` converts it to plain x and
+// y.
 #pragma once
 
 #include "platform/geometry/planar.h"
@@ -12,7 +12,7 @@
 namespace vexa {
 
 struct Poly2 {
-    // What the orders below the first stand for: a shift, and a shift with a turn and one scale.
+    // Orders below the first: a translation, and a similarity (translation, rotation and one scale).
     static constexpr int shift = 0, similarity = -4;
 
     int order = 1;
@@ -25,7 +25,7 @@ struct Poly2 {
     }
     static constexpr size_t leastPoints(int order) { return order == shift ? 1 : terms(order); }
 
-    // Least squares. Raises E_FAIL for points that don't settle it.
+    // Fits by least squares. Raises E_FAIL if the points don't determine the polynomial.
     static Poly2 fit(int order, std::span<const Coord> from, std::span<const Coord> to);
     static Poly2 of(const Affine& affine);
 
@@ -35,9 +35,9 @@ struct Poly2 {
         return point;
     }
     bool isFinite() const;
-    Affine affine() const;   // up to the first order
-    Poly2 inverse() const;   // likewise; raises E_FAIL when the plane falls together
-    Poly2 fromZero() const;  // the same with its origin at (0, 0)
+    Affine affine() const;   // for orders up to the first
+    Poly2 inverse() const;   // for orders up to the first; raises E_FAIL when there is no inverse
+    Poly2 fromZero() const;  // the same polynomial with its origin at (0, 0)
 };
 
 }  // namespace vexa

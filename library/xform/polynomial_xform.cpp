@@ -1,4 +1,5 @@
-// The usual transform of a georeferenced image: polynomials to the map and back, fitted to control points or given.
+// The usual transform of a georeferenced image: polynomials in both directions, fitted to control points or given by
+// coefficients.
 #include <vexa/xforms.h>
 
 #include "xform/control_points.h"
@@ -8,7 +9,7 @@
 namespace vexa {
 namespace {
 
-// One way, as it is stored: in plain x and y.
+// The coefficients of one direction as they are stored, in plain x and y.
 struct Coefficients {
     std::vector<double> x, y;
     Coefficients() = default;
@@ -40,7 +41,7 @@ struct PolynomialState : XformState {
         return direction == TransformForward ? forward : reverse;
     }
 
-    // From the second order on each way is fitted by itself, and one of them is enough.
+    // From the second order on each direction is fitted by itself, and one of them is enough.
     void fit() {
         const auto fitted = [this](const ControlPoints& pairs) -> std::optional<Poly2> {
             try {
@@ -105,7 +106,8 @@ private:
     void textFields(auto& a) {
         constexpr bool reading = std::remove_cvref_t<decltype(a)>::reading;
         Coefficients there, back;
-        const bool byPoints = points.size() && !a.option("_NOCPT");  // else as what it is, not what it came from
+        // Whether the control points are stored; otherwise the coefficients are.
+        const bool byPoints = points.size() && !a.option("_NOCPT");
         if (!reading && !byPoints) there = Coefficients(forward), back = Coefficients(reverse);
         const auto listed = [&](const char* name, auto& values) {
             if (reading || !values.empty()) a(name, values);
@@ -121,7 +123,7 @@ private:
             settle(there, back);
         }
     }
-    // Coefficients in plain x and y have lost digits that the control points still give.
+    // If the points are there, the polynomials are fitted again, as the stored coefficients have lost digits.
     void settle(const Coefficients& there, const Coefficients& back) {
         if (!Poly2::isOrder(order)) fail(E_FAIL, "There are no polynomials of this order.");
         if (points.size() >= Poly2::leastPoints(order)) return fit();
@@ -130,7 +132,7 @@ private:
     }
 
 public:
-    // Up to the first order one way settles the other.
+    // Up to the first order, one direction is the inverse of the other.
     void complete() {
         if (order <= 1 && forward && !reverse) reverse = forward->inverse();
         if (order <= 1 && reverse && !forward) forward = reverse->inverse();
@@ -253,8 +255,8 @@ private:
         if (const auto reference = knownReferenceOf(target)) fresh.reference = reference;
         state = std::move(fresh);
     }
-    // A shift that is turned or scaled is no shift any longer. The control points don't lead to the new place: a copy that is fitted to
-    // them again would lie at the old one.
+    // Appends an affine edit. A pure translation becomes a polynomial of the first order. The control points are dropped,
+    // as a new fit to them would undo the edit.
     HRESULT edit(vexaTransformDirection direction, const Affine& change) {
         std::optional<Poly2>& way = state.way(direction);
         if (!way || state.order > 1) return S_FALSE;

@@ -15,7 +15,7 @@ namespace {
 
 constexpr int orders[]{1, 2, 3};
 
-// Places in the map as a bent image would have them, some metres off.
+// Control points of a slightly bent image, with errors of some metres.
 ControlPoints scattered(size_t count, double noise = 2) {
     std::minstd_rand random(7);
     std::uniform_real_distribution<double> pixel(0, 3000), miss(-noise, noise);
@@ -58,7 +58,7 @@ TEST(PolynomialXform, AgreesWithGdalOnControlPoints) {
                 p = {x, y};
                 GDALGCPTransform(gdal, TRUE, 1, &x, &y, &z, &good);
                 moveThrough(*xform, TransformReverse, {&p, 1});
-                // At the first order it fits the way back as well, we turn the way there round.
+                // At the first order the reverse polynomial is the inverse of the forward one.
                 EXPECT_NEAR(p.x, order == 1 ? u : x, 1e-6) << order;
                 EXPECT_NEAR(p.y, order == 1 ? -v : -y, 1e-6) << order;
             }
@@ -144,7 +144,7 @@ TEST(PolynomialXform, IsStored) {
     checkPersisted(moved);
     checkPersisted(create<IUnknown>(classes::IdentityXform));
 
-    const auto aligned = fitted(scattered(12), 1);  // and moved on by hand
+    const auto aligned = fitted(scattered(12), 1);  // and then shifted by hand
     ASSERT_EQ(aligned->Move(TransformForward, 300, 0), S_OK);
     ASSERT_EQ(aligned->Move(TransformReverse, -300, 0), S_OK);
     checkPersisted(aligned, false);  // texts have fewer digits

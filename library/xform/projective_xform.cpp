@@ -1,4 +1,5 @@
-// What a tilted camera makes of a plane, fitted to four control points or more.
+// A projective transformation (homography), as for a plane seen by a tilted camera, fitted to four or more control
+// points.
 #include <vexa/xforms.h>
 
 #include "platform/geometry/planar.h"
@@ -58,7 +59,8 @@ public:
     using State = ProjectiveState;
     State state;
 
-    // Documents of version 4 get its old form where they must hold it; they aren't offered for it.
+    // The class isn't offered for documents of version 4. If such a document must contain it anyway, the old form is
+    // stored.
     HRESULT IsSupportedAtVersion(vexaQuorinVersion version, VARIANT_BOOL* supported) override {
         return give(supported, version >= 5);
     }

@@ -1,4 +1,4 @@
-// Finds simpler transforms that come close to another one over an area of the map.
+// Finds simpler transforms that approximate another one over an area of the map.
 #include <vexa/satellite.h>
 #include <vexa/xforms.h>
 
@@ -18,8 +18,8 @@ Box2 areaOf(IEnvelope* envelope) {
     return area;
 }
 
-// About `count` places a square apart, from the lower left; the right and upper edges are left out. In a long area they
-// lie closer together across it, so that there are at least so many lines of them each way.
+// About `count` places in a square lattice from the lower left corner on, without the right and upper edge. In a narrow
+// area the lattice is denser across it, so that it has at least `leastLines` rows and columns.
 std::vector<Coord> places(const Box2& area, int32_t count, int32_t leastLines = 1) {
     const double step = std::sqrt(area.width() * area.height() / count);
     const auto along = [&](double from, double length) {
@@ -57,7 +57,8 @@ public:
     HRESULT Transform3D(IGeodataXform* xform, vexaTransformDirection direction, int32_t count,
                         WKSPointZ* points) override {
         if (!xform || !points) return E_INVALIDARG;
-        if (direction != TransformForward || !queryAs<IGeodataXform2>(xform)) return S_OK;  // they stay as they were
+        // For all other transforms the points keep their heights, so there is nothing to do.
+        if (direction != TransformForward || !queryAs<IGeodataXform2>(xform)) return S_OK;
         return guarded([&] { refineForward(*xform, coordsOf(count, points), refinement_); });
     }
     HRESULT Transform3DPoints(IGeodataXform* xform, vexaTransformDirection direction,
@@ -96,7 +97,7 @@ public:
                 return made.DefineFromControlPoints(image, map);
             });
     }
-    // From the box around the area in the image onto the area: a turn between the two is lost.
+    // Maps the bounding box of the area in the image onto the area; a rotation between the two is lost.
     HRESULT ApproximateAffine(IGeodataXform* xform, IEnvelope* area, IGeodataXform** simpler) override {
         if (!xform || !area) return E_INVALIDARG;
         if (!simpler) return E_POINTER;
@@ -110,7 +111,7 @@ public:
             return give(simpler, Ref<IGeodataXform>(made));
         });
     }
-    // Over the ground, and in layers from well below it to well above.
+    // Fits an RPC model to places on the ground and in layers from well below to well above it.
     HRESULT ApproximateRPC(IGeodataXform* xform, IEnvelope* area, int32_t count, IGeodataXform** simpler) override {
         const auto high = queryAs<IGeodataXform2>(xform);
         if (!high || !area || count < 1) return E_INVALIDARG;

@@ -10,7 +10,7 @@
 namespace vexa {
 namespace {
 
-// Exact into the image, and only roughly right on its way to the map.
+// A model that is exact from the map to the image and only approximate in the other direction.
 class Satellite final : public Object<Satellite, SensorXform<Satellite, IIdentityXform>> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-0000000000A3"};

@@ -1,5 +1,5 @@
-// Reads a raster's bands through a transform into any grid. The work is done by the reader of all rasters; this keeps the
-// grid and the transform, which callers may change between two blocks.
+// Reads a raster's bands through a transform into any grid. The pixels are read like those of every other raster; this
+// object holds the grid and the transform, which callers may change between two blocks.
 #include <vexa/raster_xformer.h>
 #include <vexa/xforms.h>
 
@@ -17,7 +17,7 @@
 namespace vexa {
 namespace {
 
-// What somebody's reader gives, at its finest level. It serves one thread at a time.
+// The pixels of a host's reader at its finest level. It serves one thread at a time.
 class ReaderSource final : public CellSource {
 public:
     explicit ReaderSource(IPixelReader* reader) : reader_(reader) {
@@ -106,8 +106,8 @@ public:
         if (!extent) return E_INVALIDARG;
         return changed([&] { extent_ = boxOf(extent); });
     }
-    HRESULT get_Width(int32_t* width) override { return tellSize(width, &GridGeometry::columns); }
-    HRESULT get_Height(int32_t* height) override { return tellSize(height, &GridGeometry::rows); }
+    HRESULT get_Width(int32_t* width) override { return giveSize(width, &GridGeometry::columns); }
+    HRESULT get_Height(int32_t* height) override { return giveSize(height, &GridGeometry::rows); }
     HRESULT get_CellSize(IPnt** size) override {
         return guarded([&] { return give(size, newPnt(width_, height_)); });
     }
@@ -177,7 +177,7 @@ private:
             check(colors->get_ResamplingMethod(&method));
         return method;
     }
-    HRESULT tellSize(int32_t* size, int32_t GridGeometry::*member) {
+    HRESULT giveSize(int32_t* size, int32_t GridGeometry::*member) {
         if (!size) return E_POINTER;
         if (extent_.isEmpty() || !(width_ > 0)) return E_PENDING;
         return guarded([&] { *size = grid().*member; });
@@ -225,7 +225,7 @@ private:
         forget();
     }
 
-    IUnknown* raster_ = nullptr;  // only to know it again
+    IUnknown* raster_ = nullptr;  // not counted: only compared
     std::vector<Ref<IRasterBand>> given_;
     Ref<IPixelReader> reader_;
     std::vector<SourceBands> bands_;

@@ -23,12 +23,12 @@ inline void termsOf(double x, double y, double z, double* term) {
     for (size_t i = 0; i < terms; ++i) term[i] = all[i];
 }
 
-struct Normal {  // how a value is brought to about -1 to 1
+struct Scaling {  // scales a value to about -1 to 1
     double offset, scale;
     double operator()(double value) const { return (value - offset) / scale; }
 };
 
-constexpr size_t atOnce = 64;  // points whose terms stay near the processor
+constexpr size_t atOnce = 64;  // points whose terms fit into the processor's cache
 
 }  // namespace
 
@@ -36,7 +36,7 @@ void rpcTerms(double x, double y, double z, double* twenty) { termsOf(x, y, z, t
 
 void RpcModel::toImage(std::span<WKSPointZ> points) const {
     const double* const model = values.data();
-    const double half = std::max(180.0, model[8]);  // longitudes may be told a turn away from the scene's
+    const double half = std::max(180.0, model[8]);  // longitudes may lie a turn away from the scene's
     vectorized([=, from = points.data(), count = points.size()] {
         double x[atOnce], y[atOnce], z[atOnce], sum[4][atOnce];
         for (size_t start = 0; start < count; start += atOnce) {
@@ -52,7 +52,7 @@ void RpcModel::toImage(std::span<WKSPointZ> points) const {
                 const double* const c = model + 10 + set * terms;
                 for (size_t i = 0; i < here; ++i) {
                     const double a = x[i], b = y[i], h = z[i];
-                    // Powers of the height first: the same polynomial with half the products.
+                    // The same polynomial, ordered by powers of the height, which halves the number of products.
                     const double flat = c[0] +
                                         a * (c[1] + a * (c[7] + a * c[11] + b * c[14]) + b * (c[4] + b * c[12])) +
                                         b * (c[2] + b * (c[8] + b * c[15]));
@@ -69,14 +69,14 @@ void RpcModel::toImage(std::span<WKSPointZ> points) const {
 }
 
 void RpcModel::toMap(std::span<WKSPointZ> points) const {
-    constexpr size_t near = 512;  // rounds over more of them would wait for memory
+    constexpr size_t near = 512;  // more points wouldn't fit into the cache
     if (points.size() > near) {
         for (size_t start = 0; start < points.size(); start += near)
             toMap(points.subspan(start, std::min(near, points.size() - start)));
         return;
     }
-    // Steps along the slope of the model, measured over a thousandth of its scene. Each round moves three points for each
-    // that isn't there yet.
+    // Newton's method, with derivatives measured over a thousandth of the scene. Each round transforms three points for
+    // each one that hasn't converged.
     const double stepX = values[8] / 1000, stepY = values[7] / 1000;
     std::vector<WKSPointZ> places(points.size()), moved;
     std::vector<size_t> open(points.size());
@@ -98,7 +98,7 @@ void RpcModel::toMap(std::span<WKSPointZ> points) const {
             const double byX = (offX * yy - offY * xy) / size, byY = (offY * xx - offX * yx) / size;
             places[i].x += byX, places[i].y += byY;
             const bool there = std::fabs(offX) < 1e-7 && std::fabs(offY) < 1e-7;
-            // Far outside of the scene the polynomials mean nothing.
+            // Far outside of the scene the polynomials are meaningless.
             const bool lost = !(std::fabs(places[i].x - values[3]) < 20 * std::fabs(values[8]) &&
                                 std::fabs(places[i].y - values[2]) < 20 * std::fabs(values[7]));
             if (lost) places[i].x = places[i].y = NAN;
@@ -112,11 +112,11 @@ void RpcModel::toMap(std::span<WKSPointZ> points) const {
 
 namespace {
 
-// The numerator and denominator, 2 * `terms` coefficients, whose ratio comes closest to `ratios`; `all` has the values of
-// those terms that are used, a row for each point. numerator = ratio * denominator is linear in the coefficients. Dividing
-// both sides by the denominator of the round before makes what is left over the error in the image. Each round moves the
-// coefficients only as far as it pays: made to fit the errors of measured points, too, denominators would pass 0 between
-// them.
+// Fits the 2 * `terms` coefficients of numerator and denominator so that their ratio comes closest to `ratios`. `all`
+// has a row for each point with the values of the terms in use. The equation numerator = ratio * denominator is linear
+// in the coefficients; dividing it by the denominator of the previous round makes its residual the error in the image
+// (Tao and Hu 2001). Each round is damped: fitted to measurement errors, too, denominators would become 0 between the
+// points.
 void fitRatio(const Eigen::MatrixXd& all, const Eigen::VectorXd& ratios, double damping, double* coefficients) {
     constexpr int rounds = 5;
     const Eigen::Index rows = all.rows(), used = all.cols(), unknowns = 2 * used - 1;
@@ -143,7 +143,7 @@ RpcModel RpcModel::fit(std::span<const WKSPointZ> ground, std::span<const Coord>
     std::vector<WKSPointZ> joined(ground.begin(), ground.end());
     joinOverDateLine(std::span(joined));
     RpcModel model = fitPlain(joined, image);
-    double& middle = model.values[3];  // in a turn in which some were told
+    double& middle = model.values[3];  // the longitude must lie in the range of some given point
     if (std::ranges::none_of(ground, [&](const WKSPointZ& p) { return p.x >= middle; })) middle -= 360;
     return model;
 }
@@ -159,24 +159,24 @@ RpcModel RpcModel::fitPlain(std::span<const WKSPointZ> ground, std::span<const C
     const size_t count = from.size();
     if (count < 8) fail(E_TOO_FEW_POINTS, "A rational polynomial model needs at least 8 control points.");
 
-    // The mean, and how far the values reach from it. Those of the ground get room for points beyond the given ones.
-    const auto normalOf = [count](const auto& valueOf, double room, double least) {
+    // The mean, and the largest distance from it. Ground coordinates get room for points beyond the given ones.
+    const auto scalingOf = [count](const auto& valueOf, double room, double least) {
         double sum = 0, low = INFINITY, high = -INFINITY;
         for (size_t i = 0; i < count; ++i) {
             const double value = valueOf(i);
             sum += value, low = std::min(low, value), high = std::max(high, value);
         }
         const double mean = sum / static_cast<double>(count), margin = room * (high - low);
-        return Normal{mean, std::max({high + margin - mean, mean - low + margin, least})};
+        return Scaling{mean, std::max({high + margin - mean, mean - low + margin, least})};
     };
-    const Normal longitude = normalOf([&](size_t i) { return from[i].x; }, 0.5, 0),
-                 latitude = normalOf([&](size_t i) { return from[i].y; }, 0.5, 0),
-                 height = normalOf([&](size_t i) { return from[i].z; }, 0.5, 1);
+    const Scaling longitude = scalingOf([&](size_t i) { return from[i].x; }, 0.5, 0),
+                  latitude = scalingOf([&](size_t i) { return from[i].y; }, 0.5, 0),
+                  height = scalingOf([&](size_t i) { return from[i].z; }, 0.5, 1);
     if (!(longitude.scale >= 0.001 && latitude.scale >= 0.001))
         fail(E_INVALIDARG, "The control points lie too close together.");
-    Normal line = normalOf([&](size_t i) { return to[i].y; }, 0, 1),
-           sample = normalOf([&](size_t i) { return to[i].x; }, 0, 1);
-    // Half the image, where its first pixel is at 0: the size of a scene is read from these scales.
+    Scaling line = scalingOf([&](size_t i) { return to[i].y; }, 0, 1),
+            sample = scalingOf([&](size_t i) { return to[i].x; }, 0, 1);
+    // Half the size of the image, if its first pixel is at 0: readers take the size of a scene from these scales.
     if (line.offset > 1) line.scale = line.offset;
     if (sample.offset > 1) sample.scale = sample.offset;
 
@@ -192,11 +192,11 @@ RpcModel RpcModel::fitPlain(std::span<const WKSPointZ> ground, std::span<const C
         termsOf(longitude(from[i].x), latitude(from[i].y), height(from[i].z), term);
         for (Eigen::Index k = 0; k < all.cols(); ++k) all(static_cast<Eigen::Index>(i), k) = term[k];
     }
-    const auto solve = [&](const Normal& normal, double Coord::*part, double* coefficients) {
+    const auto solve = [&](const Scaling& scaling, double Coord::*part, double* coefficients) {
         Eigen::VectorXd ratios(rows);
-        for (size_t i = 0; i < count; ++i) ratios[static_cast<Eigen::Index>(i)] = normal(to[i].*part);
-        // As much as a pixel at each point.
-        fitRatio(all, ratios, std::sqrt(static_cast<double>(count)) / normal.scale, coefficients);
+        for (size_t i = 0; i < count; ++i) ratios[static_cast<Eigen::Index>(i)] = scaling(to[i].*part);
+        // The damping corresponds to an error of a pixel at each point.
+        fitRatio(all, ratios, std::sqrt(static_cast<double>(count)) / scaling.scale, coefficients);
     };
     solve(line, &Coord::y, model.values.data() + 10);
     solve(sample, &Coord::x, model.values.data() + 50);

@@ -12,7 +12,7 @@
 namespace vexa {
 namespace {
 
-// A scanner 700 km up that flies north and looks 20 degrees to the side: a camera by itself, with no polynomial in it.
+// A pushbroom scanner at 700 km that flies north and looks 20 degrees to the side. Its model has no polynomials.
 Coord scanned(const WKSPointZ& place) {
     const double latitude = (place.y - 47) * 111200, across = (place.x - 12) * 111320 * std::cos(place.y * M_PI / 180);
     const double curve = (across * across + latitude * latitude) / (2 * 6371000);
@@ -71,7 +71,7 @@ TEST(RpcModel, fitsAScannerAndLeadsBack) {
     const Pairs given = pairs(7, 4, 1000);
     EXPECT_LT(worstOff(RpcModel::fit(given.ground, given.image), between), 2e-3);
 
-    // Measured points are a pixel off, and so may the model be, but no more than that between them.
+    // With measurement errors of a pixel, the model may be off by a pixel as well, also between the points.
     Pairs measured = pairs(18, 7, 500);
     for (size_t i = 0; i < measured.image.size(); ++i)
         measured.image[i].x += std::sin(i * 7.3), measured.image[i].y += std::sin(i * 3.7);
@@ -122,7 +122,7 @@ TEST(RpcModel, readsPublishedCoefficientsAsOthersDo) {
         int ok = 0;
         GDALRPCTransform(peer, FALSE, 1, &x, &y, &z, &ok);
         ASSERT_TRUE(ok);
-        EXPECT_NEAR(x - 0.5, moved[i].x, 1e-6);  // they count from the pixel's corner
+        EXPECT_NEAR(x - 0.5, moved[i].x, 1e-6);  // image coordinates of the records count from the pixel's corner
         EXPECT_NEAR(y - 0.5, -moved[i].y, 1e-6);
     }
     GDALDestroyRPCTransformer(peer);

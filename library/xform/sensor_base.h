@@ -1,5 +1,5 @@
-// The part that the models of sensors share: transforms whose way depends on how high the ground lies. Such a model
-// writes its maths for points with heights:
+// The common part of sensor models: transforms that depend on the height of the ground. A model implements its maths
+// for points with heights:
 //
 //     class FrameXform final : public SensorXformClass<FrameXform, IFrameXform> {
 //         struct State : SensorState { ... };
@@ -8,9 +8,9 @@
 //         // height z. In both ways z stays.
 //         void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const;
 //
-// and never asks where the heights come from. They come from here: those that the caller gave, else one height for all,
-// or those of an elevation raster, which `Prepare` reads for an area at once. A model that is exact only on its way into
-// the image finds the other one by `refineForward` (forward_refine.h).
+// and never has to get the heights. These are the caller's, or else one constant height, or the ground of an elevation
+// raster, which `Prepare` reads for a whole area. A model that is exact only from the map to the image computes the
+// other direction by `refineForward` (forward_refine.h).
 #pragma once
 
 #include "platform/com/give.h"
@@ -34,7 +34,8 @@ template<class Self, class Lead>
 struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISensorXform2 {
     OBJECT_PART(BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISensorXform2);
 
-    // One slope amid the image says nothing of its cells.
+    // The cell size is measured on level ground, as a single slope in the middle of the image isn't typical of its
+    // cells.
     HRESULT TransformCellsize(vexaTransformDirection direction, double* width, double* height,
                               IEnvelope* area) override {
         if (!usesDem() || !width || !height)
@@ -61,7 +62,7 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
         *footprint = nullptr;
         return guarded([&] { return give(footprint, footprintThrough(*this, direction, area, density)); });
     }
-    HRESULT GetZ(double x, double y, double* z) override { return tellZ({x, y}, z, &Ground::at); }
+    HRESULT GetZ(double x, double y, double* z) override { return giveZ({x, y}, z, &Ground::at); }
     HRESULT Simplify(IGeodataXform** simplified) override {
         return give(simplified, Ref<IGeodataXform>(static_cast<IGeodataXform*>(static_cast<Lead*>(this))));
     }
@@ -75,7 +76,7 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
             if (const Box2 area = boxOf(extent); usesDem() && !area.isEmpty()) groundOf(area, {cellWidth, cellHeight});
         });
     }
-    HRESULT Finish() override { return S_OK; }  // the ground stays: the next block will want it
+    HRESULT Finish() override { return S_OK; }  // the ground stays in memory for the next block
     HRESULT Prepared(int32_t, double cellWidth, double cellHeight, IEnvelope* extent, VARIANT_BOOL* prepared) override {
         return guarded([&] {
             return give(prepared, !usesDem() || grounds_.has(boxOf(extent), {cellWidth, cellHeight}));
@@ -94,7 +95,7 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
     }
 
     HRESULT get_ConstantZ(double* z) override { return give(z, state().constantZ); }
-    // Whoever tells one height for all no longer waits for an elevation raster.
+    // A constant height replaces the requirement of an elevation raster.
     HRESULT put_ConstantZ(double z) override {
         if (z == state().constantZ) return S_OK;
         return state().constantZ = z, this->put_RequireDEM(VARIANT_FALSE);
@@ -128,7 +129,7 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
     HRESULT MapToImage(int32_t count, WKSPointZ* points) override {
         return Transform3D(TransformReverse, count, points);
     }
-    HRESULT GetNearestZ(double x, double y, double* z) override { return tellZ({x, y}, z, &Ground::nearest); }
+    HRESULT GetNearestZ(double x, double y, double* z) override { return giveZ({x, y}, z, &Ground::nearest); }
     HRESULT Resect(IPointCollection*, IPointCollection*) override { return E_NOTIMPL; }
 
 protected:
@@ -140,7 +141,7 @@ protected:
     std::shared_ptr<const Ground> groundOf(const Box2& area, CellSize cell = {}) {
         return grounds_.over(area, cell, [&](const Box2& wanted) { return readGround(wanted, cell); });
     }
-    // Of all the points that lie somewhere, and a part of its size more on each side.
+    // The ground under all points that aren't not-a-number, with a margin of `more` times its size on each side.
     std::shared_ptr<const Ground> groundUnder(std::span<const WKSPointZ> points, double more = 0) {
         Box2 area;
         for (const WKSPointZ& p : points)
@@ -148,8 +149,8 @@ protected:
         return area.isEmpty() ? nullptr : groundOf(area.grown(more * area.width(), more * area.height()));
     }
 
-    // Places on both sides of the date line are near each other, and so is the ground that is read for them: longitudes
-    // come into the turn around this one, or around the first when it isn't a number yet.
+    // Moves longitudes into the range around `around`, so that places on both sides of the date line are near each
+    // other and little ground is read for them. If `around` is not-a-number, it is set to the first longitude.
     void joinTurns(std::span<WKSPointZ> places, double& around) {
         if (!systemOf(state().reference.get()).isGeographic()) return;
         for (WKSPointZ& p : places) {
@@ -171,7 +172,7 @@ protected:
         return S_OK;
     }
 
-    // Points with heights keep them, the others stand on the ground.
+    // Points with heights keep them; the others are put on the ground.
     virtual void moveWithHeights(vexaTransformDirection direction, std::span<WKSPointZ> points) {
         const Self& model = this->self();
         double around = NAN;
@@ -188,7 +189,7 @@ protected:
             for (WKSPointZ& p : moved)
                 if (!isHeight(p.z)) p.z = state().constantZ;
             toHeight(moved);
-            auto ground = groundUnder(moved, 1 / 16.0);  // heights move them
+            auto ground = groundUnder(moved, 1 / 16.0);  // elevations will move the points
             for (int reads = 0; ground && isHeight(ground->lowest()) && reads < 8; ++reads) {
                 moved.assign(points.begin(), points.end());
                 double sensorHeight = INFINITY;
@@ -214,7 +215,7 @@ private:
             scale.unit = this->self().metresPerHeight();
         return Ground::read(state().dem.get(), area, cell, state().reference.get(), scale);
     }
-    HRESULT tellZ(Coord place, double* z, double (Ground::*height)(Coord) const) {
+    HRESULT giveZ(Coord place, double* z, double (Ground::*height)(Coord) const) {
         if (!z) return E_POINTER;
         return guarded([&] {
             *z = usesDem() ? (groundOf({place.x, place.y, place.x, place.y}).get()->*height)(place) : state().constantZ;

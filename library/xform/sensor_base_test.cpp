@@ -15,7 +15,7 @@
 namespace vexa {
 namespace {
 
-// Ground that rises to the east by a fifth, with a step of 100 m at x = 500 and a narrow ridge before it.
+// Ground that rises to the east by a fifth, with a step of 100 m at x = 500 and a narrow ridge in front of it.
 double groundAt(double x) { return 100 + 0.2 * x + (x > 500 ? 100 : 0) + (x > 350 && x < 360 ? 80 : 0); }
 
 class Hillside final : public Object<Hillside, IRaster, IRasterProps, ClonedByAsking<Hillside>> {
@@ -25,7 +25,7 @@ public:
     int32_t width = 1000, height = 1000;
     bool isHole = false;
 
-    static inline int copies = 0;  // one each time that ground is read
+    static inline int copies = 0;  // one for each read of the ground
     static inline std::atomic<bool> isBusy = false;
     void takeFrom(IUnknown& other) {
         EXPECT_FALSE(isBusy.exchange(true)) << "it may complete itself just now";
@@ -71,8 +71,8 @@ public:
     HRESULT put_Extent(IEnvelope* box) override { return extent = boxOf(box), S_OK; }
 };
 
-// Looks down from far away, leaning to the east: what is higher by 1 m lies half a metre farther in the image, or as much as it
-// leans.
+// A distant sensor with parallel rays that lean to the east: a point 1 m higher appears `leaning` metres (0.5 by
+// default) farther east in the image.
 class LeaningXform final : public SensorXformClass<LeaningXform, IIdentityXform> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-0000000000A2"};
@@ -89,7 +89,7 @@ public:
     }
 };
 
-// Stands at 110 m and looks east along slopes: x of the image is how much its ray rises in a metre.
+// A sensor at a height of 110 m that looks east along slopes. The image's x is the slope of the ray.
 class ValleyXform final : public SensorXformClass<ValleyXform, IIdentityXform> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-0000000000A4"};
@@ -121,7 +121,7 @@ public:
     void move(vexaTransformDirection, std::span<WKSPointZ>) const { fail(E_FAIL, "No way leads there."); }
 };
 
-// Whichever of the shared parts an operation comes from.
+// Errors must name the transform, whichever shared part raises them.
 TEST(SensorXform, TellsErrorsAsItsOwn) {
     const Ref<BrokenXform> xform = make<BrokenXform>();
     WKSPoint point{1, 2};
@@ -164,13 +164,13 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
     double width = 1, height = 1;
     ASSERT_EQ(xform->TransformCellsize(TransformForward, &width, &height, newEnvelope({100, 0, 300, 100}).get()), S_OK);
     EXPECT_NEAR(width, 1, 1e-6) << "the slope amid the image isn't that of all";
-    // Behind the step: the ray meets its face.
+    // Behind the step the ray hits its vertical face.
     const double face = moved(TransformForward, {500 + 0.5 * 250, 50, noHeight}).x;
     EXPECT_NEAR(face, 500, 1.5);
-    // From a valley: much of the ground around is higher than the sensor.
+    // A sensor in a valley: much of the surrounding ground is higher than it.
     xform->altitude = 210;
     EXPECT_NEAR(moved(TransformForward, {480.5 + 0.5 * groundAt(480.5), 50, noHeight}).x, 480.5, 0.1);
-    // Along the ground: what lies behind the ridge is hidden by it, from a sensor above it as from one in front.
+    // At a low angle the ridge hides what lies behind it, whether the sensor is above the ridge or in front of it.
     xform->leaning = 5;
     for (const double altitude : {1e6, 200.0}) {
         xform->altitude = altitude;
@@ -218,7 +218,7 @@ TEST(SensorXform, ReadsMoreGroundAtOnceForWhoGoesOn) {
     }
     EXPECT_LT(Hillside::copies, 15);
 
-    // Also beside what was prepared in large cells, which doesn't serve those who prepare for small ones.
+    // Also next to an area that was prepared with large cells, which doesn't count for readers that need small ones.
     const auto prepare = [&](double cell, const Box2& area) {
         EXPECT_EQ(xform->Prepare(0, cell, cell, newEnvelope(area).get()), S_OK);
     };
@@ -231,7 +231,7 @@ TEST(SensorXform, ReadsMoreGroundAtOnceForWhoGoesOn) {
     prepare(50, {-9000, 0, 490, 5000});
     prepare(1, {300, 0, 400, 100});
     expectHeight(355.5);
-    prepare(0.1, {499, 49, 501, 51});  // also finer than the raster says that it is
+    prepare(0.1, {499, 49, 501, 51});  // even finer than the raster's own cells
     expectHeight(499.95);
     Hillside::copies = 0;
     for (double x = 600.5; x < 900; x += 10) expectHeight(x);
@@ -250,7 +250,7 @@ TEST(SensorXform, CopiesTheRasterForOneThreadAtATime) {
         });
 }
 
-// Blocks of an image are read with whatever ground lies under them, and must fit each other.
+// Blocks of an image are read with different areas of ground, and must match at their edges.
 TEST(SensorXform, FindsTheSameHeightWithinAnyArea) {
     const auto seen = [](std::vector<WKSPointZ> places) {
         const Ref<LeaningXform> xform = make<LeaningXform>();
@@ -264,7 +264,7 @@ TEST(SensorXform, FindsTheSameHeightWithinAnyArea) {
     EXPECT_NEAR(seen({atStep, {123.45, 77.7, noHeight}}), alone, 1e-9);
     EXPECT_NEAR(seen({atStep, {990.9, 900.1, noHeight}}), alone, 1e-9);
 
-    // So must the sea's level below it.
+    // The geoid below must match, too.
     const auto heightIn = [](const Box2& area, Coord place) {
         const Ref<LeaningXform> xform = make<LeaningXform>();
         const Ref<Hillside> dem = make<Hillside>();

@@ -1,6 +1,6 @@
-// Moves each control point exactly onto its partner, and everything between them and beyond as smoothly as can be: a thin
-// plate through the points, bent no more than they ask. Each way has a plate of its own, so that far from the points the
-// two don't quite undo each other.
+// A thin-plate spline (Bookstein 1989): it moves each control point exactly onto its target, and all places between and
+// beyond them as smoothly as possible. Each direction has a spline of its own, so that far from the points the two
+// aren't exactly inverse.
 #include <vexa/xforms.h>
 
 #include "platform/core/least_squares.h"
@@ -53,7 +53,7 @@ private:
 
     Coord centre_, offset_;
     double scale_ = 1;
-    std::vector<Coord> nodes_, weights_;  // three weights more than nodes: those of a plane
+    std::vector<Coord> nodes_, weights_;  // three more weights than nodes, for the affine part
 };
 
 struct SplineState : XformState {

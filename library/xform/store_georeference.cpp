@@ -19,7 +19,7 @@ namespace {
 
 constexpr std::array<double, 6> plainPixels{-0.5, 1, 0, 0.5, 0, -1};
 
-// An image that nobody has placed yet: its map is its own pixels.
+// Whether the image isn't georeferenced yet: its map coordinates are its pixels.
 bool hasNoPlace(const EditedRaster& edited, int32_t columns, int32_t rows) {
     Ref<ISpatialReference> reference;
     check(edited.dataset->get_SpatialReference(reference.out()));
@@ -28,22 +28,25 @@ bool hasNoPlace(const EditedRaster& edited, int32_t columns, int32_t rows) {
            box.height() == rows && std::fabs(box.xMin) <= 0.5 && std::fabs(box.yMax) <= 0.5;
 }
 
-// Of a scan that was placed by control points, all programs see the place, and our companion keeps the points. There the way begins
-// with this step, back to the scan's own pixels: without the points it lies nowhere again.
+// Whether the chain begins with a step back to plain pixel coordinates. Scans that were georeferenced by control points
+// have one: the file holds an affine georeference that all programs read, and the companion holds this step and the
+// points. Without the points the scan is in pixel coordinates again.
 bool isBackToPixels(const TransformChain& chain, const RasterInfo& file) {
     if (!file.transform || chain.steps.empty() || hasLinks(chain.steps.front().get())) return false;
     const auto place = sixNumbersOf(chain.steps.front().get(), file.grid());
     return place && areSamePlace(*place, plainPixels, file.columns, file.rows);
 }
 
-// The models of satellite images begin with such a step, too, but their files have a place of their own.
+// Sensor models are excluded: their chains begin with such a step, too, but their files have a georeference of their
+// own.
 bool isPlacedByPoints(const TransformChain& own, const RasterInfo& file) {
     const Ref<IGeodataXform> way = own.whole();
     return isBackToPixels(own, file) && hasLinks(way.get()) && !innerXform<ISensorXform>(way.get());
 }
 
-// Where all programs look: into a world file, or else, where the format passes that over, into the file or what GDAL keeps
-// beside it. What is left for our companion is the answer; null: nothing.
+// Stores the georeference where all programs look for it: in a world file, or in the file itself (or GDAL's companion)
+// if the format ignores world files. Returns the rest, which must be stored in the companion of this system; null if
+// there is none.
 Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile, const GridGeometry& cells,
                                const TransformChain& chain, const std::array<double, 6>& place) {
     const Ref<IGeodataXform> way = chain.whole();
@@ -61,47 +64,50 @@ Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile,
     if (isRead) {
         try {
             if (reference.isKnown()) file.setReference(reference);
-        } catch (...) {  // numbers without what they are measured in would be a wrong place
+        } catch (...) {  // without a reference the numbers would be a wrong georeference
             takeBack();
             throw;
         }
     } else {
         takeBack();
-        if (!hasLinks(way.get())) {  // headers don't always let a place go again, as it has to when the points do
+        // A georeference by points must be removable, which file headers don't always allow.
+        if (!hasLinks(way.get())) {
             if (reference.isKnown()) file.setReference(reference);
             try {
                 FilePlace{reference, place, {}, {}}
                     .in(formatNamed(file.info()->driver), cells.columns, cells.rows)
-                    .tellIn(file);
+                    .writeInto(file);
             } catch (const Failure& failure) {
                 if (failure.code() != E_NOTIMPL) throw;
             }
         }
     }
     const auto info = file.info();
-    Ref<IGeodataXform> left = untoldWay(*info, way.get(), cells, true);
+    Ref<IGeodataXform> left = transformForCompanion(*info, way.get(), cells, true);
     if (!left || !info->transform || info->grid() != cells) return left;
     TransformChain whole = chain;
     whole.steps.insert(whole.steps.begin(), affineXform({}, nullptr));
     return whole.whole();
 }
 
-// Of a scan whose place came from control points that are gone, or lead to where no six numbers do.
+// Removes the georeference of a scan when its control points are gone, or when they don't give an affine transform.
 void forgetPlace(RasterSource& file, const std::string& worldFile) {
     removeFile(worldFile);
     file.refresh();
     if (file.info()->transform) file.setTransform(plainPixels);
-    if (file.info()->reference.isKnown()) file.setReference({});  // a .prj file says nothing of rasters without a place
+    // If only a .prj file told the reference, it is ignored by now, and there is nothing to remove.
+    if (file.info()->reference.isKnown()) file.setReference({});
 }
 
-// The chain of a function raster, with this way to the map as its outermost function.
+// The chain of a function raster with this transform as its outermost function.
 Ref<IFunctionTemplate> placedChain(IFunctionRasterDataset& dataset, IGeodataXform* xform) {
     FunctionChain chain;
     check(dataset.get_Function(chain.function.out()));
     check(dataset.get_FunctionArguments(chain.arguments.out()));
     check(dataset.get_Properties(chain.properties.out()));
     const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
-    if (chain.arguments.query<IGeometricFunctionArguments>()) {  // it has one: the new way takes the place of the old
+    // Replaces the transform of the present outermost function.
+    if (chain.arguments.query<IGeometricFunctionArguments>()) {
         Ref<IStringArray> names;
         check(chain.arguments->get_Names(names.out()));
         for (const std::string& name : valuesOf(names.get())) {
@@ -121,7 +127,7 @@ Ref<IFunctionTemplate> placedChain(IFunctionRasterDataset& dataset, IGeodataXfor
     return newTemplate({chain.function, arguments, chain.properties});
 }
 
-// A function raster that was read from a file is stored there before it changes.
+// Stores the transform in the chain. If the chain was read from a function file, the file is written, too.
 void storeInChain(const Ref<IFunctionRasterDataset>& chain, IGeodataXform* xform) {
     const Ref<IFunctionTemplate> placed = placedChain(*chain, xform);
     const auto dataset = chain.query<IRasterDataset2>();
@@ -144,7 +150,7 @@ HRESULT storeGeoreference(IRaster* raster) {
     const auto schema = dataset.query<IGeoDatasetSchemaEdit2>();
     if (const auto computed = dataset.query<IFunctionRasterDataset>()) {
         const Ref<IGeodataXform> whole = TransformChain::of(raster).whole();
-        VARIANT_BOOL can = VARIANT_FALSE;  // an image of a catalog keeps its place there
+        VARIANT_BOOL can = VARIANT_FALSE;  // an image of a catalog stores its georeference there
         if (schema) check(schema->get_CanAlterGeodataXform(&can));
         if (can) check(schema->AlterGeodataXform(whole.get()));
         else storeInChain(computed, whole.get());
@@ -177,12 +183,12 @@ HRESULT storeGeoreference(IRaster* raster) {
     const bool isElsewhere = file && file->info()->grid() != before;
     if (left) {
         check(schema->AlterGeodataXform(left.get()));
-    } else if (wasPlacedHere) {  // an identity would mean that the scan lies in its own pixels
+    } else if (wasPlacedHere) {  // storing an identity would put the scan into pixel coordinates
         storeXform(*file->info(), nullptr);
         file->refresh();
     }
     if (const auto place = edited.raster.query<IRasterSettings>(); place && (!left || isElsewhere)) {
-        RasterSettings said;  // the way began in the old coordinates
+        RasterSettings said;  // its transform began in the old coordinates
         check(place->GetSettings(&said));
         said.xform.reset();
         check(place->PutSettings(said));

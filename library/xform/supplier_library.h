@@ -1,5 +1,5 @@
-// Functions of a library that a sensor's supplier hands out, and that a setting names. It is only taken when it has all that are
-// asked for, and then stays loaded, as its functions are called until the process ends:
+// Loads functions from a library that a sensor's supplier provides and a setting names. The library is used only if it
+// has all functions that are asked for. It then stays loaded until the process ends:
 //
 //     struct Translator {
 //         int32_t (*open)(const char* name) = nullptr;
@@ -18,7 +18,7 @@ public:
     explicit SupplierLibrary(const std::string& file)
         : library_(file.empty() ? nullptr : dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL)) {}
 
-    // False when there is no library or one of the functions is missing; pairs of a name and a pointer.
+    // Takes pairs of a name and a function pointer. False when there is no library or a function is missing.
     template<class Function, class... More> bool take(const char* name, Function*& function, More&&... more) {
         function = library_ ? reinterpret_cast<Function*>(dlsym(library_, name)) : nullptr;
         if constexpr (sizeof...(More) > 0)

@@ -12,7 +12,7 @@ constexpr int32_t edgeSteps = 512;
 
 bool isPlace(Coord p) { return std::isfinite(p.x) && std::isfinite(p.y); }
 
-// The columns' and rows' own lines, so that the box's edges are met exactly.
+// A lattice over the box whose outer lines lie exactly on its edges.
 std::vector<Coord> lattice(const Box2& box, int32_t steps) {
     std::vector<Coord> points;
     const auto at = [steps](double from, double to, int32_t i) {
@@ -65,7 +65,7 @@ CellSize cellSizeThrough(IGeodataXform& xform, vexaTransformDirection direction,
     std::vector<Coord> places{{0, 0}};
     if (!area.isEmpty()) {
         places = {area.centre()};
-        for (const Coord p : lattice(area, 4)) places.push_back(p);  // where the middle is no good
+        for (const Coord p : lattice(area, 4)) places.push_back(p);  // used if the middle has no valid cell size
     } else if (direction != TransformForward) {
         moveThrough(xform, TransformForward, places);
     }

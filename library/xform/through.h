@@ -1,5 +1,5 @@
-// What follows from the way of single points: boxes, cell sizes, shapes and footprints through a transform of any maker.
-// Each asks the transform in one call for all its points.
+// Transforms boxes, cell sizes, shapes and footprints by any geodata transform. Each function passes all of its points
+// in a single call.
 #pragma once
 
 #include <vexa/xform.h>
@@ -14,7 +14,7 @@ inline std::span<Coord> coordsOf(int32_t count, WKSPoint* points) {
 inline std::span<WKSPointZ> coordsOf(int32_t count, WKSPointZ* points) {
     return {points, static_cast<size_t>(std::max(count, 0))};
 }
-// The direction that leads back.
+// The opposite direction.
 inline vexaTransformDirection against(vexaTransformDirection direction) {
     return direction == TransformForward ? TransformReverse : TransformForward;
 }
@@ -23,34 +23,35 @@ constexpr double noHeight = -9999;
 inline bool isHeight(double z) { return std::isfinite(z) && z != noHeight; }
 
 void moveThrough(IGeodataXform& xform, vexaTransformDirection direction, std::span<Coord> points);
-// One that knows no heights leaves them as they are.
+// A transform without heights leaves the heights as they are.
 void moveThrough(IGeodataXform& xform, vexaTransformDirection direction, std::span<WKSPointZ> points);
 
-// Around many points on the edge and some inside, or around the corners alone where lines stay straight. What can't be
-// moved doesn't count; E_FAIL when nothing can.
+// The bounding box of many transformed points on the edge and some inside; with `keepsLines`, of the corners alone.
+// Points that can't be transformed are ignored; E_FAIL when none can.
 Box2 boxThrough(IGeodataXform& xform, vexaTransformDirection direction, const Box2& box, bool keepsLines = false);
 
-// What a cell amid `area` measures along x and y on the other side; without an area, one at the image's first pixel. `onLevelGround`:
-// as high as the ground is there, whatever slope it has.
+// The size that a cell in the middle of `area` has on the other side; without an area, a cell at the image's first
+// pixel. `onLevelGround`: the ground is taken as level, at its height there.
 struct CellSize {
     double width, height;
 };
 CellSize cellSizeThrough(IGeodataXform& xform, vexaTransformDirection direction, CellSize cell, const Box2& area,
                          bool onLevelGround = false);
 
-// All points of a shape, in place. A line stays a line with the same points, so it should have enough of them.
+// Transforms all points of a shape in place. No points are added, so long lines should have enough of them.
 void shapeThrough(IGeodataXform& xform, vexaTransformDirection direction, IPointCollection* points);
 void shapeThrough3D(IGeodataXform& xform, vexaTransformDirection direction, IPointCollection* points);
 
-// What the area covers on the other side, in a polygon whose outline has at least `density` points.
+// The footprint of the area on the other side, as a polygon with at least `density` points in its outline.
 Ref<IGeometry> footprintThrough(IGeodataXform& xform, vexaTransformDirection direction, IGeometry* area,
                                 int32_t density);
 
-// The reference that the points have after a way in this direction; reverse leads into the image, which has none.
+// The reference of points after a transform in this direction; null for the image side.
 Ref<ISpatialReference> referenceBehind(IGeodataXform& xform, vexaTransformDirection direction);
 void setReference(IUnknown* geometry, ISpatialReference* reference);
 
-// The transform itself, or the last one inside chains and approximations, that answers `I`; null when there is none.
+// The transform itself, or the last one inside of chains and approximations, that has the interface; null when there is
+// none.
 Ref<IGeodataXform> innerXform(IGeodataXform* xform, const Guid& id);
 template<class I> Ref<I> innerXform(IGeodataXform* xform) { return innerXform(xform, I::iid).template query<I>(); }
 

@@ -1,4 +1,4 @@
-// Another transform as what geometries take: a transformation of points with heights.
+// Wraps a geodata transform as a transformation of points with heights, for geometries.
 #include "xform/forwarding_xform.h"
 #include "xform/xform_class.h"
 

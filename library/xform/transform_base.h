@@ -1,4 +1,4 @@
-// The part that all geodata transforms share. A transform writes its fields and its maths and nothing around them:
+// The common part of all geodata transforms. A transform defines only its fields and its maths:
 //
 //     class ShiftXform final : public XformClass<ShiftXform, IShiftXform, NamedXform<ShiftXform>> {   // xform_class.h
 //     public:
@@ -17,9 +17,10 @@
 //     };
 //     REGISTER_CLASS(ShiftXform);
 //
-// `move` changes nothing of the object: many threads may be in it. A point that can't be moved becomes not-a-number.
-// Boxes, cell sizes, shapes and measures follow from it; override the operation where the class does otherwise. One
-// whose way depends on the ground's height stands on SensorXform instead (sensor_base.h).
+// `move` must not change the object, as many threads may call it. A point that can't be transformed becomes
+// not-a-number. Boxes, cell sizes, shapes and lengths are derived from `move`; a class that needs another result
+// overrides the operation. A transform that depends on the height of the ground derives from SensorXform instead
+// (sensor_base.h).
 #pragma once
 
 #include "platform/com/give.h"
@@ -28,9 +29,9 @@
 
 namespace vexa {
 
-// What every transform keeps beside its maths.
+// The fields that every transform has.
 struct XformState {
-    Ref<ISpatialReference> reference;  // of the map's side
+    Ref<ISpatialReference> reference;  // on the map side
     Ref<IGeometryCollection> domains;
     std::string name;
 };
@@ -86,7 +87,7 @@ template<class Self, class Lead> struct BasicXform : Lead, BasicTransformation<I
 protected:
     Self& self() { return static_cast<Self&>(*this); }
     virtual bool isIdentity() { return false; }
-    virtual bool keepsLines() { return false; }  // a straight line stays one
+    virtual bool keepsLines() { return false; }  // true if straight lines stay straight
     virtual HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) {
         if constexpr (requires(const Self& one) { one.move(direction, points); })
             std::as_const(self()).move(direction, points);
@@ -94,7 +95,7 @@ protected:
     }
 };
 
-// For those that have a name of their own, as the steps of a chain may.
+// The interface of transforms that can have a name, as the steps of a chain may.
 template<class Self> struct NamedXform : IGeodataXformInfo {
     OBJECT_PART(IGeodataXformInfo);
     HRESULT get_Name(BSTR* name) override { return give(name, static_cast<Self&>(*this).state.name); }

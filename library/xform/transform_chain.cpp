@@ -102,7 +102,7 @@ HRESULT EditedRaster::set(const TransformChain& chain) const {
 }
 void EditedRaster::set(IGeodataXform* whole, Coord more) const {
     const auto place = raster.query<IRasterSettings>();
-    if (!place) {  // one of a host takes its place in pieces
+    if (!place) {  // rasters of hosts need the settings one by one
         const Ref<IGeodataXform> way = whole ? Ref(whole) : ownChain().whole();
         check(raster->put_GeodataXform(way.get()));
         const Ref<IEnvelope> extent =

@@ -1,5 +1,5 @@
-// A raster's way to the map as a plain list of steps, whatever objects stand around them: none, a single transform, a
-// chain, or an approximation of either. All edits of a raster's place change such a list and put it back as a whole.
+// A raster's transform to the map as a plain list of steps, whether it is none, a single transform, a chain, or an
+// approximation of either. All edits of a raster's georeference change such a list and set it as a whole.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -11,20 +11,21 @@
 namespace vexa {
 
 struct TransformChain {
-    std::vector<Ref<IGeodataXform>> steps;   // the first is the first on the way to the map
-    Ref<IApproximationXform> approximation;  // what stood around them
+    std::vector<Ref<IGeodataXform>> steps;   // in order, beginning at the image
+    Ref<IApproximationXform> approximation;  // the approximation around the steps; null: none
 
-    // Only a true identity is no step: a model that waits for its heights changes nothing either, but will.
+    // Only a true identity is left out. A sensor model that still waits for elevations changes nothing either, but will
+    // later.
     static TransformChain of(IGeodataXform* xform);
     static TransformChain of(IRaster* raster);
 
-    Ref<IGeodataXform> whole() const;   // new objects around the steps; an identity when there are none
-    void append(IGeodataXform* xform);  // an approximation takes the place of the one around the chain
+    Ref<IGeodataXform> whole() const;   // a new transform made of the steps; an identity without any
+    void append(IGeodataXform* xform);  // an approximation replaces the chain's own
 };
 
-bool isIdentity(IGeodataXform* xform);  // a true one, or none at all
+bool isIdentity(IGeodataXform* xform);  // also true for null; false for a model that waits for elevations
 
-// What edits ask of a raster and of the dataset below it.
+// The interfaces of a raster and its dataset that edits need.
 struct EditedRaster {
     Ref<IRaster2> raster;
     Ref<IRasterProps> props;
@@ -34,17 +35,17 @@ struct EditedRaster {
     Box2 extent() const;
     Ref<ISpatialReference> reference() const;
     Box2 nativeExtent() const;        // of the dataset, before any transform
-    TransformChain ownChain() const;  // the dataset's
+    TransformChain ownChain() const;  // that of the dataset
 
-    // The dataset's area through the chain.
+    // The extent of the dataset after the transform.
     Box2 extentThrough(IGeodataXform& whole) const;
-    // The raster shows all of its dataset, or so much more, through this whole way to the map, in cells that take in as many of
-    // the dataset's as before. S_FALSE, and nothing but the way is set, without a dataset that tells its own extent.
+    // Sets the transform and shows the whole dataset, with a margin of `more`, in cells that cover as many of the
+    // dataset's cells as before. S_FALSE, with only the transform set, when there is no single dataset.
     HRESULT set(const TransformChain& chain) const;
-    void set(IGeodataXform* whole, Coord more = {0, 0}) const;  // null: the dataset's own
+    void set(IGeodataXform* whole, Coord more = {0, 0}) const;  // null: the dataset's own transform
 };
 
-// A polynomial of the first order that does this, in the raster's reference.
+// A polynomial of the first order with these coefficients, in the given reference.
 Ref<IPolynomialXform> affineXform(const Affine& affine, ISpatialReference* reference);
 
 }  // namespace vexa

@@ -40,7 +40,7 @@ std::shared_ptr<const TransformGrid> TransformGrid::over(const Box2& window, dou
         for (int32_t column = 0; column + 2 < grid->columns_; column += 2) {
             const Coord upperLeft = node(column, row), upperRight = node(column + 2, row),
                         lowerLeft = node(column, row + 2), lowerRight = node(column + 2, row + 2);
-            bool good = true;  // also false where a node is not-a-number
+            bool good = true;  // not-a-number counts as a deviation
             for (const auto& [x, y] : {std::pair{1, 0}, {1, 1}, {1, 2}, {0, 1}, {2, 1}}) {
                 const Coord guess = between(between(upperLeft, upperRight, x / 2.0),
                                             between(lowerLeft, lowerRight, x / 2.0), y / 2.0),

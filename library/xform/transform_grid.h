@@ -1,8 +1,8 @@
-// A costly way of points, interpolated: exact at the nodes of a grid over a window, and between them wherever that comes
-// close enough. Everything else goes the exact way, in one batch, so a point's result never depends on luck.
+// Interpolates a costly transform of points. It is exact at the nodes of a grid over a window, and interpolated between
+// them where a test shows that this is close enough. All other points are transformed exactly, in one batch.
 //
-// Nodes lie on multiples of a power of two, so neighbouring windows share them and join without a seam. A grid that was
-// made never changes: many threads may use it.
+// The nodes lie on multiples of a power of two, so neighbouring windows share them and join without a seam. A grid
+// never changes after it was made, so many threads may use it.
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -16,7 +16,7 @@ class TransformGrid {
 public:
     using Exact = std::function<void(std::span<Coord>)>;
 
-    // `cell`: what is read lies about this far apart, and between two nodes lie `cellsBetween` of them. Null where a grid
+    // `cell` is the distance between the places that are read; two nodes lie `cellsBetween` cells apart. Null if a grid
     // would cost more than it saves.
     static std::shared_ptr<const TransformGrid> over(const Box2& window, double cell, int32_t cellsBetween,
                                                      double tolerance, const Exact& exact);
@@ -30,11 +30,11 @@ private:
     static double stepFor(double cell, int32_t cellsBetween);
 
     Box2 window_;
-    double step_ = 0;  // between two nodes; a patch that is tested is two steps wide
+    double step_ = 0;  // distance of two nodes; the patches that are tested are two steps wide
     double left_ = 0, top_ = 0;
-    int32_t columns_ = 0, rows_ = 0;  // of nodes
+    int32_t columns_ = 0, rows_ = 0;  // number of nodes
     std::vector<Coord> nodes_;
-    std::vector<char> good_;  // patches that may be interpolated
+    std::vector<char> good_;  // for each patch: whether it may be interpolated
 };
 
 }  // namespace vexa

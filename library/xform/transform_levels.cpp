@@ -5,7 +5,7 @@
 namespace vexa {
 namespace {
 
-// The dataset's cells in the space before all transforms.
+// The dataset's cells in its own coordinates, before all transforms.
 GridGeometry nativeGrid(const EditedRaster& edited) {
     const auto bands = edited.dataset.query<IRasterBandCollection>();
     Ref<IRasterBand> band;
@@ -16,7 +16,7 @@ GridGeometry nativeGrid(const EditedRaster& edited) {
     return GridGeometry::divided(edited.nativeExtent(), columns, rows);
 }
 
-// What follows the steps that the chain has from its dataset.
+// The steps of the raster's chain after those of its dataset.
 TransformChain editsOf(const EditedRaster& edited, size_t ownSteps) {
     TransformChain chain = TransformChain::of(edited.raster.query<IRaster>().get());
     if (ownSteps > chain.steps.size()) fail(E_INVALIDARG, "The raster has fewer transforms than its dataset.");
@@ -44,7 +44,7 @@ HRESULT levelCoefficients(IRaster* raster, bool forward, int32_t level, int32_t&
         type = typeOf(polynomial.get());
         return result;
     }
-    // From the map to columns and rows, counted from the corner of the upper left cell; or back.
+    // Converts between map coordinates and columns and rows, which count from the corner of the upper left cell.
     const EditedRaster edited(raster);
     if (!edited.dataset) return S_FALSE;
     const GridGeometry grid = nativeGrid(edited);

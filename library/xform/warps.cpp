@@ -21,8 +21,8 @@ Ref<IGeodataXform> fitted(IPointCollection* source, IPointCollection* target, in
     return polynomial;
 }
 
-// How far the way there and back misses the points that it began with.
-double roundTrip(IGeodataXform& xform, IPointCollection* source) {
+// The RMS distance by which points move when they are transformed forward and back.
+double roundTripError(IGeodataXform& xform, IPointCollection* source) {
     std::vector<Coord> points = pointsOf(source), moved = points;
     moveThrough(xform, TransformForward, moved);
     moveThrough(xform, TransformReverse, moved);
@@ -82,9 +82,10 @@ HRESULT warp(IRaster* raster, IPointCollection* source, IPointCollection* target
     chain.append(made.get());
     if (!edited.dataset || type < 2) return edited.set(chain);
 
-    // A bent polynomial doesn't quite lead back: so much more is shown that nothing of the edge is lost.
+    // The two directions of a polynomial aren't exactly inverse. The extent gets a margin for that, so that nothing is
+    // lost at the edge.
     const Ref<IGeodataXform> whole = chain.whole();
-    const double miss = roundTrip(*made, source);
+    const double miss = roundTripError(*made, source);
     double width = 1, height = 1;
     check(whole->TransformCellsize(TransformForward, &width, &height, newEnvelope(edited.nativeExtent()).get()));
     edited.set(whole.get(), std::isfinite(miss) ? Coord{width * miss, height * miss} : Coord{0, 0});
@@ -102,7 +103,7 @@ HRESULT polynomialReport(IPointCollection* source, IPointCollection* target, int
     check(polynomial->GetResiduals(direction, table.out()));
     const auto missed = columnsOf(table);
 
-    // Pairs that aren't numbers were left out of the fit, but have their row here.
+    // Pairs with not-a-number were left out of the fit, but have a row in the report.
     const std::vector<Coord> from = pointsOf(source), to = pointsOf(target);
     std::vector<double> columns[7];
     for (size_t i = 0, next = 0; i < from.size(); ++i) {

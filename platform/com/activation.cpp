@@ -12,8 +12,8 @@
 namespace vexa {
 namespace {
 
-// The libraries that are loaded, as a list that is walked without a lock: objects are made all the time, libraries come
-// and go a few times in a life.
+// The loaded libraries, as a linked list that is read without a lock: objects are created all the time, while libraries
+// are rarely loaded or unloaded.
 constinit std::atomic<ClassSource*> firstServer = nullptr;
 constinit std::mutex changingServers;
 
@@ -42,7 +42,7 @@ Ref<IUnknown> newOfType(std::string_view typeName) {
     };
     if (typeName.empty()) fail(E_FAIL, "The text doesn't say of which type an object is.");
     IClassFactory* factory = loadedType();
-    if (!factory) {  // names of types aren't registered, only libraries
+    if (!factory) {  // type names of unloaded libraries aren't registered, so load all of them
         loadAllServers();
         factory = loadedType();
     }

@@ -1,5 +1,5 @@
-// Who can make objects: each loaded library tells the platform of its class lookup, so that a class id finds the
-// classes of all of them. See runtime.h for what hosts call.
+// Creates objects by class id. Each loaded library gives the platform a function that finds its classes. Hosts call the
+// functions of runtime.h.
 #pragma once
 
 #include <vexa/runtime.h>
@@ -12,26 +12,27 @@
 
 namespace vexa {
 
-// What a library shows of its classes; see attach.h.
+// The functions by which a library offers its classes; see attach.h.
 struct ClassSource {
-    HRESULT (*find)(const Guid& classId, const Guid& id, void** out);  // as DllGetClassObject
+    HRESULT (*find)(const Guid& classId, const Guid& id, void** out);  // like DllGetClassObject
     IClassFactory* (*findType)(std::string_view typeName);             // by the name in XML and JSON
     void (*list)(ClassVisitor visit, void* data);
-    std::atomic<ClassSource*> next = nullptr;  // the platform's
-    int attached = 0;                          // how many times; a program with two modules may show its classes twice
+    std::atomic<ClassSource*> next = nullptr;  // set by the platform
+    // Number of attachments; a program with two modules may attach its classes twice.
+    int attached = 0;
 };
 void attachServer(ClassSource* source);
 void detachServer(ClassSource* source);
-bool isAttached(const void* address);  // whether the library that this address lies in has shown its classes itself
+bool isAttached(const void* address);  // whether the library that contains this address has attached its own classes
 
-// The factory of a class of the libraries that are loaded now; null when none of them has it.
+// The factory of a class in the loaded libraries; null when none of them has it.
 Ref<IClassFactory> loadedClass(const Guid& classId);
-// Also of those that are registered. Stored data may only make such.
+// Also finds classes of registered libraries, and loads these. Stored data can't create objects of any other class.
 Ref<IClassFactory> knownClass(const Guid& classId);
-// A new object of the type that a text form names; raises E_FAIL when no loaded library has it.
+// Creates an object by the type name of a text form; raises E_FAIL when no loaded library has the type.
 Ref<IUnknown> newOfType(std::string_view typeName);
 
-// A new object by class id, asked for interface I; raises what the creation answers.
+// Creates an object by its class id and queries interface I; a failure of the creation is raised.
 template<class I> Ref<I> create(const Guid& classId) {
     Ref<I> object;
     check(JxCreateInstance(classId, nullptr, 23, I::iid, reinterpret_cast<void**>(object.out())));

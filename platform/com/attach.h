@@ -1,5 +1,5 @@
-// Makes the classes of this library known to the platform for as long as an `Attached` lives: one in the raster
-// library's module, one in a test program that has classes of its own.
+// Makes the classes of this library known to the platform while an `Attached` object lives. The raster library's module
+// has one, and so have test programs with classes of their own.
 #pragma once
 
 #include "platform/com/activation.h"

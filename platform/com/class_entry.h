@@ -1,13 +1,13 @@
-// REGISTER_CLASS(T) in T's own .cpp makes T creatable by its class id. The entry is the class factory too.
+// REGISTER_CLASS(T) in T's own .cpp makes T creatable by its class id. The entry is also the class factory.
 //
-// What T says of itself, beside `clsid` and `className`:
+// Static members by which T describes itself, beside `clsid` and `className`:
 //   static constexpr bool perThread = true;      each thread gets one object of its own, the same at every creation
 //   static constexpr bool freeThreaded = true;   registered as usable from every thread
 //   static constexpr Guid category{...};         a component category that it belongs to
 //   static constexpr auto typeName = "...";      its name in XML and JSON texts, where that isn't the class name
 //
-// There is no central list: an object file that is linked brings its classes. (Link object files, not archives: the
-// linker drops what nobody names.)
+// There is no central list: every object file that is linked registers its classes. Link object files, not archives, as
+// the linker drops members of an archive that nobody refers to.
 #pragma once
 
 #include "platform/com/object.h"
@@ -28,8 +28,8 @@ public:
         bool perThread = false;
         bool freeThreaded = false;
         Guid category{};
-        const char* typeName = nullptr;       // in XML and JSON
-        IClassFactory* ownFactory = nullptr;  // for the class whose one object is its own factory
+        const char* typeName = nullptr;       // the name in XML and JSON
+        IClassFactory* ownFactory = nullptr;  // for a class whose single object is its own factory
     };
 
     explicit ClassEntry(const Facts& facts) : facts_(facts) {
@@ -69,7 +69,8 @@ public:
         AddRef();
         return S_OK;
     }
-    // The entry lives as long as the library. It counts nobody: threads that make objects would wait for each other.
+    // The entry lives as long as the library, so references aren't counted: threads that create objects would contend
+    // for the counter.
     ULONG AddRef() override { return 2; }
     ULONG Release() override { return 1; }
 
@@ -92,7 +93,7 @@ public:
 private:
     struct Instance {
         ObjectBase* object;
-        uint32_t fresh;  // its count when nobody but this table held it
+        uint32_t fresh;  // the object's reference count while only this table holds it
     };
     using ThreadInstances = std::unordered_map<const ClassEntry*, Instance>;
 
@@ -102,7 +103,7 @@ private:
         ObjectBase* object = facts_.make();
         if (outer) {
             object->aggregate(outer);
-            *out = object->inner();  // with the reference it was born with
+            *out = object->inner();  // the object is created with one reference, which goes to the caller
             return S_OK;
         }
         const HRESULT result = object->inner()->QueryInterface(id, out);
@@ -135,11 +136,11 @@ private:
     static void drop(ThreadInstances& all, ThreadInstances::iterator which) {
         IUnknown* object = which->second.object->inner();
         all.erase(which);
-        if (all.empty()) {  // nothing of the library stays with the thread, so that it can be unloaded
+        if (all.empty()) {  // leaves no thread data of this library behind, so that it can be unloaded
             forgetThreadExit(&releaseAll, nullptr);
             delete std::exchange(threadInstances, nullptr);
         }
-        object->Release();  // last: a dying object may ask for others
+        object->Release();  // last, since the destructor may ask for other objects
     }
     static void releaseAll(void*) {
         while (threadInstances) drop(*threadInstances, threadInstances->begin());

@@ -9,7 +9,7 @@
 namespace vexa {
 namespace {
 
-struct Story {
+struct ErrorDetails {
     HRESULT code = S_OK;
     std::string text, source, helpFile;
     Guid interfaceId;
@@ -17,7 +17,7 @@ struct Story {
 
 class ErrorInfo final : public Object<ErrorInfo, IErrorInfo, IErrorCode> {
 public:
-    explicit ErrorInfo(Story story) : story(std::move(story)) {}
+    explicit ErrorInfo(ErrorDetails story) : story(std::move(story)) {}
     HRESULT GetGUID(Guid* id) override { return give(id, story.interfaceId); }
     HRESULT GetSource(BSTR* out) override { return give(out, story.source); }
     HRESULT GetDescription(BSTR* out) override { return give(out, story.text); }
@@ -25,17 +25,17 @@ public:
     HRESULT GetHelpContext(uint32_t* context) override { return give(context, 0); }
     HRESULT get_Code(HRESULT* code) override { return give(code, story.code); }
 
-    const Story story;
+    const ErrorDetails story;
 };
 
-// The text stays plain until somebody asks for the object; a host's own object takes its place.
-struct Told {
-    Story story;
+// The error text is a plain string until a host asks for the error object. An error object of the host takes its place.
+struct ErrorText {
+    ErrorDetails story;
     Ref<IErrorInfo> given;
 };
-thread_local ThreadValue<Told> told;
+thread_local ThreadValue<ErrorText> told;
 
-// Also what an object of the host's own has left.
+// Takes the text off the thread, also from an error object that the host has set.
 std::string takeText(HRESULT code) {
     if (!told.ifMade()) return {};
     const auto [story, given] = std::exchange(*told, {});
@@ -50,14 +50,14 @@ void setErrorText(HRESULT code, const std::string& text, const ErrorSource& sour
     try {
         if (told.ifMade()) *told = {};
         if (text.empty()) return;
-        Story& story = told->story;
+        ErrorDetails& story = told->story;
         story = {.code = code, .text = text, .interfaceId = source.interfaceId};
         if (source.program)
             story.source = std::string("\"") + source.program + (source.className ? "." : "") +
                            (source.className ? source.className : "") + '"';
         if (source.helpFile) story.helpFile = std::string("\"") + source.helpFile + '"';
     } catch (...) {
-        // No memory for the story: the code alone must do.
+        // No memory for the text: the host gets the code alone.
     }
 }
 

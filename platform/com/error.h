@@ -1,6 +1,6 @@
-// Errors are exceptions inside the libraries and result codes at their interfaces; this is where the one becomes the
-// other. `fail` raises a code with a text for the person who reads it; `guarded` wraps the body of every interface
-// operation, so that no exception ever leaves one.
+// Errors are exceptions inside the libraries and result codes at their interfaces; this file converts between them.
+// `fail` raises a code with a text for the user; `guarded` wraps the body of every interface operation, so that no
+// exception ever leaves one.
 #pragma once
 
 #include <vexa/types.h>
@@ -27,13 +27,12 @@ private:
 
 [[noreturn]] inline void fail(HRESULT code, std::string text = {}) { throw Failure(code, std::move(text)); }
 
-// Raises a failure code that a called interface answered, with the text that the called object left for it unless one
-// is given here; success codes (also S_FALSE) pass through. The text is taken off the thread: who catches the failure
-// has dealt with it.
+// Raises a failure code that a called interface returned; success codes, including S_FALSE, are returned. The error
+// text is the one given here, or the one that the called object left on the thread. It is removed from the thread,
+// since the exception carries it on.
 HRESULT check(HRESULT result, const char* text = nullptr);
 
-// Who tells of an error, beside its text. The host reads the source as "PROGRAM.CLASS" and the help file, both in
-// quotes.
+// The source that an error names beside its text. Hosts read it as "PROGRAM.CLASS" and a help file.
 struct ErrorSource {
     const char* program = nullptr;
     const char* className = nullptr;
@@ -41,11 +40,12 @@ struct ErrorSource {
     Guid interfaceId;
 };
 
-// Puts a text on the calling thread for the host to read beside the code; an empty text clears what an earlier failure
-// left there, so that nobody reads an old story.
+// Sets the calling thread's error text, which hosts read beside the code. An empty text clears what an earlier failure
+// left there.
 void setErrorText(HRESULT code, const std::string& text, const ErrorSource& source = {}) noexcept;
 
-// The code of the exception that is being handled; its text goes to the thread's error info.
+// Returns the code of the current exception, and sets the thread's error info to its text. Only for use in a catch
+// block.
 HRESULT currentFailure(const ErrorSource& source = {}) noexcept;
 
 template<class Source, class Body> HRESULT guardedFor(Source&& source, Body&& body) noexcept {

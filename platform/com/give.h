@@ -1,4 +1,4 @@
-// What every getter does: test the out-pointer, then hand over the value. And what every setter does that only keeps it.
+// Helpers for getters, which check the out-pointer and hand over a value, and for setters that only store one.
 //     HRESULT get_Width(int32_t* out) override { return give(out, width_); }
 //     HRESULT put_Name(BSTR name) override { return keep(name_, name); }
 //     PROPERTY(int32_t, Width, width_);               // both at once: of a number, a flag, a text or a VARIANT
@@ -21,14 +21,14 @@ requires std::is_arithmetic_v<T> HRESULT give(T* out, V value) {
     return S_OK;
 }
 
-// C++'s bool becomes VARIANT_TRUE or VARIANT_FALSE.
+// Converts C++'s bool to VARIANT_TRUE or VARIANT_FALSE.
 inline HRESULT give(VARIANT_BOOL* out, bool value) {
     if (!out) return E_POINTER;
     *out = value ? VARIANT_TRUE : VARIANT_FALSE;
     return S_OK;
 }
 
-// The result says it, too: S_FALSE for no.
+// Answers twice: by the out-parameter, and by S_OK for yes and S_FALSE for no.
 inline HRESULT tell(VARIANT_BOOL* out, bool yes) {
     const HRESULT given = give(out, yes);
     return given < 0 || yes ? given : S_FALSE;
@@ -45,7 +45,7 @@ inline HRESULT give(BSTR* out, std::string_view text) {
     return guarded([&] { *out = Bstr(text).detach(); });
 }
 
-// An object comes with a reference of its own; a null one is a value too.
+// The caller gets a reference of its own. Null is a valid value.
 template<class I, class D>
 requires std::convertible_to<D*, I*> HRESULT give(I** out, const Ref<D>& object) {
     if (!out) return E_POINTER;

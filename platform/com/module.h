@@ -1,5 +1,5 @@
-// What the objects of one library share: how many of them live (the library may be unloaded at none), and the classes
-// that can be created. Everything here is hidden, so that each library has its own copy.
+// State shared by all objects of one library: the count of live objects (the library may be unloaded at 0) and the
+// classes that can be created. Its symbols are hidden, so that each library has its own copy.
 #pragma once
 
 #include <vexa/unknown.h>
@@ -17,17 +17,17 @@ namespace vexa {
 class ClassEntry;
 
 struct Module {
-    const char* programPrefix = VEXA_PROGRAM_PREFIX;  // of the program ids of its classes
+    const char* programPrefix = VEXA_PROGRAM_PREFIX;  // prefix of the classes' program ids
     std::atomic<int32_t> live = 0;                    // objects, locks and threads of the library
-    std::array<ClassEntry*, 512> classes{};           // open addressing by class id; filled while the library loads
-    std::array<void (*)(), 8> keepers{};              // called when the host asks whether libraries may go
+    std::array<ClassEntry*, 512> classes{};           // a hash table by class id; filled while the library is loaded
+    std::array<void (*)(), 8> keepers{};              // called when the host asks whether libraries can be unloaded
 };
 
-// Constant-initialised: classes register themselves before any order of constructors holds.
+// Constant-initialised, since classes register themselves in static constructors, which run in any order.
 inline constinit Module thisModule;
 
-// For what is kept after its last user has gone, because it may be wanted again: `drop` lets go of it, and of any thread
-// that looks after it. One object, static, in the file that keeps.
+// Lets a cache outlive its last user. Before the library is unloaded, `drop` empties the cache and joins its thread, if
+// there is one. Define a static Keeper in the file that has the cache.
 struct Keeper {
     explicit Keeper(void (*drop)()) {
         size_t free = 0;
@@ -36,7 +36,7 @@ struct Keeper {
     }
 };
 
-// Held by every thread that the library starts, until it is joined.
+// Held by every thread that the library starts, until the thread is joined.
 class LiveThread {
 public:
     LiveThread() { ++thisModule.live; }

@@ -4,6 +4,6 @@
 
 namespace vexa {
 
-Guid newGuid();  // a random one, that nobody else has
+Guid newGuid();  // a random, unique id
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// The template that every class of the system stands on.
+// The base template of all classes of the system.
 //
 //     class Sharpen final : public Object<Sharpen, ISharpen2, IPersistStream> {
 //     public:
@@ -8,18 +8,18 @@
 //     };
 //     REGISTER_CLASS(Sharpen);              // in Sharpen's own .cpp; see class_entry.h
 //
-// The class writes its operations and nothing else: identity, counting, aggregation, error info and the answers to
-// QueryInterface come from here. What a class may add:
+// The class implements its operations only: identity, reference counting, aggregation, error info and QueryInterface
+// come from here. A class can add:
 //   static bool hides(const Guid&)          interfaces that it inherits but must not answer
 //   static constexpr bool raisesErrors      it offers error info, under its own program id
 //   void lastRelease() override             work to do when the last reference goes, with the object still whole
 //   void* answer(const Guid&) override      answers that depend on the object's state
-// A part shared by several classes is a struct template over the leading interface that says which interfaces it
-// brings; its errors tell of the object that was called, as the object's own do:
+// A part shared by several classes is a struct template over the leading interface, which lists the interfaces that it
+// adds. Its errors name the class of the object that was called:
 //   template<class Lead> struct BasicFilter : Lead { OBJECT_PART(Lead); ... };
 //
-// Counts are atomic, so a reference may be dropped on any thread; the objects themselves belong to one thread at a
-// time.
+// Reference counts are atomic, so a reference may be released on any thread; the objects themselves belong to one
+// thread at a time.
 #pragma once
 
 #include "platform/com/error.h"
@@ -31,7 +31,7 @@
 #include <atomic>
 #include <type_traits>
 
-// Each library has its own copy of all this: its objects count for its own unloading.
+// The symbols are hidden, so that each library has its own copy and counts its own objects for unloading.
 #pragma GCC visibility push(hidden)
 
 namespace vexa {
@@ -53,7 +53,7 @@ template<class P, class... Is> void* anyPart(P* object, const Guid& id, Answers<
     return found;
 }
 
-// The pointer under which `object` answers `id`, or null. The whole of QueryInterface for all classes.
+// Implements QueryInterface for all classes: the pointer under which `object` answers `id`, or null.
 template<class I> void* part(I* object, const Guid& id) {
     if constexpr (requires { typename I::Interfaces; }) {
         return anyPart(object, id, typename I::Interfaces{});
@@ -67,7 +67,7 @@ template<class I> void* part(I* object, const Guid& id) {
     }
 }
 
-// The id of the interface that leads a class; errors tell it.
+// The id of a class's leading interface, which errors report.
 inline Guid leadingId(Answers<>) { return {}; }
 template<class First, class... More> Guid leadingId(Answers<First, More...>) {
     if constexpr (requires { typename First::Interfaces; }) return leadingId(typename First::Interfaces{});
@@ -76,9 +76,9 @@ template<class First, class... More> Guid leadingId(Answers<First, More...>) {
 
 class ObjectBase : public IClassID, public ISupportErrorInfo {
 public:
-    // The object's own unknown: its identity, and all that an aggregating object holds of it.
+    // The object's own IUnknown, which an aggregating outer object holds.
     IUnknown* inner() { return &inner_; }
-    // Called once by the factory, before anybody else sees the object.
+    // Called once by the factory, before the object is handed out.
     void aggregate(IUnknown* outer) { outer_ = outer; }
     uint32_t references() const { return references_; }
     virtual ErrorSource errorSource() const = 0;
@@ -94,27 +94,28 @@ public:
 protected:
     ObjectBase() { ++thisModule.live; }
     virtual ~ObjectBase() { --thisModule.live; }
-    ObjectBase(const ObjectBase&) : ObjectBase() {}  // a copy has an identity and a count of its own
+    ObjectBase(const ObjectBase&) : ObjectBase() {}  // a copy has its own identity and reference count
     ObjectBase& operator=(const ObjectBase&) = delete;
 
-    virtual void* answer(const Guid& id) = 0;  // an uncounted pointer
-    // What another object answers in place of this one; counted.
+    virtual void* answer(const Guid& id) = 0;  // the pointer isn't counted
+    // Lets another object answer an interface in place of this one. The pointer is counted.
     virtual HRESULT answerOther(const Guid&, void**) { return E_NOINTERFACE; }
     virtual Guid thisClass() const = 0;
     virtual void lastRelease() {}
-    // Overridden where outside references mean more than the object's life.
+    // Overridden by classes that react to references from outside.
     virtual ULONG innerAddRef() { return ++references_; }
     virtual ULONG innerRelease() {
         const ULONG left = --references_;
         if (left == 0) {
-            references_ = 1u << 30;  // references taken and dropped while the object ends must not end it again
+            // References taken and released while the object dies must not destroy it again.
+            references_ = 1u << 30;
             lastRelease();
             delete this;
         }
         return left;
     }
 
-    // As the free `guarded`, and the error info names this class.
+    // Like the free function `guarded`, but the error info names this class.
     template<class Body> HRESULT guarded(Body&& body) noexcept {
         return guardedFor([this] { return errorSource(); }, std::forward<Body>(body));
     }
@@ -153,7 +154,7 @@ private:
     std::atomic<uint32_t> references_ = 1;
 };
 
-// The body of an operation in a part of an object.
+// Wraps an operation of a shared part, so that the error info names the object's class.
 template<class Part, class Body> HRESULT guardedAs(const Part* part, Body&& body) noexcept {
     const auto source = [part] {
         const auto* object = dynamic_cast<const ObjectBase*>(part);
@@ -162,8 +163,8 @@ template<class Part, class Body> HRESULT guardedAs(const Part* part, Body&& body
     return guardedFor(source, std::forward<Body>(body));
 }
 
-// Under this id an object answers its own library with itself. Another copy of the library, loaded beside it, has other
-// classes behind the same ids.
+// The id under which an object answers `implementation` with its own address. It contains an address in this library,
+// since another loaded copy of the library has different classes with the same class ids.
 inline Guid privateId(Guid classId) {
     const auto library = reinterpret_cast<uintptr_t>(&thisModule);
     for (size_t i = 0; i < sizeof library; ++i) classId.data4[i] ^= static_cast<uint8_t>(library >> 8 * i);
@@ -201,13 +202,13 @@ protected:
     }
 };
 
-// A new object of a class of the same library.
+// Creates an object of a class in the same library.
 template<class T, class... Args> Ref<T> make(Args&&... args) {
     return Ref<T>::attach(new T(std::forward<Args>(args)...));
 }
 
-// The object itself behind an interface, when it is a T of this library; else null. Our own classes talk to each other
-// through this in plain C++ instead of asking getter by getter.
+// The C++ object behind an interface when it is a T of this library, otherwise null. Classes of the system use it to
+// call each other directly instead of getter by getter.
 template<class T, class I> Ref<T> implementation(I* object) {
     Ref<T> behind;
     if (object) object->QueryInterface(privateId(T::clsid), reinterpret_cast<void**>(behind.out()));

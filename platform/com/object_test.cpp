@@ -29,7 +29,7 @@ struct IHidden : IUnknown {
     virtual HRESULT Nothing() = 0;
 };
 
-// A shared part over whatever leads the class.
+// A shared part that works with any leading interface.
 template<class Lead> struct Sized : Lead, IHidden {
     OBJECT_PART(Lead, IHidden);
     HRESULT get_Size(int32_t* out) override { return give(out, size); }
@@ -55,7 +55,7 @@ public:
 
 protected:
     void lastRelease() override {
-        AddRef();  // what a class does with itself while it ends must not end it again
+        AddRef();  // references taken while the object dies must not destroy it again
         Release();
         ++ended;
     }
@@ -147,7 +147,8 @@ TEST(Object, TellsItsErrors) {
     EXPECT_FALSE(Ref<ISize>(make<Lone>()).query<ISupportErrorInfo>());
 }
 
-// Parts that several classes share tell of the object that was called; what a host's object said isn't lost.
+// Errors of shared parts name the class of the object that was called, and error texts of the host's objects aren't
+// lost.
 TEST(Object, TellsErrorsOfItsPartsAndOfOthers) {
     const Ref<Thing> thing = make<Thing>();
     EXPECT_EQ(thing->Nothing(), E_ABORT);
@@ -158,7 +159,7 @@ TEST(Object, TellsErrorsOfItsPartsAndOfOthers) {
     EXPECT_EQ(source.str(), "\"vexaDataSourcesRaster.Thing\"");
 
     const HRESULT passed = guarded([&] {
-        SetErrorInfo(0, info.get());  // as an object of the host does that fails now
+        SetErrorInfo(0, info.get());  // as a failing object of the host does
         check(E_PENDING);
     });
     EXPECT_EQ(passed, E_PENDING);
@@ -172,7 +173,8 @@ TEST(ClassEntry, LetsObjectsFailWhileTheirThreadEnds) {
         Ref<ISize> last;
         ClassEntry& factory = *ClassEntry::find(Last::clsid);
         EXPECT_EQ(factory.CreateInstance(nullptr, ISize::iid, reinterpret_cast<void**>(last.out())), S_OK);
-        EXPECT_EQ(make<Thing>()->Nothing(), E_ABORT);  // the thread's error text is younger than the object
+        // The thread's error text is created after the object, and must not be destroyed before it.
+        EXPECT_EQ(make<Thing>()->Nothing(), E_ABORT);
     }).join();
     EXPECT_EQ(lastWords, E_ABORT);
 }
@@ -213,10 +215,10 @@ TEST(ClassEntry, KeepsOneObjectAThread) {
     EXPECT_EQ(mine, get());
     EXPECT_EQ(size(mine), 0);
     for (int i = 0; i < 100; ++i)
-        std::thread([&] { EXPECT_EQ(size(get()), 0); }).join();  // ids of ended threads return
+        std::thread([&] { EXPECT_EQ(size(get()), 0); }).join();  // ids of ended threads are reused
     EXPECT_EQ(thisModule.live, before + 1);
     factory.ReleaseThreadInstance();
-    EXPECT_EQ(size(get()), 1);  // still held here
+    EXPECT_EQ(size(get()), 1);  // this thread still holds the object
     mine = nullptr;
     factory.ReleaseThreadInstance();
     EXPECT_EQ(thisModule.live, before);

@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint32_t mostDimensions = 60;
 
-// Elements that own something are copied and freed one by one.
+// Texts, objects and VARIANTs must be copied and freed one by one.
 bool ownsElements(const SAFEARRAY* array) {
     return array->type == VT_BSTR || array->type == VT_UNKNOWN || array->type == VT_VARIANT;
 }
@@ -46,7 +46,7 @@ uint8_t* elementAt(const SAFEARRAY* array, size_t index) {
     return static_cast<uint8_t*>(array->data) + index * array->elementSize;
 }
 
-// The place of an element, or null when an index is out of its bounds.
+// The address of an element, or null when an index is out of bounds.
 uint8_t* find(const SAFEARRAY* array, const int32_t* indices) {
     size_t index = 0;
     for (uint32_t dimension = array->dimensions; dimension-- > 0;) {
@@ -193,7 +193,7 @@ HRESULT SafeArrayGetElement(SAFEARRAY* array, const int32_t* indices, void* elem
     return found ? copyElement(array->type, array->elementSize, element, found) : DISP_E_BADINDEX;
 }
 
-// As ever with these arrays, texts and objects are passed as themselves and not by their address.
+// By the convention of safe arrays, `element` is the BSTR or object pointer itself, not its address.
 HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* indices, const void* element) {
     if (!array || !indices) return E_INVALIDARG;
     uint8_t* found = find(array, indices);
@@ -201,7 +201,7 @@ HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* indices, const void
     const bool itself = array->type == VT_BSTR || array->type == VT_UNKNOWN;
     if (!element && !itself) return E_INVALIDARG;
     if (!ownsElements(array)) return copyElement(array->type, array->elementSize, found, element);
-    alignas(VARIANT) uint8_t copy[sizeof(VARIANT)];  // first, as the old element may own the new one
+    alignas(VARIANT) uint8_t copy[sizeof(VARIANT)];  // copied first, as the old element may own the new one
     const HRESULT result =
         copyElement(array->type, array->elementSize, copy, itself ? static_cast<const void*>(&element) : element);
     if (failed(result)) return result;

@@ -1,5 +1,5 @@
-// SafeArray owns an array that crosses interfaces, and gives typed access to its elements. The functions of
-// automation.h are implemented beside it.
+// SafeArray owns an array that is passed through interfaces, and gives typed access to its elements. The .cpp file also
+// implements the array functions of automation.h.
 #pragma once
 
 #include <vexa/automation.h>
@@ -24,11 +24,11 @@ template<> inline constexpr VARTYPE vartypeOf<uint64_t> = VT_UI8;
 template<> inline constexpr VARTYPE vartypeOf<float> = VT_R4;
 template<> inline constexpr VARTYPE vartypeOf<double> = VT_R8;
 
-uint32_t sizeOfVartype(VARTYPE type);         // of one element; 0 for a type that no array can hold
+uint32_t sizeOfVartype(VARTYPE type);         // size of one element; 0 for a type that arrays can't hold
 size_t elementCount(const SAFEARRAY* array);  // over all dimensions
 
-// An array over storage that belongs to somebody else (a pixel block), or, without data, over its own; elements may be
-// larger than their type says (a complex pixel).
+// An array over memory of another owner, such as a pixel block; without `data` it has its own memory. Elements may be
+// larger than their type, as complex pixels are.
 SAFEARRAY* newArrayHeader(VARTYPE type, uint32_t elementSize, uint32_t dimensions, const SAFEARRAYBOUND* bounds,
                           void* data);
 
@@ -43,7 +43,7 @@ public:
     }
     ~SafeArray() { SafeArrayDestroy(array_); }
 
-    // A vector that starts at 0.
+    // A one-dimensional array with the lower bound 0.
     template<class T> static SafeArray of(std::span<const T> values) {
         SafeArray made(SafeArrayCreateVector(vartypeOf<T>, 0, static_cast<uint32_t>(values.size())));
         if (!made.array_) fail(E_OUTOFMEMORY);
@@ -59,8 +59,7 @@ private:
     SAFEARRAY* array_ = nullptr;
 };
 
-// All elements of an array that holds exactly this type, in the order of its memory; raises DISP_E_TYPEMISMATCH
-// otherwise.
+// All elements in memory order. Raises DISP_E_TYPEMISMATCH unless the array has exactly this element type.
 template<class T> std::span<T> elementsOf(const SAFEARRAY* array) {
     if (!array) return {};
     if (array->type != vartypeOf<T>) fail(DISP_E_TYPEMISMATCH, "The array holds another type of elements.");

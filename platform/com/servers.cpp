@@ -1,4 +1,4 @@
-// Libraries of classes that are loaded on demand, and the names under which registered classes are found.
+// Loads libraries of classes on demand, and finds registered classes by their names.
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
 #include "platform/com/module.h"
@@ -19,7 +19,7 @@ using CanUnload = HRESULT (*)();
 
 struct Server {
     void* library;
-    ClassSource* source;  // of a maker who shows classes by DllGetClassObject alone
+    ClassSource* source;  // only for foreign libraries, which have just DllGetClassObject
 };
 std::mutex lock;
 std::vector<Server>& loaded() {
@@ -60,7 +60,7 @@ void loadServer(const std::string& path) {
     void* entry = dlsym(library, "DllGetClassObject");
     const auto isThis = [&](const Server& one) { return one.library == library; };
     if (!entry || std::any_of(loaded().begin(), loaded().end(), isThis)) {
-        dlclose(library);  // once is enough
+        dlclose(library);  // the library was loaded before: releases the second handle
         if (!entry) fail(E_FAIL, path + " holds no classes.");
         return;
     }
@@ -94,7 +94,7 @@ void loadAllServers() {
     for (const std::string& path : paths) {
         try {
             loadServer(path);
-        } catch (const Failure&) {}  // of another maker, and gone
+        } catch (const Failure&) {}  // a library of another maker that no longer exists
     }
 }
 
@@ -105,14 +105,14 @@ HRESULT LoadServer(const char* path) {
 
 HRESULT FreeUnusedServers() {
     return guarded([&] {
-        const auto letGo = [] {  // of what this library keeps, and others have made
+        const auto letGo = [] {  // drops caches of this library that hold objects of others
             for (void (*const drop)() : thisModule.keepers)
                 if (drop) drop();
         };
         letGo();
         std::unique_lock guard(lock);
         std::vector<Server> libraries = std::exchange(loaded(), {});
-        guard.unlock();  // a library that is asked lets go of the thread's objects, and those may make others
+        guard.unlock();  // unloading destroys the thread's objects, which may create others
         std::erase_if(libraries, [&](const Server& one) {
             const auto canUnload = reinterpret_cast<CanUnload>(dlsym(one.library, "DllCanUnloadNow"));
             if (!canUnload || canUnload() != S_OK) return false;
@@ -127,7 +127,7 @@ HRESULT FreeUnusedServers() {
     });
 }
 
-// Classes that are loaded have their names without being registered.
+// Also finds classes of loaded libraries that aren't registered.
 HRESULT CLSIDFromProgID(const char16_t* progId, Guid* classId) {
     if (!progId || !classId) return E_POINTER;
     return guarded([&] {

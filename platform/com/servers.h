@@ -1,4 +1,4 @@
-// Loads the library that a registered class lives in.
+// Loads the library that contains a registered class.
 #pragma once
 
 #include <vexa/types.h>
@@ -9,6 +9,6 @@ namespace vexa {
 
 void loadServer(const std::string& path);
 bool loadServerOf(const Guid& classId);  // false when the class isn't registered
-void loadAllServers();                   // all that are registered; one that can't be loaded is left out
+void loadAllServers();                   // all registered libraries; those that can't be loaded are skipped
 
 }  // namespace vexa

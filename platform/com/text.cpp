@@ -8,7 +8,7 @@
 namespace vexa {
 namespace {
 
-// The length of the well-formed sequence that starts `text`, with its code point; 0 when there is none.
+// Decodes the UTF-8 sequence at the start of `text` and gives its length; 0 for an invalid one.
 size_t decode(std::string_view text, char32_t& code) {
     const auto byte = [&](size_t i) { return static_cast<uint8_t>(text[i]); };
     const auto follows = [&](size_t i) { return i < text.size() && (byte(i) & 0xC0) == 0x80; };
@@ -93,7 +93,7 @@ std::string lowerCase(std::string_view text) {
 
 std::strong_ordering naturalOrder(std::string_view a, std::string_view b) {
     const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-    const auto takeNumber = [&](std::string_view text, size_t& at) {  // its digits, without zeros before them
+    const auto takeNumber = [&](std::string_view text, size_t& at) {  // the digits without leading zeros
         while (at + 1 < text.size() && text[at] == '0' && isDigit(text[at + 1])) ++at;
         const size_t start = at;
         while (at < text.size() && isDigit(text[at])) ++at;
@@ -114,7 +114,7 @@ std::strong_ordering naturalOrder(std::string_view a, std::string_view b) {
     return a <=> b;
 }
 
-// A BSTR points behind its length and ends in a zero character.
+// A BSTR points to its characters, behind their length; a zero character follows them.
 BSTR SysAllocStringLen(const char16_t* text, uint32_t count) {
     if (count > (UINT32_MAX - 16) / 2) return nullptr;
     auto* block = static_cast<uint64_t*>(std::malloc(8 + size_t{count} * 2 + 2));

@@ -1,4 +1,4 @@
-// What the libraries need of texts beside <vexa/text.h>.
+// Text functions for the libraries' own use, beside those of <vexa/text.h>.
 #pragma once
 
 #include <vexa/text.h>
@@ -7,12 +7,12 @@
 
 namespace vexa {
 
-// For keys, extensions and property names: letters A to Z without regard to case, everything else exact.
+// Compares keys, extensions and property names. Only for the letters A to Z case doesn't matter.
 bool equalNoCase(std::string_view a, std::string_view b);
 std::string lowerCase(std::string_view text);
 
-// The order that people expect of numbered names: "img2" before "IMG10". Numbers within the texts count by their value,
-// letters without regard to case; only equal texts are equal.
+// Natural order of numbered names: "img2" comes before "IMG10". Numbers are compared by value, letters without regard
+// to case. Texts that differ at all are never equal.
 std::strong_ordering naturalOrder(std::string_view a, std::string_view b);
 struct NaturalLess {
     using is_transparent = void;

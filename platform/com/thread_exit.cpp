@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-// Of the C++ runtime. Unlike a thread-local object it can be asked again while the thread ends.
+// Registers destructors in the C++ runtime. Unlike a thread-local object, it can be used while the thread is ending.
 extern "C" int __cxa_thread_atexit(void (*end)(void*), void* object, void* library) noexcept;
 extern "C" void* __dso_handle;
 
@@ -31,8 +31,9 @@ void runPending(void*) {
     delete std::exchange(pending, nullptr);
 }
 
-// The system lets go of such values when the thread's own objects have ended, and comes back while new ones appear.
-pthread_key_t lateKey() {
+// The system destroys the values of such keys after all thread-local objects of the thread, and repeats this as long as
+// new values appear.
+pthread_key_t keyDestroyedLast() {
     static const pthread_key_t key = [] {
         pthread_key_t made;
         const auto runLate = [](void* data) {
@@ -63,10 +64,10 @@ void forgetThreadExit(void (*work)(void*), void* data) {
 }
 
 void afterThreadExit(void (*work)(void*), void* data) {
-    auto* works = static_cast<Works*>(pthread_getspecific(lateKey()));
+    auto* works = static_cast<Works*>(pthread_getspecific(keyDestroyedLast()));
     if (!works) {
         works = new Works;
-        if (pthread_setspecific(lateKey(), works) != 0) {
+        if (pthread_setspecific(keyDestroyedLast(), works) != 0) {
             delete works;
             throw std::bad_alloc();
         }

@@ -1,11 +1,11 @@
-// A value of each thread, made when it is first used:
+// A lazily created value for each thread:
 //
 //     static thread_local ThreadValue<Context> here;
 //     here->handle ...
 //
-// Whatever runs while the thread ends may use it: such values go after all thread-local objects, the last made first,
-// and are made anew when somebody still asks. Only for the platform library, which is never unloaded; the others have
-// classes with one object a thread (class_entry.h).
+// The value can be used even while the thread ends: it is destroyed after all thread-local objects, and is created anew
+// on later use. Values are destroyed in the reverse order of their creation. Only for the platform library, which is
+// never unloaded; other libraries use classes with one object for each thread (class_entry.h).
 #pragma once
 
 #include "platform/com/thread_exit.h"
@@ -28,7 +28,8 @@ public:
     T* ifMade() const { return value_; }
 
 private:
-    T* value_ = nullptr;  // no destructor: thread-local objects of that kind go in an order that nobody can foresee
+    // A plain pointer: the order in which thread-local objects with destructors are destroyed is unknown.
+    T* value_ = nullptr;
 };
 
 }  // namespace vexa

@@ -11,10 +11,10 @@ bool isNumeric(VARTYPE type) {
     return type != VT_BSTR && type != VT_UNKNOWN && type != VT_VARIANT && sizeOfVartype(type) > 0;
 }
 
-// A number in the wider of the two forms that hold every number exactly.
+// A number as a 64-bit integer or a double, so that no type loses digits.
 struct Number {
     bool whole;
-    int64_t integer;  // of unsigned 64-bit values above its range: see `large`
+    int64_t integer;  // see `large` for unsigned 64-bit values above its range
     double real;
     bool large = false;
 };
@@ -68,7 +68,7 @@ template<class T> HRESULT store(const Number& number, T& target) {
             target = static_cast<T>(number.integer);
             return S_OK;
         }
-        const double rounded = std::nearbyint(number.real);  // halves go to the even neighbour
+        const double rounded = std::nearbyint(number.real);  // halves are rounded to even
         if (!(rounded >= static_cast<double>(std::numeric_limits<T>::min()) &&
               rounded < std::ldexp(1.0, std::numeric_limits<T>::digits)))
             return DISP_E_OVERFLOW;

@@ -1,5 +1,5 @@
-// Variant owns a VARIANT: any value on its way through an interface. Built from plain C++ values and read back by type,
-// with conversion between numbers and texts (in the C locale):
+// Variant owns a VARIANT, which carries values of any type through interfaces. It is made from C++ values and read by
+// type, with conversion between numbers and texts (in the C locale):
 //     Variant value(2.5);  value.as<int32_t>();  value.text();  value.object<IPoint>();  value.list<double>();
 #pragma once
 
@@ -17,7 +17,7 @@ namespace vexa {
 class Variant {
 public:
     Variant() = default;
-    template<std::same_as<bool> T>  // only itself: pointers and enumerations turn into bool all too easily
+    template<std::same_as<bool> T>  // bool alone: pointers and enumerations would convert to bool silently
     Variant(T value) {
         v_.vt = VT_BOOL;
         v_.boolean = value ? VARIANT_TRUE : VARIANT_FALSE;
@@ -43,7 +43,8 @@ public:
     }
     template<class T> Variant(const std::vector<T>& values) : Variant(SafeArray::of(std::span(values))) {}
 
-    explicit Variant(const VARIANT& value) { check(VariantCopyInd(&v_, &value)); }  // a copy of its own
+    // Copies the value, also one behind a pointer.
+    explicit Variant(const VARIANT& value) { check(VariantCopyInd(&v_, &value)); }
     Variant(const Variant& other) : Variant(other.v_) {}
     Variant(Variant&& other) noexcept : v_(std::exchange(other.v_, VARIANT{})) {}
     Variant& operator=(Variant other) noexcept {
@@ -65,7 +66,7 @@ public:
     bool isArray() const { return (v_.vt & VT_ARRAY) != 0; }
     bool isNumber() const;
 
-    // Conversions raise DISP_E_TYPEMISMATCH or DISP_E_OVERFLOW when there is no such value.
+    // Conversions raise DISP_E_TYPEMISMATCH or DISP_E_OVERFLOW when the value can't be converted.
     template<class T>
     requires std::is_arithmetic_v<T> T as()
     const {
@@ -81,31 +82,31 @@ public:
     template<class I = IUnknown> Ref<I> object() const {
         return v_.vt == VT_UNKNOWN ? queryAs<I>(v_.unknown) : Ref<I>();
     }
-    template<class T> std::vector<T> list() const;  // of an array of any number type, or of one number
+    template<class T> std::vector<T> list() const;  // from an array of any number type, or from a single number
 
     Variant to(VARTYPE type) const {
         Variant converted;
         check(VariantChangeType(&converted.v_, &v_, type), "The value is of another type.");
         return converted;
     }
-    bool operator==(const Variant& other) const;  // same type and value, also NaN; arrays element by element
+    bool operator==(const Variant& other) const;  // compares type and value; NaN equals NaN; arrays element by element
 
 private:
     VARIANT v_;
 };
 
-// A copy for a caller, whose VARIANT holds nothing yet. See give.h.
+// Copies a value into a caller's VARIANT, which must be uninitialised or empty. See give.h.
 inline HRESULT give(VARIANT* out, const Variant& value) {
     if (!out) return E_POINTER;
     *out = {};
     return VariantCopy(out, &value.get());
 }
 
-const SAFEARRAY* arrayOf(const VARIANT& value);  // also one that is only pointed to; null for what is no array
+const SAFEARRAY* arrayOf(const VARIANT& value);  // also an array by reference; null when the value is no array
 
-// Element `index` of an array in the order of its memory; the value itself when it is none.
+// Element `index` of an array in memory order; of other values the value itself.
 Variant elementOf(const VARIANT& value, size_t index);
-size_t countOf(const VARIANT& value);  // 1 for what is no array, 0 for nothing
+size_t countOf(const VARIANT& value);  // 1 for a single value, 0 for an empty one
 
 template<class T> std::vector<T> Variant::list() const {
     if (const SAFEARRAY* array = arrayOf(v_); array && array->type == vartypeOf<T>) {

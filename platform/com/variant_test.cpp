@@ -7,7 +7,7 @@
 namespace vexa {
 namespace {
 
-// What is no value must not compile, or it would travel as True.
+// Pointers must not compile, or they would be converted to True.
 static_assert(!std::is_constructible_v<Variant, void*> && !std::is_constructible_v<Variant, IUnknown*>);
 
 TEST(Variant, Converts) {
@@ -78,7 +78,7 @@ TEST(SafeArray, KeepsWhatItHolds) {
 }
 
 TEST(SafeArray, PutsElementsOfAnySize) {
-    std::array<double, 3> pixels[2] = {}, pixel = {1, 2, 3};  // three values a pixel
+    std::array<double, 3> pixels[2] = {}, pixel = {1, 2, 3};  // three values for each pixel
     const SAFEARRAYBOUND bound{2, 0};
     const SafeArray view(newArrayHeader(VT_R8, sizeof pixel, 1, &bound, pixels));
     const int32_t second = 1;
@@ -130,7 +130,7 @@ TEST(Variant, IsNotReadFromAStreamAsAnotherVariant) {
 }
 
 TEST(Variant, StoresNoArrayThatWouldReadBackAsAnother) {
-    std::array<double, 3> pixels[2] = {};  // three values a pixel
+    std::array<double, 3> pixels[2] = {};  // three values for each pixel
     const SAFEARRAYBOUND bound{2, 0};
     const Variant value(SafeArray(newArrayHeader(VT_R8, sizeof pixels[0], 1, &bound, pixels)));
     EXPECT_THROW(StreamWriter(newMemoryStream().get()).variant(value), Failure);

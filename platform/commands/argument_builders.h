@@ -1,5 +1,6 @@
-// Functions of the host that generators call for each argument ("CustomArgumentBuilder"), known by numbers while their entry
-// lives: a number can't be turned into a call of anything else.
+// Callbacks of the host that generators call for each argument ("CustomArgumentBuilder"). Templates refer to them by
+// numbers, which are valid while the callback's entry lives. Numbers are safer than addresses: no input can make them
+// call anything else.
 #pragma once
 
 #include <vexa/command_generators.h>
@@ -8,7 +9,8 @@
 
 namespace vexa {
 
-// Of a template's value: the builder itself, or the number of one. Null for an empty value; raises for one that names nobody.
+// Finds the builder for a value in a template: the builder object itself, or its number. Null for an empty value;
+// raises for an unknown number.
 Ref<IArgumentBuilder> argumentBuilder(const Variant& value);
 
 }  // namespace vexa

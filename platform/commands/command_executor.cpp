@@ -1,5 +1,5 @@
-// The executor that hosts and operations see: it gives a generator's commands to the workers and hands their results
-// over, both on the caller's thread.
+// The executor that hosts and operations use. It passes a generator's commands to the workers and hands over their
+// results, both on the caller's thread.
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
@@ -15,9 +15,9 @@ namespace vexa {
 namespace {
 
 using namespace std::chrono_literals;
-constexpr auto pause = 50ms;  // between two questions whether to go on
+constexpr auto pause = 50ms;  // between two checks for cancellation
 
-// What crosses to the worker; null for a command that can't be stored.
+// The stored form that a worker makes its copy from; null for a command that can't be stored.
 Ref<IBlobStream> storedForm(IRasterCommand* command) {
     if (!queryAs<IPersistStream>(command)) return nullptr;
     const Ref<IBlobStream> stored = newMemoryStream();
@@ -38,7 +38,8 @@ public:
         pool_->end(run_);
     }
 
-    // How the executor finds this run. It doesn't hold it: generators often hold their executor.
+    // Lets the executor find this run without a reference that would keep it alive. Generators often hold their
+    // executor, so such references would form a cycle.
     const std::shared_ptr<CommandResults*> self = std::make_shared<CommandResults*>(this);
 
     HRESULT Next(IUnknown** result) override {
@@ -54,19 +55,22 @@ public:
     }
 
     HRESULT wait(std::chrono::milliseconds time) {
-        if (asking_) {  // the generator wants to know whether all it gave is done
+        if (asking_) {  // the generator waits until all commands that it gave are done
             if (given_ == 0) return S_FALSE;
             send();
             if (ready_.empty()) ready_ = pool_->take(run_, time);
             return S_OK;
         }
-        if (run_.cancelled) return given_ == 0 ? S_FALSE : S_OK;  // what was done until then can still be taken
+        // Results finished before the cancellation can still be taken.
+        if (run_.cancelled) return given_ == 0 ? S_FALSE : S_OK;
         const HRESULT answer = await(time);
         return answer == E_PENDING ? S_OK : answer;
     }
     Ref<IArray> takeAll() {
         const auto all = create<IArray>(classes::Array);
-        if (!asking_ && !run_.cancelled) pull();  // first: a generator may need what the caller makes of these
+        // Asks the generator for commands before the results are handed over. Its next command may depend on what the
+        // caller does with these results.
+        if (!asking_ && !run_.cancelled) pull();
         for (;;) {
             if (ready_.empty()) ready_ = pool_->take(run_, 0ms);
             if (ready_.empty()) return all;
@@ -80,7 +84,8 @@ public:
         given_ = ready_.size() + run_.done.size();
     }
 
-    // Keeps the workers busy, and no more: what is done but not yet taken may hold large blocks of pixels.
+    // Gives the workers enough commands to keep them busy, but not more: results that wait to be taken may hold large
+    // blocks of pixels.
     void pull() {
         const size_t most = pool_->size() * (quick_ ? 64 : 2);
         if (quick_ && given_ > most / 2) return;
@@ -116,7 +121,7 @@ private:
         }
     }
 
-    // Until a result is there; below zero without limit.
+    // Waits for a result. A negative `wait` has no time limit.
     HRESULT await(std::chrono::milliseconds wait) {
         const auto start = std::chrono::steady_clock::now();
         for (;;) {
@@ -124,7 +129,7 @@ private:
             pull();
             if (given_ == 0 && !commands_) return S_FALSE;
             if (given_ == 0 && wait < 0ms)
-                return E_COMMANDS_IN_FLIGHT;  // for results that the caller has: it would last for ever
+                return E_COMMANDS_IN_FLIGHT;  // would wait for ever for results that the caller already has
             const auto passed =
                 std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
             const auto left = wait < 0ms ? pause : std::clamp<std::chrono::milliseconds>(wait - passed, 0ms, pause);
@@ -156,7 +161,8 @@ private:
         --given_;
         quick_ = job.took < 1ms;
         const auto result = create<IRasterCommandResult>(classes::RasterCommandResult);
-        // What the worker said of a failure goes along, and whoever checks the status next finds it on the thread, too.
+        // The error text of a failed command travels with the result, and is also set on the thread that checks the
+        // status.
         const bool told = failed(job.status) && job.value.empty();
         check(result->Init(job.command.get(), told ? packError(job.status, job.error) : job.value, job.status));
         setErrorText(job.status, job.error);
@@ -165,12 +171,13 @@ private:
 
     const std::shared_ptr<WorkerPool> pool_;
     CommandRun run_;
-    Ref<IRasterCommands> commands_;  // null when there are no more
+    Ref<IRasterCommands> commands_;  // null when the generator has no more commands
     RasterStatusHelper status_;
     std::chrono::steady_clock::time_point asked_{};
-    CommandJobs outgoing_, ready_;         // not yet with the pool, and already back
-    size_t given_ = 0;                     // commands whose results weren't handed over
-    bool quick_ = false, asking_ = false;  // whether commands take no time; whether the generator is being asked
+    CommandJobs outgoing_, ready_;  // not yet given to the pool; finished
+    size_t given_ = 0;              // commands whose results haven't been handed over
+    // Whether commands take almost no time; whether the generator is being called.
+    bool quick_ = false, asking_ = false;
 };
 
 class CommandExecutor final : public Object<CommandExecutor, ICommandExecutor> {
@@ -239,7 +246,7 @@ public:
     }
 
 private:
-    // A process that the host has forked has none of the threads, and would wait for them for ever.
+    // A forked child process has none of the threads, so it must not wait for them.
     std::shared_ptr<WorkerPool> newPool(size_t workers) {
         owner_ = ::getpid();
         return {new WorkerPool(workers), [owner = owner_](WorkerPool* pool) {
@@ -252,7 +259,8 @@ private:
 
     std::shared_ptr<WorkerPool> pool_;
     pid_t owner_ = 0;
-    std::shared_ptr<CommandResults*> run_ = std::make_shared<CommandResults*>(nullptr);  // the last one, if it lives
+    // The last run, if it still exists.
+    std::shared_ptr<CommandResults*> run_ = std::make_shared<CommandResults*>(nullptr);
     Ref<IUnknown> options_;
     std::string type_ = "LocalWorker";
     int32_t count_ = 0, option_ = 0;

@@ -14,13 +14,13 @@
 namespace vexa {
 namespace {
 
-thread_local size_t neighbours = 1;  // workers of the pool that this thread is one of
+thread_local size_t neighbours = 1;  // number of workers in the pool to which this thread belongs
 
-// Says stop to whoever asks on a worker's thread: to commands that hold a cancel object, and to all that ask the
-// thread's status object.
+// Tells commands on a worker's thread that their run was cancelled. They ask through the cancel object that they hold,
+// or through the thread's status object.
 class WorkerCancel final : public Object<WorkerCancel, ITrackCancel, IRasterStatusEvent2> {
 public:
-    HRESULT Cancel() override { return E_NOTIMPL; }  // only the caller stops a run
+    HRESULT Cancel() override { return E_NOTIMPL; }  // only the caller can cancel a run
     HRESULT Reset() override { return E_NOTIMPL; }
     HRESULT Continue(VARIANT_BOOL* goOn) override {
         return give(goOn, !(run && run->cancelled.load(std::memory_order_relaxed)));
@@ -31,11 +31,11 @@ public:
     const CommandRun* run = nullptr;
 };
 
-// What a worker keeps from command to command.
+// The objects that a worker's thread reuses from command to command.
 class CommandThread {
 public:
     CommandThread() {
-        // Without the raster library there is no status object, and nobody who asks it.
+        // The status class belongs to the raster library. Without that library no command asks for it.
         const Ref<IClassFactory> factory = loadedClass(classes::RasterStatus);
         if (factory)
             factory->CreateInstance(nullptr, IConnectionPointContainer::iid, reinterpret_cast<void**>(status_.out()));
@@ -98,9 +98,9 @@ size_t WorkerPool::workersFor(int wanted) {
 
 WorkerPool::WorkerPool(size_t workers) : workers_(std::max<size_t>(1, workers)) {
     try {
-        const std::lock_guard lock(mutex_);  // nobody begins before all are counted
+        const std::lock_guard lock(mutex_);  // workers begin when all of them are counted
         for (; count_ < workers_.size(); ++count_) start(count_);
-    } catch (const std::system_error&) {  // the process may have no more of them
+    } catch (const std::system_error&) {  // the process may have reached its limit of threads
         if (count_ == 0) throw;
     } catch (...) {
         stop();
@@ -141,11 +141,11 @@ CommandJobs WorkerPool::take(CommandRun& run, std::chrono::milliseconds wait) {
 
 void WorkerPool::end(CommandRun& run) {
     run.cancelled = true;
-    std::list<std::unique_ptr<CommandJob>> dropped;  // dies outside the lock
+    std::list<std::unique_ptr<CommandJob>> dropped;  // destroyed after the lock is released
     std::unique_lock lock(mutex_);
     ++waiting_;
     done_.wait(lock, [&] {
-        // One that runs everywhere stays in the queue while workers are at it.
+        // A job for all workers stays in the queue while any of them works on it.
         for (auto job = queue_.begin(); job != queue_.end();) {
             const auto next = std::next(job);
             if ((*job)->run == &run && (run.working == 0 || !(*job)->everywhere))
@@ -163,11 +163,12 @@ void WorkerPool::renew() {
     work_.notify_all();
 }
 
-// A thread can't be replaced by itself: the caller's does it whenever it comes by.
+// Joins and restarts threads that have ended to be renewed. A thread can't do this for itself, so it happens on the
+// caller's thread.
 void WorkerPool::replaceLeavers() {
     for (size_t i = 0; i < count_ && !stopping_; ++i)
         if (workers_[i].left) {
-            if (workers_[i].thread.joinable()) workers_[i].thread.join();  // it has left the lock for good
+            if (workers_[i].thread.joinable()) workers_[i].thread.join();  // the thread doesn't need the lock any more
             start(i);
         }
 }
@@ -240,7 +241,7 @@ void WorkerPool::work(size_t which, unsigned generation) {
 
         const std::lock_guard lock(mutex_);
         --run.working;
-        // Of one that runs everywhere the first failure stands, and work done more than nothing to do.
+        // For a job that ran on all workers, the first failure is reported; among successes, S_OK wins over S_FALSE.
         if (job->ended == 0 || (!failed(job->status) && (failed(status) || status == S_OK))) {
             job->value = std::move(value);
             job->status = status;

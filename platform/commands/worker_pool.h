@@ -1,8 +1,8 @@
-// Threads that run commands. Each has objects of its own, as nothing here is shared between threads: the command is
-// made anew from its stored form, runs with the thread's commander, and what it answers goes back whole.
+// Threads that run commands. Threads share no objects: a worker creates its own copy of the command from the stored
+// form, runs it with its own commander and returns the result.
 //
-// A pool serves several runs, one after the other or at once. A run belongs to the thread that gives the commands and
-// takes the results; it must end (`end`) before it goes.
+// A pool serves several runs, one after the other or in parallel. A run belongs to the thread that gives its commands
+// and takes its results; call `end` before it is destroyed.
 #pragma once
 
 #include <vexa/commands.h>
@@ -25,8 +25,8 @@ namespace vexa {
 struct CommandRun;
 
 struct CommandJob {
-    Ref<IRasterCommand> command;  // the caller's; no worker touches it, unless it can't be stored
-    Ref<IBlobStream> stored;      // what crosses to the worker; only read there
+    Ref<IRasterCommand> command;  // the caller's object; workers only use it when it can't be stored
+    Ref<IBlobStream> stored;      // the stored form for the workers, which only read it
     bool everywhere = false;      // runs on every worker
 
     Variant value;
@@ -35,15 +35,15 @@ struct CommandJob {
     std::chrono::steady_clock::duration took{};
 
     CommandRun* run = nullptr;
-    std::vector<bool> begunBy;  // of one that runs everywhere
+    std::vector<bool> begunBy;  // for a job on all workers: which of them have begun it
     size_t ended = 0;
 };
 
 using CommandJobs = std::deque<std::unique_ptr<CommandJob>>;
 
 struct CommandRun {
-    CommandJobs done;    // not yet taken
-    size_t working = 0;  // workers at its commands
+    CommandJobs done;    // results that haven't been taken
+    size_t working = 0;  // number of workers busy with its commands
     std::atomic<bool> cancelled = false;
 };
 
@@ -54,26 +54,26 @@ public:
     WorkerPool(const WorkerPool&) = delete;
     WorkerPool& operator=(const WorkerPool&) = delete;
 
-    size_t size() const { return count_; }  // fewer than wanted where the process may have no more threads
+    size_t size() const { return count_; }  // may be fewer than wanted when the process can't start more threads
     size_t wanted() const { return workers_.size(); }
-    // Many at once, both ways: to wake a thread takes longer than a small command does.
+    // Jobs are given and taken in batches, as waking a thread takes longer than a small command.
     void give(CommandRun& run, CommandJobs jobs);
     CommandJobs take(CommandRun& run,
-                     std::chrono::milliseconds wait);  // all that are done; none when there are none in time
-    void end(CommandRun& run);  // drops what hasn't begun, tells what has to stop, and waits for it
-    void renew();               // each worker makes room for a new one after its command
-    void stop();                // ends all workers; what they haven't begun stays undone
+                     std::chrono::milliseconds wait);  // all finished jobs; empty when none finishes in time
+    void end(CommandRun& run);                         // drops waiting jobs, cancels running ones and waits for them
+    void renew();                                      // replaces each worker by a new thread after its current command
+    void stop();                                       // ends all workers; jobs that haven't begun aren't done
     bool stopped();
 
-    // How many workers a pool gets that is started on the calling thread; below 1 they are as many as processors. Those
-    // that a worker starts in its turn share the processors with its neighbours.
+    // The number of workers for a pool that is started on the calling thread. For `wanted` below 1 it is the number of
+    // processors. Pools started by a worker share the processors with the worker's neighbours.
     static size_t workersFor(int wanted);
 
 private:
     struct Worker {
         std::thread thread;
         unsigned generation = 0;
-        bool left = false;  // its thread has ended to be renewed
+        bool left = false;  // the thread has ended and is to be replaced
     };
     void start(size_t which);
     void work(size_t which, unsigned generation);
@@ -83,7 +83,7 @@ private:
     size_t count_ = 0;
     std::mutex mutex_;
     std::condition_variable work_, done_;
-    size_t waiting_ = 0;  // for what is done
+    size_t waiting_ = 0;  // threads that wait for results
     std::list<std::unique_ptr<CommandJob>> queue_;
     std::vector<Worker> workers_;
     unsigned generation_ = 0;

@@ -1,4 +1,4 @@
-// The stream objects of the framework: bytes in memory, objects in a stream, a file.
+// The classes of streams: over memory, over another stream for objects, and over a file.
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/core/file.h"
@@ -15,7 +15,7 @@
 namespace vexa {
 namespace {
 
-// Where a seek leads; refuses to go before the start.
+// Computes the position that a seek leads to; positions before the start are refused.
 HRESULT seekFrom(int64_t offset, uint32_t origin, uint64_t at, uint64_t size, uint64_t& to) {
     const int64_t from =
         origin == IStream::FromStart ? 0 : static_cast<int64_t>(origin == IStream::FromCurrent ? at : size);
@@ -24,7 +24,7 @@ HRESULT seekFrom(int64_t offset, uint32_t origin, uint64_t at, uint64_t size, ui
     return S_OK;
 }
 
-// A file whose end is reached by every byte that was written, or an error that says why not.
+// A file that checks every write, and reports failures with their reason.
 class File {
 public:
     File(const std::string& path, int flags) : path_(path), handle_(::open(path.c_str(), flags | O_CLOEXEC, 0666)) {
@@ -170,7 +170,7 @@ public:
     static constexpr Guid clsid = classes::ObjectStream;
     static constexpr auto className = "ObjectStream";
 
-    // Unbound it stands over a memory of its own.
+    // Until it is bound to a stream, the object uses a stream in memory.
     HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override { return stream_->Read(buffer, count, read); }
     HRESULT Write(const void* data, uint32_t count, uint32_t* written) override {
         return stream_->Write(data, count, written);

@@ -1,5 +1,5 @@
-// Clones of classes without a stored form: a copy is a new object that takes over what its interfaces tell of the
-// other, and an object is equal only to itself.
+// Clones of classes that have no stored form: the copy is a new object, which asks the original's interfaces for its
+// values. Such an object is equal only to itself.
 //
 //     class Raster final : public Object<Raster, IRaster, ClonedByAsking<Raster>> {
 //         void takeFrom(IUnknown& other);   // raises E_INVALIDARG when it can't

@@ -1,4 +1,4 @@
-// A clock for whoever looks at something now and then: it costs next to nothing, and goes on every few ms.
+// A cheap clock for code that checks something at intervals. It has a resolution of a few milliseconds.
 #pragma once
 
 #include <algorithm>
@@ -13,9 +13,9 @@ inline int64_t hundredthsOfSecond() {
     return int64_t{now.tv_sec} * 100 + now.tv_nsec / 10'000'000;
 }
 
-// When to look again after a look that began at `start`: folders on the network answer slowly, and whoever waits for them would do
-// little else.
-inline int64_t nextLookAfter(int64_t start, int64_t usualRest) {
+// The time of the next check of files, after one that began at `start`. The pause is at least 20 times as long as the
+// check took: folders on a slow network would otherwise take up most of the caller's time.
+inline int64_t nextCheckAfter(int64_t start, int64_t usualRest) {
     const int64_t now = hundredthsOfSecond();
     return now + std::max(usualRest, 20 * (now - start));
 }

@@ -1,4 +1,4 @@
-// Ordered, persisted collections of objects. A class of them is its names:
+// Ordered, persisted collections of objects. A collection class only defines its names:
 //
 //     class GCPSets final : public Object<GCPSets, Collection<GCPSets, IGCPSets, IGCPSet>> {
 //     public:
@@ -9,11 +9,11 @@
 //         static constexpr Versions versions = Versions::from(9);
 //     };
 //
-// What stands in front of the elements in streams is a struct of its own, the fourth parameter: `fields(a, items)`, which
-// answers whether it has stored the elements, too.
+// A class that stores something in front of its elements passes a struct as the fourth parameter. Its `fields(a,
+// items)` answers whether it has stored the elements, too.
 //
-// Its interface begins with get_Count, get_Element, Remove, RemoveAll, Add and Insert (-1 and the count append). Null
-// is an element like others in memory and in streams; texts leave it out.
+// The collection's interface begins with get_Count, get_Element, Remove, RemoveAll, Add and Insert (-1 and the count
+// append). Null elements are kept in memory and in streams; XML and JSON leave them out.
 #pragma once
 
 #include <vexa/collection.h>

@@ -45,7 +45,7 @@ public:
 };
 REGISTER_CLASS(Things);
 
-// Reads a text into an object that is there already.
+// Loads a text into an existing object.
 class Into final : public Object<Into, IXMLSerialize> {
 public:
     static constexpr Guid clsid{"00000000-0000-0000-0000-0000000000D3"};

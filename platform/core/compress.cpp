@@ -10,7 +10,7 @@ namespace {
 
 constexpr int window = 15, gzipToo = 16, either = 32;
 
-// zlib counts in 32 bits: both ways go piece by piece. `turn` returns what zlib's call does, `next` makes room.
+// zlib counts bytes in 32 bits, so long data is processed in pieces. `turn` calls zlib and returns its result.
 template<class Turn>
 void run(z_stream& stream, std::span<const uint8_t> bytes, std::vector<uint8_t>& out, size_t most, Turn&& turn) {
     size_t taken = 0, made = 0;

@@ -1,4 +1,4 @@
-// Bytes made shorter, as zlib and gzip streams.
+// Compression with zlib, as zlib and gzip streams.
 #pragma once
 
 #include <cstdint>
@@ -10,8 +10,8 @@ namespace vexa {
 enum class Packing { zlib, gzip };
 std::vector<uint8_t> compressed(std::span<const uint8_t> bytes, Packing form = Packing::zlib);
 
-// Of either form. Damaged data, and such as holds more than `most` bytes, raise E_FAIL: a few bytes can stand for
-// gigabytes.
+// Reads zlib and gzip streams. Raises E_FAIL for damaged data and where the result would exceed `most` bytes, since a
+// few compressed bytes can stand for gigabytes.
 std::vector<uint8_t> uncompressed(std::span<const uint8_t> bytes, size_t most = size_t{1} << 30);
 
 }  // namespace vexa

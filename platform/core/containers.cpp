@@ -13,7 +13,7 @@ namespace {
 
 constexpr Versions always{1};
 
-// What an array keeps of a value, and how it takes and gives it.
+// How an array stores its elements, and how it converts them from and to the interface's type.
 template<class In> struct Kept { using type = In; };
 template<> struct Kept<BSTR> { using type = std::string; };
 template<> struct Kept<VARIANT> { using type = Variant; };
@@ -100,8 +100,10 @@ public:
     };
     struct State {
         std::vector<Property> properties;
-        std::unordered_map<std::string, size_t> places;  // of all, in large sets; empty: they are looked through
-        size_t gone = 0;                                 // since then: so far each may lie before its place
+        std::unordered_map<std::string, size_t> places;  // index by name; only for large sets, others are searched
+        // The number of properties that were removed since the index was built. A property lies at most this many
+        // places before the place in the index.
+        size_t gone = 0;
         void fields(auto& a) {
             if (a.reading) properties.clear(), places.clear();  // a text without properties is an empty set
             a("Properties", properties);
@@ -112,7 +114,7 @@ public:
             if (properties.size() < large) return;
             for (size_t i = 0; i < properties.size(); ++i) places.try_emplace(lowerCase(properties[i].name), i);
         }
-        // To find all places anew for each one that goes would take long.
+        // The index isn't rebuilt for every removal, as that would take quadratic time.
         size_t remove(std::string_view name) {
             const size_t removed =
                 std::erase_if(properties, [&](const Property& property) { return equalNoCase(property.name, name); });
@@ -204,7 +206,7 @@ public:
 
 private:
     static bool equalValues(const Variant& a, const Variant& b) {
-        const Deeper here;
+        const DepthGuard here;
         if (a == b) return true;
         if (a.isArray() && a.type() == b.type()) {
             const size_t count = countOf(a);
@@ -232,7 +234,8 @@ public:
     State state;
     HRESULT get_Value(Guid* value) override { return give(value, state.value); }
     HRESULT put_Value(const Guid& value) override {
-        // Hosts of other languages pass a pointer. The compiler takes it for granted that a reference leads somewhere.
+        // Hosts in other languages pass a pointer, which may be null. `volatile` keeps the compiler from removing the
+        // check, as it assumes that references are never null.
         const Guid* volatile given = &value;
         const Guid* id = given;
         if (!id) return E_POINTER;
@@ -248,7 +251,7 @@ template<class Class, class I, class T> Ref<I> filled(std::span<const T> values)
     return made;
 }
 
-// Through the interface, as hosts may bring arrays of their own.
+// Reads through the interface, since hosts may pass arrays of their own classes.
 template<class I, class Read> auto itemsOf(I* array, Read&& read) {
     int32_t count = 0;
     if (array) check(array->get_Count(&count));

@@ -1,4 +1,4 @@
-// Containers in plain C++: made, filled and read without a BSTR in sight.
+// Helpers that make, fill and read property sets and arrays with the types of the standard library, without BSTRs.
 #pragma once
 
 #include <vexa/containers.h>
@@ -11,12 +11,13 @@ namespace vexa {
 
 Ref<IUID> newUID(const Guid& value);
 Ref<IPropertySet> newPropertySet();
-// Empty when there is no set or no such property; `optional` tells a missing one from an empty one.
+// `property` gives an empty value when there is no set or no such property; `findProperty` tells a missing property
+// from an empty one.
 Variant property(IPropertySet* set, std::string_view name);
 std::optional<Variant> findProperty(IPropertySet* set, std::string_view name);
 void setProperty(IPropertySet* set, std::string_view name, const Variant& value);
 bool option(IPropertySet* set, std::string_view name, bool otherwise = false);
-bool threadOption(std::string_view name);  // of the calling thread's raster environment
+bool threadOption(std::string_view name);  // a switch of the calling thread's raster environment
 template<class T> T property(IPropertySet* set, std::string_view name, T otherwise) {
     const Variant value = property(set, name);
     return value.empty() ? otherwise : value.as<T>();
@@ -27,7 +28,7 @@ Ref<ILongArray> newLongArray(std::span<const int32_t> values = {});
 Ref<IStringArray> newStringArray(std::span<const std::string> values = {});
 Ref<IArray> newArray();
 
-std::vector<double> valuesOf(IDoubleArray* array);  // null is an empty one
+std::vector<double> valuesOf(IDoubleArray* array);  // empty for a null array
 std::vector<int32_t> valuesOf(ILongArray* array);
 std::vector<std::string> valuesOf(IStringArray* array);
 template<class I> std::vector<Ref<I>> objectsOf(IArray* array) {

@@ -13,7 +13,7 @@
 
 namespace vexa {
 
-// The id as hosts of other languages hand it over: a pointer, which may be null.
+// Calls the interface as hosts in other languages do, with a pointer that may be null.
 struct IUIDByPointer : IUnknown {
     virtual HRESULT get_Value(Guid* value) = 0;
     virtual HRESULT put_Value(const Guid* value) = 0;
@@ -56,7 +56,7 @@ TEST(PropertySet, KeepsAllThatItHolds) {
     EXPECT_EQ(set->GetProperty(Bstr("Missing"), &value), E_FAIL);
     EXPECT_EQ(value.vt, VT_EMPTY);
     checkPersisted(set, false);
-    check(property(set.get(), "Objects").object<IArray>()->Remove(1));  // the empty place
+    check(property(set.get(), "Objects").object<IArray>()->Remove(1));  // the null element, which texts leave out
     checkPersisted(set);
 }
 

@@ -1,5 +1,6 @@
-// While a host's question is answered, what other threads change meanwhile doesn't count on this one. A host that is asked something
-// itself, as whether to go on, may draw: there all counts again.
+// While a thread answers a call of the host, it ignores changes by other threads. But the call may ask the host whether
+// to go on, and the host may draw its map at that time. The map has to show all changes, so they count again until the
+// host has answered.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +11,7 @@ class CountedChanges {
 public:
     static constexpr uint64_t all = UINT64_MAX;
 
-    explicit CountedChanges(uint64_t until);  // that number, for as long as this lives
+    explicit CountedChanges(uint64_t until);  // counts changes up to this revision while the object lives
     ~CountedChanges();
     CountedChanges(const CountedChanges&) = delete;
     CountedChanges& operator=(const CountedChanges&) = delete;

@@ -53,7 +53,7 @@ bool readMoment(const std::string& text, Moment& moment) {
             for (double digit = 0.1; *++rest >= '0' && *rest <= '9'; digit /= 10) fraction += digit * (*rest - '0');
         if (hour < 0 || hour > 23 || minute < 0 || minute > 59 || second < 0 || second > 59) return false;
     }
-    int zone = 0, zoneMinute = 0;  // what is said in another zone's time becomes universal time
+    int zone = 0, zoneMinute = 0;  // times with a time zone are converted to universal time
     const char sign = *rest;
     if (sign == 'Z') ++rest;
     else if ((sign == '+' || sign == '-') && std::sscanf(rest + 1, "%2d:%2d%n", &zone, &zoneMinute, &more) == 2)

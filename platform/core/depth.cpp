@@ -10,12 +10,12 @@ namespace vexa {
 namespace {
 
 constexpr int deepest = 256;
-constexpr uintptr_t roomForWork = 192 << 10;  // at the deepest place files are opened and texts copied
+constexpr uintptr_t roomForWork = 192 << 10;  // at the deepest level files are still opened and texts copied
 
 constinit thread_local int depth = 0;
 
 struct Stack {
-    uintptr_t end = 0, start = 0;  // it grows towards its end
+    uintptr_t end = 0, start = 0;  // the stack grows towards `end`
 };
 
 Stack stackOfThread() {
@@ -30,19 +30,20 @@ Stack stackOfThread() {
     return stack;
 }
 
-bool hasRoom() {
+bool hasStackLeft() {
     static thread_local const Stack stack = stackOfThread();
     const auto here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
-    const bool isKnown = here >= stack.end && here < stack.start;  // a host may have switched to a stack of its own
+    // A host may have switched to a stack of its own, as coroutines do.
+    const bool isKnown = here >= stack.end && here < stack.start;
     return !isKnown || here - stack.end > roomForWork;
 }
 
 }  // namespace
 
-Deeper::Deeper() {
-    if (depth >= deepest || !hasRoom()) fail(E_FAIL, "The objects stand in one another too deeply.");
+DepthGuard::DepthGuard() {
+    if (depth >= deepest || !hasStackLeft()) fail(E_FAIL, "The objects stand in one another too deeply.");
     ++depth;
 }
-Deeper::~Deeper() { --depth; }
+DepthGuard::~DepthGuard() { --depth; }
 
 }  // namespace vexa

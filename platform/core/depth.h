@@ -1,16 +1,16 @@
-// Objects that hold objects are read and written by recursion; what comes from outside may not decide how deep it goes.
-// The limit of 256 lets chains of sixty function rasters through, for which a thread needs 400 kB of stack. Documents made to
-// harm could take 2 MB; a thread that has less refuses what it has no room for.
+// Limits the recursion by which objects that hold objects are read and written, as files from outside could make it
+// overflow the stack. The limit of 256 levels lets chains of sixty function rasters through, which need 400 kB of
+// stack. Malicious documents could need 2 MB; a thread with a smaller stack refuses them earlier.
 #pragma once
 
 namespace vexa {
 
-class Deeper {
+class DepthGuard {
 public:
-    Deeper();  // raises E_FAIL
-    ~Deeper();
-    Deeper(const Deeper&) = delete;
-    Deeper& operator=(const Deeper&) = delete;
+    DepthGuard();  // raises E_FAIL at the limit
+    ~DepthGuard();
+    DepthGuard(const DepthGuard&) = delete;
+    DepthGuard& operator=(const DepthGuard&) = delete;
 };
 
 }  // namespace vexa

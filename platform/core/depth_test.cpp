@@ -34,7 +34,7 @@ const std::pair<const char*, Ref<IUnknown> (*)(IUnknown*)> forms[] = {
 
 }  // namespace
 
-TEST(Deeper, WhatIsWrittenCanBeRead) {
+TEST(DepthGuard, WhatIsWrittenCanBeRead) {
     for (const auto& [name, again] : forms) {
         int deep = 100;
         try {
@@ -51,8 +51,8 @@ TEST(Deeper, WhatIsWrittenCanBeRead) {
     }
 }
 
-// Documents that were made to end a process by its stack.
-TEST(Deeper, RefusesWhatAThreadHasNoRoomFor) {
+// Malicious documents, nested so deeply that they would overflow the stack.
+TEST(DepthGuard, RefusesWhatAThreadHasNoRoomFor) {
     const auto deep = [](std::string start, std::string_view open, std::string_view close, int times) {
         for (int i = 0; i < times; ++i) start += open;
         for (int i = 0; i < times; ++i) start += close;

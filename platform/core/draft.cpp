@@ -26,7 +26,8 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::string_view besideTarget = ".saving", amongTemporary = ".scratch";
-// What no name of a user's own has before these endings: either this, or "-" and a unique name.
+// Names of drafts contain either this mark or "-" and a unique name before the endings above, so no user's file is
+// taken for a draft.
 constexpr std::string_view foundMark = "-vexa";
 
 std::string hiddenName(std::string_view prefix, std::string_view ending) {
@@ -37,7 +38,7 @@ std::string folderOf(const std::string& path) {
     return folder.empty() ? "." : folder;
 }
 
-// On others, a lock that another machine has may not be seen here.
+// On network disks the lock of another machine may be invisible here, so drafts there are never removed.
 bool isLocalDisk(int handle) {
     struct statfs disk;
     constexpr int64_t local[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC,       BTRFS_SUPER_MAGIC,
@@ -45,7 +46,7 @@ bool isLocalDisk(int handle) {
     return ::fstatfs(handle, &disk) == 0 && std::ranges::find(local, int64_t{disk.f_type}) != std::end(local);
 }
 
-// What lies there takes memory.
+// Files in such folders take up memory instead of disk space.
 bool isInMemory(const std::string& folder) {
     struct statfs disk;
     return ::statfs(folder.c_str(), &disk) == 0 && (disk.f_type == TMPFS_MAGIC || disk.f_type == RAMFS_MAGIC);
@@ -56,8 +57,9 @@ bool isStillAt(const std::string& path, const struct stat& held) {
     return ::lstat(path.c_str(), &there) == 0 && held.st_ino == there.st_ino && held.st_dev == there.st_dev;
 }
 
-// Only this user's: the folder may be one where everybody writes. A raster that is half published is finished by those who
-// open it. The lock may be that of a folder whose owner has just finished, while somebody else begins under the same name.
+// Removes a draft of a killed process. It must belong to this user, as everybody may write in the folder, and be free
+// to lock. A half-published raster stays, as it is finished by the process that opens it next. `isStillAt` checks that
+// the name still leads to the locked file: another process may have removed it and begun a new draft of that name.
 void clearDraft(const std::string& path) {
     HeldFile file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (!file) return;
@@ -100,8 +102,9 @@ Draft::Draft(const std::string& target, std::string path, bool isFolder, uint32_
         if (isFolder && ::mkdir(path_.c_str(), mode) != 0) failWithErrno(target, "can't be written");
         lock_ = HeldFile(::open(path_.c_str(), flags, mode));
         if (!lock_ && !(isFolder && errno == ENOENT)) failWithErrno(target, "can't be written");
-        // Who clears the folder just now may have come before the lock. On other disks nobody clears, and some servers let nobody
-        // write a locked file by another handle.
+        // Another process may have removed the draft before it was locked: then the loop makes it again. On network
+        // disks nobody removes drafts, and some file servers let nobody write a locked file through another handle, so
+        // no lock is taken there.
         if (lock_ && isLocalDisk(lock_.get())) lock_.lock(LOCK_EX);
         if (lock_ && fileExists(path_)) return;
     }
@@ -120,7 +123,8 @@ Draft::~Draft() {
 
 namespace {
 
-// Names are looked up in the open folder alone, whatever has taken its place since.
+// Removes names relative to the open folder, so a folder or link that has taken its place in the meantime isn't
+// touched.
 void clearFolder(int folder) {
     const int all = ::openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     const std::unique_ptr<DIR, int (*)(DIR*)> entries(all < 0 ? nullptr : ::fdopendir(all), ::closedir);
@@ -135,9 +139,9 @@ void clearFolder(int folder) {
     }
 }
 
-// Where a group shares a folder, each may finish what others have left: whoever could put something there may do as much
-// with all that lies there. Only a sticky folder keeps the files of one from the others. And there are disks where everything
-// belongs to one user, whoever made it.
+// Whether a folder of another user may be used. In a folder without the sticky bit, everybody who can write there can
+// change all files in it anyway, so members of a group may finish each other's work. There are also disks on which all
+// files belong to one user, whoever made them: the owner of a new file shows this.
 bool isTrusted(const struct stat& facts, const std::string& target) {
     if (facts.st_uid == ::geteuid()) return true;
     struct stat around, made;
@@ -166,10 +170,11 @@ FoundFolder::FoundFolder(std::string path, const std::string& target, std::chron
         const bool isNew = ::mkdir(path_.c_str(), 0777) == 0;
         if (!isNew && errno != EEXIST) failWithErrno(target, "can't be written");
         file_ = HeldFile(::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (!file_ && errno == ENOENT) continue;  // its owner has just finished
+        if (!file_ && errno == ENOENT) continue;  // its owner has just removed it
         if (!file_ && (errno == ENOTDIR || errno == ELOOP)) refuse("is in its way");
         if (!file_) failWithErrno(target, "can't be written");
-        // Some clusters have no locks. There it belongs to whoever has made it, and nobody knows whether he is still at work.
+        // Some clusters have no locks. There the folder belongs to the process that created it, and nobody can tell
+        // whether that process still runs.
         const bool isLocked = file_.lock(LOCK_EX | LOCK_NB), hasNoLocks = !isLocked && knowsNoLocks(errno);
         const bool isOurs = isLocked || (hasNoLocks && isNew);
         if (isOurs && ::fstat(file_.get(), &held) == 0 && isStillAt(path_, held)) break;
@@ -195,7 +200,8 @@ std::string temporaryFolder() {
     std::error_code error;
     const fs::path folder = fs::temp_directory_path(error);
     if (!error) return folder.string();
-    for (const char* name : {"TMPDIR", "TMP", "TEMP", "TEMPDIR"})  // in this order they are asked
+    // The first of these variables that is set names the folder, as for the standard library.
+    for (const char* name : {"TMPDIR", "TMP", "TEMP", "TEMPDIR"})
         if (const char* chosen = std::getenv(name))
             fail(E_FAIL, std::string(name) + " names " + chosen + " for temporary files, which is no folder.");
     fail(E_FAIL, "There is no folder for temporary files.");
@@ -221,11 +227,11 @@ void clearDrafts(const std::string& folder) {
         if (const auto turn = turns.find(folder); turn != turns.end() && Clock::now() < turn->second) return;
     }
     int64_t files = 0;
-    std::error_code none;  // it may be closed to us
+    std::error_code none;  // the folder may not be readable
     for (fs::directory_iterator entry(folder, none), end; !none && entry != end; entry.increment(none), ++files)
         if (isDraft(entry->path().native())) clearDraft(entry->path().native());
     if (files < 100) return;
-    // Looking through many files shall take a hundredth of the time at most.
+    // Searching a folder with many files again is put off, so that it takes at most a hundredth of the time.
     const std::lock_guard guard(mutex);
     if (turns.size() > 1000) turns.clear();
     turns[folder] = Clock::now() + std::chrono::microseconds(100) * files;

@@ -1,6 +1,6 @@
-// What isn't finished stands under a hidden name, which tells the process and is locked as long as that works on it. When it
-// is whole it is renamed; what still has its hidden name in the end goes, and what killed processes left goes with the next
-// draft in the same folder, on disks of this machine.
+// Unfinished files and folders have a hidden name, which contains the process id, and are locked while the process
+// works on them. A finished one is renamed to its target; a draft that still has its hidden name when its object dies
+// is removed. Drafts of killed processes are removed by the next draft in the same folder, on local disks only.
 //
 //     const Draft draft = Draft::folderFor("City.qmd");
 //     ... write draft.path() + "/City.qmd", with whatever companions ...
@@ -18,13 +18,14 @@ namespace vexa {
 
 class Draft {
 public:
-    // Beside the target, so that a rename is enough.
+    // Drafts lie beside their target, so that a rename is enough to publish them.
     static Draft fileFor(const std::string& target, uint32_t mode = 0666);
     static Draft folderFor(const std::string& target);
-    // Free, and nobody's: what is moved there is as good as gone.
+    // A hidden name that is free and has no owner: the next draft in this folder removes whatever is moved there.
     static std::string nameBeside(const std::string& target);
-    static Draft scratchFolder(std::string_view prefix);  // in the folder below, for its owner alone
-    // Where temporary files lie that memory may have no room for: not always among the others, which some systems keep there.
+    static Draft scratchFolder(std::string_view prefix);  // in `folderOnDisk`, for its owner alone
+    // The folder for temporary files that may be too large for memory. It differs from the usual one where that is a
+    // file system in memory.
     static std::string folderOnDisk();
 
     Draft(Draft&& other) noexcept;
@@ -39,20 +40,21 @@ private:
     HeldFile lock_;
 };
 
-// A hidden folder whose name others shall find, as long as one of them works there. Whoever knows the name can put something
-// there first: a link isn't followed, nor is anything touched that another user left among everybody's files. Both are told.
+// A hidden folder with a name that other processes can find, for as long as one of them works there. Since anybody who
+// knows the name could put something there first, links aren't followed, and a folder of another user is left alone
+// where everybody may write. Both cases raise an error.
 class FoundFolder {
 public:
-    // Made if need be, and held by one at a time, thread or process. What a killed one left is still in it. `target`: what is
-    // made there, by which failures are told.
+    // Creates the folder if need be, and waits up to `patience` while another thread or process holds it. What a killed
+    // process left is still in it. `target` is the file that is made there, which errors name.
     FoundFolder(std::string path, const std::string& target, std::chrono::milliseconds patience);
     static std::string nameBeside(const std::string& target);
     FoundFolder(const FoundFolder&) = delete;
-    ~FoundFolder();  // gone, with all that is in it, unless it stays
+    ~FoundFolder();  // removes the folder with all its content, unless `stay` was called
 
     const std::string& path() const { return path_; }
     void clear() const;
-    void stay() { stays_ = true; }  // for whoever comes next
+    void stay() { stays_ = true; }  // the next process that needs the folder continues with its content
 
 private:
     std::string path_;
@@ -60,10 +62,10 @@ private:
     bool stays_ = false;
 };
 
-bool isDraft(std::string_view path);          // never what a user has called so: ".old.saving"
-std::string temporaryFolder();                // raises E_FAIL with its name when it isn't there
-void clearDrafts(const std::string& folder);  // of killed processes
-// A text that tells of files as their user knows them, not of the hidden folders where they are made.
+bool isDraft(std::string_view path);          // false for names that users may have chosen, such as ".old.saving"
+std::string temporaryFolder();                // raises E_FAIL with the folder's name when it doesn't exist
+void clearDrafts(const std::string& folder);  // removes the drafts of killed processes
+// Removes the names of hidden draft folders from a text, so that users see the paths that they know.
 std::string withoutDrafts(std::string text);
 
 }  // namespace vexa

@@ -56,7 +56,7 @@ Context start(bool sealing, const uint8_t* nonce) {
 
 }  // namespace
 
-// version, nonce, tag, text
+// Layout of the result: version, nonce, tag, text.
 std::vector<uint8_t> encryptText(std::string_view text) {
     const Bytes nonce = random(nonceSize);
     const Context context = start(true, nonce.data());

@@ -1,6 +1,6 @@
-// Secrets at rest: AES-256 in Galois/counter mode with a random key of the user's own, made at first use and kept in
-// the settings folder where only the user can read it. Whoever changes a byte makes the text unreadable, not another
-// one.
+// Encrypts secrets that are stored: AES-256 in Galois/counter mode, with a random key for each user. The key is made at
+// first use and lies in the settings folder, readable by the user alone. A text of which a byte was changed can't be
+// decrypted.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// Lists that are handed out object by object, by any interface that has just Next and Reset:
+// Enumerators for lists of objects, for any interface with the operations Next and Reset:
 //     return give(names, enumerate<IEnumDatasetName>(found));
 #pragma once
 
@@ -32,7 +32,7 @@ private:
 template<class IEnum, class I> I elementOfNext(HRESULT (IEnum::*)(I**));
 template<class IEnum> using ElementOf = decltype(elementOfNext(&IEnum::Next));
 
-// Without objects: the enumerator of nothing.
+// An enumerator of no objects, unless some are given.
 template<class IEnum> Ref<IEnum> enumerate(std::vector<Ref<ElementOf<IEnum>>> objects = {}) {
     return make<Enumerator<IEnum, ElementOf<IEnum>>>(std::move(objects));
 }

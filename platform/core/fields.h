@@ -9,17 +9,17 @@
 //             a("Min", minimum);
 //             a("Max", maximum);
 //             a("Gammas", gammas);                            // a 32-bit count, then the numbers
-//             a("Exact", as<int16_t>(exact), {.since = 2});   // stored as 16 bits, and only from version 2 of the class on
+//             a("Exact", as<int16_t>(exact), {.since = 2});   // as 16 bits, from version 2 of the class on
 //             a("SpatialReference", reference, {.shared = true});
 //         }
 //     };
 //
-// The order is that of the stream form. XML and JSON find their elements by name (in JSON it starts with a small
-// letter) and leave a field alone that isn't there. A type of your own becomes storable by a `fields` of its own, or by
-// `storeValue` and `loadValue` beside it (and `storeText`, `loadText` for XML and JSON). Plain structs go into streams
-// as they lie in memory.
+// The order of fields is that of the stream form. XML and JSON find fields by their name (in JSON it starts with a
+// small letter), and leave a missing field unchanged. To make a type of your own storable, give it a `fields` function,
+// or the free functions `storeValue` and `loadValue` (and `storeText` and `loadText` for XML and JSON). Plain structs
+// are written to streams as raw memory.
 //
-// Most lists need no more. A class with an awkward form says so where it is:
+// Most lists need no more. For special stored forms there are these options:
 //
 //         auto count = static_cast<int32_t>(points.size());   // written from the list, read from the stream
 //         a("Count", count, {.forms = inStream});
@@ -29,8 +29,8 @@
 //         if (fitted) a("Residuals", residuals);              // a.version (of the class), a.document
 //         if (a.option("NoPoints")) ...                       // a switch that the caller has set
 //
-// What a clone takes over passes through the list, too, with none of the forms: objects that only one form holds stand
-// under .forms, not under an `if (a.stream)`.
+// Clones are made by the same list, with none of the forms set. Therefore an object that only one form holds is listed
+// with .forms, not under an `if (a.stream)`.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -52,29 +52,30 @@ namespace vexa {
 enum FieldForms : unsigned { inStream = 1, inXml = 2, inJson = 4, inText = inXml | inJson, everywhere = 7 };
 
 struct FieldOptions {
-    int since = 0;  // the first version of the class that has the field, and the last
+    int since = 0;  // first and last version of the class that has the field
     int until = INT_MAX;
     unsigned forms = everywhere;
-    bool shared = false;    // a clone keeps the very object instead of a copy
-    const char* type = "";  // of an object in texts that don't name it
+    bool shared = false;    // a clone refers to the same object instead of a copy
+    const char* type = "";  // type of an object, for texts that don't name it
 };
 
-// A value stored as another type than it has: as<int16_t>(flag) writes -1 or 0.
+// Stores a value as another type: as<int16_t>(flag) writes -1 or 0.
 template<class Wire, class T> struct As { T& value; };
 template<class Wire, class T> As<Wire, T> as(T& value) { return {value}; }
 
-// A list whose length stands elsewhere in the stream. In texts it is a list like any other, and `count` stays as it is.
+// A list whose length is stored elsewhere in the stream. In XML and JSON it is an ordinary list, and `count` isn't
+// used.
 template<class T> struct Counted {
     std::vector<T>& list;
     int64_t count;
 };
 template<class T> Counted<T> counted(std::vector<T>& list, int64_t count) { return {list, count}; }
 
-// What a list may ask of the form that it meets.
+// Properties of the form that a field list is reading or writing.
 template<bool Reading, unsigned Form> struct FormFacts {
     static constexpr bool reading = Reading, stream = Form == inStream, xml = Form == inXml, json = Form == inJson,
                           text = xml || json;
-    int version = 0;  // of the class
+    int version = 0;  // version of the class
     vexaQuorinVersion document = currentDocumentVersion;
 
 protected:
@@ -83,7 +84,7 @@ protected:
     }
 };
 
-// What a field list meets when it is only asked whether it is one.
+// Stands for a form when the compiler checks whether a type has a field list.
 struct FieldProbe : FormFacts<false, 0> {
     template<class T> bool operator()(const char*, T&&, FieldOptions = {}) { return true; }
     bool option(const char*) const { return false; }
@@ -105,7 +106,7 @@ template<class T> inline constexpr bool isCounted = false;
 template<class T> inline constexpr bool isCounted<Counted<T>> = true;
 template<class T>
 concept Number = std::is_arithmetic_v<T> || std::is_enum_v<T>;
-template<class T>  // in texts its numbers stand in a row, and those of a list of them, too
+template<class T>  // texts contain the coordinates in a row, also for lists of points
 concept WksPoint = std::is_same_v<T, WKSPoint> || std::is_same_v<T, WKSPointZ> ||
     (std::is_aggregate_v<T> && sizeof(T) == sizeof(WKSPoint) && requires(T point) {
         { point.x } -> std::same_as<double&>;
@@ -114,7 +115,7 @@ concept WksPoint = std::is_same_v<T, WKSPoint> || std::is_same_v<T, WKSPointZ> |
 template<class T>
 concept Flat = Number<T> || WksPoint<T>;
 
-// Each answers whether the field was there.
+// The calls answer whether the field was there.
 struct StreamSaver : FormFacts<false, inStream> {
     StreamWriter& out;
 
@@ -215,7 +216,7 @@ private:
     template<class I> Ref<I> loadRef(const Ref<I>&) { return in.object<I>(); }
 };
 
-// XML and JSON alike; Element is XmlElement or JsonElement.
+// Serves XML and JSON alike; Element is XmlElement or JsonElement.
 template<class Element> constexpr unsigned formOf = std::is_same_v<Element, JsonElement> ? inJson : inXml;
 
 template<class Element> struct TextSaver : FormFacts<false, formOf<Element>> {
@@ -275,14 +276,14 @@ private:
     }
     template<class T> void storeItem(const char* name, T& item) {
         if constexpr (isRef<T>) {
-            if (item) element.add(name).setObject(item.get());  // a list of objects in a text has no empty places
+            if (item) element.add(name).setObject(item.get());  // null objects aren't written to lists in texts
         } else {
             store(name, item);
         }
     }
 };
 
-// Texts name their fields: whatever version wrote one, it is read where it is found.
+// Ignores the versions of fields: texts name their fields, so each is read wherever it is found.
 template<class Element> struct TextLoader : FormFacts<true, formOf<Element>> {
     Element element;
 
@@ -387,7 +388,7 @@ private:
     }
 };
 
-// Turns a plain copy of a state into an independent one: its objects become copies, too, but for the shared ones.
+// Turns a shallow copy of a state into an independent one by copying its objects, except those marked as shared.
 struct Separator : FormFacts<false, 0> {
     bool option(const char*) const { return false; }
 

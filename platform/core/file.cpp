@@ -48,8 +48,8 @@ private:
     int handle_;
 };
 
-// A rename lasts once its folder is on the disk, too. Some folders can't be opened, some systems can't do it: both are
-// no failure.
+// A rename is only durable once its folder is on the disk, too. Folders that can't be opened and systems that can't
+// sync them are no failure.
 void syncFolderOf(const std::string& path) {
     const std::string folder = std::filesystem::path(path).parent_path().string();
     const Handle handle(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY);
@@ -107,8 +107,8 @@ std::string readFile(const std::string& path) {
 
 namespace {
 
-// Devices and pipes: what is written goes to whoever reads them, and their place is theirs.
-bool writeThrough(const std::string& path, std::string_view content) {
+// Writes to devices and pipes directly, as they must not be replaced by a file.
+bool writeToDevice(const std::string& path, std::string_view content) {
     struct stat facts;
     if (::stat(path.c_str(), &facts) != 0 || S_ISREG(facts.st_mode) || S_ISDIR(facts.st_mode)) return false;
     Handle target(path, O_WRONLY);
@@ -119,11 +119,11 @@ bool writeThrough(const std::string& path, std::string_view content) {
 }
 
 void replace(const std::string& path, std::string_view content, uint32_t mode, bool waits) {
-    if (writeThrough(path, content)) return;
+    if (writeToDevice(path, content)) return;
     const Draft draft = Draft::fileFor(path, mode);
     Handle file(draft, path);
     if (!file) failWithErrno(path, "can't be written");
-    if (mode == 0666 || fileExists(path)) giveRights(draft.path(), path);  // before anybody could read it
+    if (mode == 0666 || fileExists(path)) giveRights(draft.path(), path);  // before it holds anything to read
     file.write(content);
     file.finish(waits);
     moveTo(draft.path(), path, waits);
@@ -149,14 +149,15 @@ bool renameIfFree(const std::string& from, const std::string& to) {
     }
     if (errno == EEXIST) return false;
     if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) failToRename(from, to);
-    // A file system that can't do it in one step: a second link fails when the name is taken.
+    // A hard link serves file systems that can't rename without replacing: it fails when the name is taken.
     if (::link(from.c_str(), to.c_str()) == 0) {
         if (::unlink(from.c_str()) != 0) failToRename(from, to);
         syncFolderOf(to);
         return true;
     }
     if (errno == EEXIST) return false;
-    // Folders have no links, and some file systems know none. Then the name belongs to whoever makes something empty there.
+    // Folders can't have hard links, and some file systems have none. Then an empty file or folder is created to
+    // reserve the name.
     const bool isFolder = std::filesystem::is_directory(std::filesystem::symlink_status(from));
     const int made =
         isFolder ? ::mkdir(to.c_str(), 0700) : ::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
@@ -179,12 +180,12 @@ void copyFile(const std::string& from, const std::string& to) {
     if (!source || ::fstat(source.get(), &facts) != 0) failWithErrno(from, "can't be read");
     Handle target(to, O_WRONLY | O_CREAT | O_TRUNC, 0600);
     if (!target) failWithErrno(to, "can't be written");
-    // Some disks give all files one mode and one owner, who may be somebody else.
+    // Some disks give all files a fixed mode and owner, and refuse the change. That is no failure.
     if (::fchmod(target.get(), facts.st_mode & 0777) != 0 && errno != EPERM && errno != ENOTSUP && errno != ENOSYS)
         failWithErrno(to, "can't be written");
-    // File systems that can let both share their blocks do so, however large they are.
+    // File systems with copy-on-write share the blocks of both files, which takes no time even for large ones.
     ssize_t put = 1;
-    while (put > 0 || (put < 0 && errno == EINTR))  // hosts have timers
+    while (put > 0 || (put < 0 && errno == EINTR))  // a host's timer signals interrupt the call
         put = ::copy_file_range(source.get(), nullptr, target.get(), nullptr, size_t{1} << 30, 0);
     const bool unable = put < 0 && (errno == EXDEV || errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP);
     if (put < 0 && !unable) failWithErrno(to, "can't be written");
@@ -193,7 +194,7 @@ void copyFile(const std::string& from, const std::string& to) {
         if (got < 0 && errno != EINTR) failWithErrno(from, "can't be read");
         if (got > 0) target.write({piece.data(), static_cast<size_t>(got)});
     }
-    target.finish(false);  // file servers tell a full quota only now
+    target.finish(false);  // file servers report an exceeded quota only when the file is closed
 }
 
 void removeFile(const std::string& path) {
@@ -215,7 +216,7 @@ FileLock::FileLock(const std::string& path, Way way) {
             if (errno == EWOULDBLOCK && !waits) return;
             failWithErrno(path, "can't be locked");
         }
-        // A claim that ended meanwhile has taken the file away: a lock on that keeps nobody out.
+        // A claim that ended meanwhile has removed the file: a lock on the removed file keeps nobody out, so try again.
         struct stat ours, there;
         if (::fstat(file.get(), &ours) == 0 && ::stat(path.c_str(), &there) == 0 && ours.st_ino == there.st_ino &&
             ours.st_dev == there.st_dev) {
@@ -233,7 +234,9 @@ FileLock& FileLock::operator=(FileLock&& other) noexcept {
     return *this;
 }
 FileLock::~FileLock() {
-    if (file_ && !claimed_.empty()) ::unlink(claimed_.c_str());  // before the lock goes: nobody else's can stand here
+    // The lock's file is removed while it is still locked: no other process can have created a new one of this name
+    // yet.
+    if (file_ && !claimed_.empty()) ::unlink(claimed_.c_str());
 }
 
 }  // namespace vexa

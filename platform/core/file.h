@@ -1,5 +1,5 @@
-// Files that are never half written: what is there afterwards is the old content or the new, also when the disk is full
-// or the process is killed. Failures name the file and the reason.
+// Files are replaced as a whole: even when the disk is full or the process is killed, a file has either its old content
+// or the new. Failures name the file and the reason.
 #pragma once
 
 #include "platform/core/held_file.h"
@@ -13,28 +13,29 @@ namespace vexa {
 bool fileExists(const std::string& path);
 std::string readFile(const std::string& path);
 bool readFileIfThere(const std::string& path,
-                     std::string& content);  // false when there is none; other trouble is raised
+                     std::string& content);  // false when there is no file; other failures are raised
 
-// Writes beside the file and takes its place at the end. `mode` is that of a new file (0600 keeps it to its owner); one
-// that is there keeps its own.
+// Writes a draft beside the file and renames it at the end. `mode` is for new files (0600 keeps them to their owner);
+// an existing file keeps its mode.
 void replaceFile(const std::string& path, std::string_view content, uint32_t mode = 0666);
 
-// The same for thousands of files: none waits for the disk, and new ones have the usual mode.
+// Like replaceFile, but doesn't wait until the disk has the data, which matters for thousands of files. New files have
+// the usual mode.
 void writeSmallFile(const std::string& path, std::string_view content);
 
-void renameFile(const std::string& from, const std::string& to);    // takes the place of `to`
-bool renameIfFree(const std::string& from, const std::string& to);  // false when `to` exists: neither is touched
-void copyFile(const std::string& from, const std::string& to);      // with its mode; a killed process leaves a part
+void renameFile(const std::string& from, const std::string& to);    // replaces `to`
+bool renameIfFree(const std::string& from, const std::string& to);  // false, without any change, when `to` exists
+void copyFile(const std::string& from, const std::string& to);      // with its mode; not atomic
 void removeFile(const std::string& path);                           // no failure when there is none
 void makeFolders(const std::string& path, uint32_t mode = 0777);
 
-// Held by one at a time, thread or process, and given back when its holder ends, however that ends:
+// A lock that one thread or process holds at a time. The system releases it when its holder ends, even by a crash:
 //
 //     const FileLock turn(path);                       // waits for it
 //     if (const FileLock claim{path, FileLock::claimed}) ...   // ours, or false at once while another has it
 //
-// The file is made if need be. A lock that is waited for or tried leaves it; a claim takes it away again, so that the
-// file is there only as long as somebody holds it, or until the next claim where its holder was killed.
+// The lock's file is created if need be. `waiting` and `tried` leave it there; `claimed` removes it at the end. Where
+// the holder was killed the file stays until the next claim.
 class FileLock {
 public:
     enum Way { waiting, tried, claimed };
@@ -45,11 +46,11 @@ public:
     explicit operator bool() const { return bool(file_); }
 
 private:
-    std::string claimed_;  // the file to take away
+    std::string claimed_;  // removed at the end
     HeldFile file_;
 };
 
-// Raises what the system's last error number says, as a code and a text.
+// Raises the system's last error (errno) as a code and a text.
 [[noreturn]] void failWithErrno(const std::string& path, const char* what);
 
 }  // namespace vexa

@@ -37,7 +37,7 @@ bool isIn(gid_t group, uid_t user) {
     return std::find(groups.begin(), groups.begin() + count, group) != groups.begin() + count;
 }
 
-// What each may do, with what the list's mask takes away taken away.
+// The effective rights of each entry: the mask of the access control list is applied.
 std::vector<Entry> rightsOf(const std::string& path, mode_t mode) {
     const auto bits = [&](int shift) { return static_cast<uint16_t>(mode >> shift & 7); };
     std::vector<char> bytes(65536);
@@ -71,26 +71,27 @@ bool setList(int file, std::vector<Entry> entries) {
     return ::fsetxattr(file, listName, bytes.data(), bytes.size(), 0) == 0;
 }
 
-void give(int file, const std::string& model, bool isNew) {
+void copyRights(int file, const std::string& model, bool isNew) {
     struct stat old, now;
     if (::stat(model.c_str(), &old) != 0 || ::fstat(file, &now) != 0) return;
-    // A second name of a file that has its own rights; or a link to one of somebody else, put here for root to give away.
+    // Files with several hard links are left alone: another name may have rights of its own, or somebody may have
+    // linked a foreign file here so that root gives it away.
     if (!S_ISDIR(now.st_mode) && (!S_ISREG(now.st_mode) || now.st_nlink > 1)) return;
     if ((now.st_uid != old.st_uid || now.st_gid != old.st_gid) && ::fchown(file, old.st_uid, old.st_gid) != 0 &&
-        ::fchown(file, -1, old.st_gid) != 0) {}  // nor that: then by name, below
+        ::fchown(file, -1, old.st_gid) != 0) {}  // neither allowed: the access list names the owner below
     if (::fstat(file, &now) != 0) return;
 
     std::vector<Entry> entries = rightsOf(model, old.st_mode);
-    // Some formats are files and others folders, which nobody can read whom they don't let in.
+    // A raster in a folder can replace one in a file, or the other way round. To read a folder one needs the right to
+    // enter it (execute), which files don't need.
     for (Entry& entry : entries)
         if (S_ISDIR(now.st_mode) && !S_ISDIR(old.st_mode)) entry.e_perm |= entry.e_perm & ACL_READ ? ACL_EXECUTE : 0;
         else if (!S_ISDIR(now.st_mode) && (isNew || S_ISDIR(old.st_mode))) entry.e_perm &= ACL_READ | ACL_WRITE;
-    if (isNew)
-        rightsIn(entries, ACL_USER_OBJ) |= ACL_WRITE;  // a raster may be kept from changes, not what is said of it
+    if (isNew) rightsIn(entries, ACL_USER_OBJ) |= ACL_WRITE;  // companions of read-only rasters stay writable
     std::erase_if(entries, [&](const Entry& entry) { return entry.e_tag == ACL_USER && entry.e_id == now.st_uid; });
     const uint16_t ofOwner = rightsIn(entries, ACL_USER_OBJ), ofGroup = rightsIn(entries, ACL_GROUP_OBJ),
                    ofOthers = rightsIn(entries, ACL_OTHER);
-    // Who can read what is new needs no list to write it, too.
+    // For new files only the right to read matters: no access list is made just to give somebody the right to write.
     const auto differ = [&](uint16_t a, uint16_t b) { return ((a ^ b) & (isNew ? ACL_READ : 7)) != 0; };
     const auto name = [&](uint16_t tag, uint32_t id, uint16_t rights) {
         std::erase_if(entries, [&](const Entry& entry) { return entry.e_tag == tag && entry.e_id == id; });
@@ -105,26 +106,27 @@ void give(int file, const std::string& model, bool isNew) {
         name(ACL_USER, old.st_uid, ofOwner);
 
     if (entries.size() > 3 && setList(file, entries)) return;
-    ::fremovexattr(file, listName);  // which the folder gives to new files
+    ::fremovexattr(file, listName);  // a list that the file inherited from its folder
     const mode_t mode = rightsIn(entries, ACL_USER_OBJ) << 6 | rightsIn(entries, ACL_GROUP_OBJ) << 3 | ofOthers;
     const mode_t inherits = S_ISDIR(now.st_mode) ? old.st_mode & S_ISGID : 0;
     if ((now.st_mode & 07777) != (mode | inherits) && ::fchmod(file, mode | inherits) != 0) return;
 }
 
-void giveAll(const std::string& draft, const std::string& model, bool isNew) {
+void copyAllRights(const std::string& draft, const std::string& model, bool isNew) {
     const int file = ::open(draft.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
     if (file < 0) return;
-    give(file, model, isNew);
+    copyRights(file, model, isNew);
     ::close(file);
     std::error_code none;
     if (!fs::is_directory(fs::symlink_status(draft, none))) return;
     for (fs::directory_iterator entry(draft, none), end; !none && entry != end; entry.increment(none)) {
         const std::string old = joinPath(model, entry->path().filename().string());
-        giveAll(entry->path(), fs::exists(old, none) ? old : model, isNew);
+        copyAllRights(entry->path(), fs::exists(old, none) ? old : model, isNew);
     }
 }
 
-// "a.tif" for "a.tif.aux.xml"; empty when there is none. Some rasters are folders; what lies beside others isn't told of them.
+// The file that a companion describes: "a.tif" for "a.tif.aux.xml"; empty when there is none. Of rasters that are
+// folders, only the .xml files beside them count.
 std::string describedBy(const std::string& path) {
     const auto [folder, name] = splitPath(path);
     const bool isText = equalNoCase(extensionOf(name), ".xml");
@@ -140,7 +142,7 @@ std::string describedBy(const std::string& path) {
 void giveRights(const std::string& draft, const std::string& place) {
     const bool replaces = ::access(place.c_str(), F_OK) == 0;
     if (const std::string model = replaces ? place : describedBy(place); !model.empty())
-        giveAll(draft, model, !replaces);
+        copyAllRights(draft, model, !replaces);
 }
 
 bool mayRead(const std::string& path) {

@@ -1,19 +1,20 @@
-// Who may read and change a file: as many as before when another takes its place, whoever made that one, and nobody else. A
-// file that is new beside one that it tells of, as a.tif.aux.xml does of a.tif, is for the same people.
+// Keeps the access rights of a file when another file replaces it: the same people can read and change it, whoever
+// wrote the new one. A new file that describes another, as a.tif.aux.xml describes a.tif, gets the rights of that file.
 //
-// Only root can give files away, and others only to groups that they are in. Where that isn't enough those who would be shut
-// out are named in the file's access list.
+// Only root can change a file's owner, and others can only give it to groups that they belong to. Where this shuts out
+// somebody who had access, the file's access control list names them.
 #pragma once
 
 #include <string>
 
 namespace vexa {
 
-// Before `draft`, a file or folder, is renamed to `place`. No failure on disks that know no owners or modes.
+// Called before `draft`, a file or folder, is renamed to `place`. Disks without owners or modes are no failure.
 void giveRights(const std::string& draft, const std::string& place);
 
-// What a raster's companion says is left out for those who may not read it, and stays: they can't tell what they would lose.
-bool mayRead(const std::string& path);       // also what isn't there
-void checkMayRead(const std::string& path);  // raises STG_E_ACCESSDENIED, before it is replaced or removed
+// A companion file that the user may not read is ignored when its raster is read, but never replaced or removed, as the
+// user can't tell what would be lost.
+bool mayRead(const std::string& path);       // also true when there is no such file
+void checkMayRead(const std::string& path);  // raises STG_E_ACCESSDENIED; called before a file is replaced or removed
 
 }  // namespace vexa

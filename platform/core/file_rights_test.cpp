@@ -19,7 +19,7 @@ namespace {
 constexpr uid_t owner = 61001, writer = 61002, member = 61003, stranger = 61004;
 constexpr gid_t team = 61010, own = 61020;
 
-// What `work` answers when this user does it.
+// Runs `work` in a child process as another user, and gives its result.
 int as(uid_t user, std::vector<gid_t> groups, const std::function<int()>& work) {
     const pid_t child = ::fork();
     if (!child) {
@@ -94,7 +94,7 @@ TEST_F(FileRights, LetThoseIntoAFolderWhoCouldReadTheFile) {
     EXPECT_EQ(modeOf(file), 0640);
 }
 
-// Whatever the mask of whoever makes it.
+// The umask of the process that writes the companion has no influence.
 TEST_F(FileRights, AreThoseOfTheRasterForWhatIsNewBesideIt) {
     replaceFile(folder + "/a.tif", "");
     for (const mode_t mode : {0600, 0640, 0664, 0444}) {

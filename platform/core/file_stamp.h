@@ -1,4 +1,4 @@
-// Tells whether a file is still the one that it was.
+// Identifies a file's state, to find out whether it was changed or replaced.
 #pragma once
 
 #include <cstdint>
@@ -9,11 +9,11 @@ namespace vexa {
 
 struct FileStamp {
     uint64_t device = 0, number = 0, size = 0;
-    int64_t seconds = 0, nanoseconds = 0;  // of its last change
+    int64_t seconds = 0, nanoseconds = 0;  // time of the last change
     bool operator==(const FileStamp&) const = default;
 };
 
-// All 0 for what isn't on the disk.
+// All 0 when there is no such file.
 inline FileStamp stampOf(const std::string& path) {
     struct stat info;
     if (::stat(path.c_str(), &info) != 0) return {};

@@ -61,7 +61,8 @@ TEST_F(Files, StayPrivateWhenReplaced) {
     EXPECT_EQ(readFile(at("key")), "new");
 }
 
-// Killed at any moment: the file has the old content or the new, and what else lies there goes with the next one.
+// A writer is killed at arbitrary moments. The file must have its old content or the new, and the next writer must
+// remove the draft that was left.
 TEST_F(Files, LeaveNothingOfAKilledWriter) {
     const std::string path = at("a"), large(30'000'000, 'x');
     const auto names = [&] {
@@ -77,7 +78,7 @@ TEST_F(Files, LeaveNothingOfAKilledWriter) {
         if (!child)
             for (;;) replaceFile(path, large);
         ::usleep(4000);
-        replaceFile(at("b"), "");  // what somebody still works on stays
+        replaceFile(at("b"), "");  // must not remove drafts that are still in use
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
         const std::string content = readFile(path);
@@ -105,7 +106,8 @@ TEST_F(Files, OfTheUserStayWhateverTheyAreCalled) {
     EXPECT_EQ(withoutDrafts("/x/.old.saving/a and /x/.a-vexa.saving/a"), "/x/.old.saving/a and /x/a");
 }
 
-// Who clears a folder may get its lock when its owner has just finished, and the next one has begun.
+// A process that clears drafts may get the lock of one whose owner has just finished, while another owner begins a
+// draft of the same name.
 TEST_F(Files, AreNotClearedAwayWhileSomebodyBegins) {
     std::atomic<bool> isOver = false;
     std::jthread other([&] {
@@ -119,7 +121,7 @@ TEST_F(Files, AreNotClearedAwayWhileSomebodyBegins) {
     isOver = true;
 }
 
-// A host may fork at any time, and its child live for long.
+// A host may fork at any time, and the child may outlive the lock's holder.
 TEST_F(Files, LocksEndWithTheirHolderThoughAChildHasTheFile) {
     const auto open = [&] { return HeldFile(::open(at("a").c_str(), O_RDWR | O_CREAT, 0600)); };
     pid_t child;
@@ -128,7 +130,7 @@ TEST_F(Files, LocksEndWithTheirHolderThoughAChildHasTheFile) {
         ASSERT_TRUE(whole.lock(LOCK_EX) && byte.lockByte(1000, F_WRLCK, false));
         child = ::fork();
         if (child == 0) {
-            { const HeldFile taken = std::move(whole); }  // that of the parent stays
+            { const HeldFile taken = std::move(whole); }  // must not release the parent's lock
             ::pause();
             ::_exit(0);
         }

@@ -1,5 +1,5 @@
-// What files there may be: each folder is listed once, in place of a look at the disk for every name. For one pass over many
-// files, as it knows a folder as it was when it was listed.
+// Tells which files may exist from one listing of each folder, which is faster than asking the disk for every name. Use
+// it for a single pass over many files: later changes of a folder aren't seen.
 #pragma once
 
 #include "platform/com/text.h"
@@ -14,11 +14,11 @@ namespace vexa {
 
 class FolderNames {
 public:
-    // False only where there is none of this name, in whatever letters: disks differ in that.
+    // False only when the folder has no file of this name in any letter case, as disks differ in whether case counts.
     bool mayHave(const std::string& path) {
         const PathParts parts = splitPath(path);
         Folder& folder = folders_[parts.folder];
-        if (++folder.asked < 1000) return true;  // few looks take less than a long list
+        if (++folder.asked < 1000) return true;  // a few single look-ups are faster than a long listing
         if (folder.asked == 1000) folder.list(parts.folder);
         return !folder.isListed || folder.names.contains(lowerCase(parts.name));
     }

@@ -1,5 +1,5 @@
-// The graphics processors of the machine that commands can compute on. Nothing here does, so there are none; a host or a
-// test that has some says so.
+// The graphics processors that commands can compute on. This system has no code for them, so the list is empty unless a
+// host or a test sets it.
 #pragma once
 
 #include <cstdint>
@@ -7,6 +7,6 @@
 
 namespace vexa {
 
-std::vector<uint64_t> gpuMemory();  // the bytes of each, by its number
+std::vector<uint64_t> gpuMemory();  // the memory of each processor in bytes, by its number
 
 }  // namespace vexa

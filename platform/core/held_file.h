@@ -1,8 +1,8 @@
-// An open file with a lock that keeps other threads and processes off, as long as they ask for one, too. Some disks know no
-// locks: there everybody works.
+// An open file with an advisory lock, which keeps off other threads and processes that ask for the lock, too. On disks
+// without locks everybody goes on without one.
 //
-// The lock belongs to the open file, and a child that a host forks has that as well. Closing it here would leave the lock
-// to the child, however long that lives: so it's given back first, by the process that took it alone.
+// The lock belongs to the open file, which a forked child process shares. Closing the file here would leave the lock to
+// the child. Therefore the process that took the lock releases it explicitly before it closes the file.
 #pragma once
 
 #include <sys/types.h>
@@ -12,7 +12,7 @@ namespace vexa {
 class HeldFile {
 public:
     HeldFile() = default;
-    explicit HeldFile(int handle) : handle_(handle) {}  // as open() gives it
+    explicit HeldFile(int handle) : handle_(handle) {}  // a handle from open()
     HeldFile(HeldFile&& other) noexcept;
     HeldFile& operator=(HeldFile&& other) noexcept;
     ~HeldFile();
@@ -20,17 +20,18 @@ public:
     int get() const { return handle_; }
     explicit operator bool() const { return handle_ >= 0; }
 
-    // False with errno where it isn't to be had. `way` is that of flock.
+    // False, with errno set, when the lock isn't available. `way` is the operation of flock().
     bool lock(int way);
-    // Of one byte, which may lie far behind the end: on shares of some servers nobody else reads or writes what is locked.
+    // Locks a single byte, which may lie far behind the end of the file: some file servers let nobody else read or
+    // write locked bytes.
     bool lockByte(off_t place, short type, bool waits);
 
 private:
     int handle_ = -1;
-    pid_t holder_ = 0;  // of a lock
+    pid_t holder_ = 0;  // the process that took the lock
 };
 
-// Whether a disk that gave this reason for a lock that it refused knows none at all.
+// Whether the error with which a lock was refused means that the disk has no locks at all.
 bool knowsNoLocks(int error);
 
 }  // namespace vexa

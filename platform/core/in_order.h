@@ -1,11 +1,12 @@
-// Work on many parts at once, whose results are wanted one after the other:
+// Processes many parts in parallel and hands over their results in order:
 //
 //     inOrder(tiles.size(), 8, [&](size_t i) { return read(tiles[i]); },
 //             [&](size_t i, Block block) { write(tiles[i], block); });
 //
-// `make` runs on so many threads, a few parts ahead, or with none on the caller's; `take` always runs there, and so does
-// `meanwhile`, every so often while that waits: it may ask whether to go on. The first failure of any ends it all; so does a
-// `take` that answers false. Parts that take long stop at once where they ask (`checkWanted`).
+// `make` runs on the given number of threads, a few parts ahead; with 0 threads it runs on the caller's. `take` always
+// runs on the caller's thread. So does `meanwhile`, at intervals while the caller waits: it may ask whether to go on.
+// The first exception, or a `take` that answers false, ends the work. Long parts can stop early by calling
+// `checkWanted`.
 #pragma once
 
 #include "platform/com/error.h"
@@ -45,7 +46,7 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
     };
     if (threads == 0 || count < 2) return workAlone();
     std::mutex mutex;
-    std::condition_variable hasRoom, isMade;  // each wakes one: a crowd would wait for this lock instead
+    std::condition_variable hasRoom, isMade;  // each wakes one thread: all of them at once would queue for the mutex
     std::map<size_t, Result> made;
     std::exception_ptr failure;
     size_t next = 0, taken = 0;
@@ -95,7 +96,7 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
     } crew{mutex, hasRoom, stop};
     try {
         while (crew.threads.size() < std::min(threads, count)) crew.threads.emplace_back(work);
-    } catch (const std::system_error&) {  // the process may have no more of them
+    } catch (const std::system_error&) {  // the process may have reached its limit of threads
         if (crew.threads.empty()) return workAlone();
     }
 

@@ -24,7 +24,7 @@ TEST(InOrder, ResultsComeInTheirOrderAndFailuresEndIt) {
             ASSERT_EQ(square, i * i);
         });
         EXPECT_EQ(taken.size(), 200u);
-        EXPECT_LE(most, threads + 2);  // memory for more isn't needed
+        EXPECT_LE(most, threads + 2);  // results that nobody has taken yet would fill the memory
 
         const auto fails = [&](size_t i) { return i == 50 ? throw std::runtime_error("made") : i; };
         EXPECT_THROW(inOrder(200, threads, fails, [](size_t, size_t) {}), std::runtime_error);
@@ -38,7 +38,7 @@ TEST(InOrder, ResultsComeInTheirOrderAndFailuresEndIt) {
     }
 }
 
-// Parts that would never end stop when nobody needs them any more, however deep below their callers they run.
+// Endless parts stop when their caller fails, however deep in the call stack they run.
 TEST(InOrder, LongPartsEndWithWhoWantedThem) {
     const auto endless = [](size_t i) {
         while (i > 0) checkWanted();

@@ -14,13 +14,13 @@
 namespace vexa {
 namespace {
 
-// The way from an interface that a caller holds to the value behind it.
+// A private interface that gives access to the value inside a JSON object of this library.
 struct IJsonValue : IUnknown {
     static constexpr Guid iid{"D0B5D7C2-4D40-4D0F-9B4C-0A6B8E7A2F11"};
     virtual Json& json() = 0;
 };
 
-// Bytes that are no UTF-8 can't stand in JSON; they are shown as such.
+// Invalid UTF-8 can't stand in JSON; it is written as the replacement character.
 std::string textOf(const Json& json) { return json.dump(-1, ' ', false, Json::error_handler_t::replace); }
 
 Json fromNumber(double value) { return std::isfinite(value) ? Json(value) : Json(numberText(value)); }
@@ -268,7 +268,7 @@ void toVariant(const Json& json, VARIANT* value) {
     *value = made;
 }
 
-template<class I> Json& behind(I* object) {
+template<class I> Json& jsonInside(I* object) {
     const auto value = queryAs<IJsonValue>(object);
     if (!value) fail(object ? E_INVALIDARG : E_POINTER);
     return value->json();
@@ -282,7 +282,7 @@ template<class T> void setList(Json& json, std::string_view name, std::span<cons
     }
 }
 
-// "3.0" is a whole number too.
+// Accepts whole numbers in any notation, such as "3.0".
 int64_t wholeOf(const Json& json) {
     if (json.is_number_float() && !(std::abs(json.get<double>()) < 0x1p63))
         fail(E_FAIL, "The number " + json.dump() + " is too large.");
@@ -316,7 +316,7 @@ template<class T, class Take> bool getList(const Json& json, std::string_view na
     });
 }
 
-std::string shownAs(const Json& json) { return json.is_number() ? json.dump() : json.get<std::string>(); }
+std::string textOrNumberIn(const Json& json) { return json.is_number() ? json.dump() : json.get<std::string>(); }
 
 }  // namespace
 
@@ -338,8 +338,8 @@ Json parseJson(std::string_view text) {
     }
 }
 
-Json& jsonOf(IJSONObject* object) { return behind(object); }
-Json& jsonOf(IJSONArray* array) { return behind(array); }
+Json& jsonOf(IJSONObject* object) { return jsonInside(object); }
+Json& jsonOf(IJSONArray* array) { return jsonInside(array); }
 Ref<IJSONObject> newJsonObject(Json value) { return make<JSONObject>(std::move(value)); }
 Ref<IJSONArray> newJsonArray(Json value) { return make<JSONArray>(std::move(value)); }
 
@@ -374,7 +374,9 @@ bool JsonElement::get(std::string_view name, bool& value) const {
     return getOne(*json_, name, value, [](const Json& found) { return found.get<bool>(); });
 }
 bool JsonElement::get(std::string_view name, int64_t& value) const { return getOne(*json_, name, value, wholeOf); }
-bool JsonElement::get(std::string_view name, std::string& text) const { return getOne(*json_, name, text, shownAs); }
+bool JsonElement::get(std::string_view name, std::string& text) const {
+    return getOne(*json_, name, text, textOrNumberIn);
+}
 bool JsonElement::get(std::string_view name, double& value) const { return getOne(*json_, name, value, numberOf); }
 bool JsonElement::get(std::string_view name, std::vector<double>& numbers) const {
     return getList(*json_, name, numbers, numberOf);
@@ -398,7 +400,7 @@ std::vector<JsonElement> JsonElement::children(std::string_view name) const {
 }
 
 void JsonElement::setObject(IUnknown* object) {
-    const Deeper here;
+    const DepthGuard here;
     if (const auto array = queryAs<IJSONArraySerialize>(object)) {
         const Ref<IJSONArray> made = newJsonArray(Json::array());
         check(array->SerializeJSONArray(options_, made.get()));
@@ -418,7 +420,7 @@ void JsonElement::setObject(IUnknown* object) {
 }
 
 Ref<IUnknown> JsonElement::object(std::string_view defaultType) const {
-    const Deeper here;
+    const DepthGuard here;
     if (json_->is_array()) {
         const Ref<IUnknown> object = newOfType(defaultType);
         const auto array = object.query<IJSONArraySerialize>();

@@ -1,6 +1,6 @@
-// JsonElement is one JSON object; it has the operations of XmlElement (xml.h), so that one field list serves both.
-// Names are those of the XML form and start with a small letter in the text ("PixelType" becomes "pixelType"). Numbers
-// read back exactly; those that JSON can't hold (not a number, infinite) are texts.
+// JsonElement is a JSON object with the same operations as XmlElement (xml.h), so that one field list serves both.
+// Names are those of the XML form, with a small first letter in the text ("PixelType" becomes "pixelType"). Numbers are
+// written so that they can be read back exactly; infinite and not-a-number are texts.
 #pragma once
 
 #include <vexa/text_forms.h>
@@ -18,7 +18,7 @@ using Json = nlohmann::ordered_json;
 
 class JsonElement {
 public:
-    // The caller's options reach every object below.
+    // The options are passed on to all objects below.
     explicit JsonElement(Json& value, IPropertySet* options = nullptr) : json_(&value), options_(options) {}
     vexaQuorinVersion version() const { return currentDocumentVersion; }
     bool option(std::string_view name) const;
@@ -34,7 +34,7 @@ public:
     void set(std::string_view name, std::span<const int64_t> numbers);
     void set(std::string_view name, std::span<const std::string> texts);
     void set(std::string_view name, IUnknown* object);
-    JsonElement add(std::string_view name);  // a further object in the array of this name
+    JsonElement add(std::string_view name);  // adds an object to the array of this name
 
     bool get(std::string_view name, bool& value) const;
     bool get(std::string_view name, int64_t& value) const;
@@ -54,7 +54,7 @@ private:
     IPropertySet* options_;
 };
 
-// The values behind the objects that hosts hold; both are made by class id too.
+// The JSON value inside an object that a host holds. Hosts can also create both classes by class id.
 Json& jsonOf(IJSONObject* object);
 Json& jsonOf(IJSONArray* array);
 Ref<IJSONObject> newJsonObject(Json value);
@@ -62,10 +62,10 @@ Ref<IJSONArray> newJsonArray(Json value);
 
 std::string toJson(IUnknown* object, IPropertySet* options = nullptr);
 Ref<IUnknown> fromJson(std::string_view text, std::string_view defaultType = {});
-Json parseJson(std::string_view text);  // refuses what nests too deeply
+Json parseJson(std::string_view text);  // refuses texts that are nested too deeply
 std::string asJsonName(std::string_view name);
 
-// Members of what others wrote, which may hold anything.
+// Read members of JSON from outside, where a member may be missing or of any type.
 std::string textIn(const Json& object, const char* member);    // empty where there is no such text
 const Json& objectIn(const Json& object, const char* member);  // null where there is no such object
 const Json& listIn(const Json& object, const char* member);    // empty where there is no such array

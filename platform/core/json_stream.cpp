@@ -14,7 +14,7 @@ namespace vexa {
 namespace {
 
 constexpr size_t blockSize = 1 << 16;
-constexpr size_t deepest = 1000;  // as for texts that are read whole
+constexpr size_t deepest = 1000;  // the same limit as for texts that are parsed as a whole
 
 class JSONWriter final : public Object<JSONWriter, IJSONWriter> {
 public:
@@ -70,7 +70,7 @@ private:
 };
 REGISTER_CLASS(JSONWriter);
 
-// Gives a stream to the lexer, a character at a time.
+// Feeds a stream to the JSON lexer character by character.
 class Characters {
 public:
     using char_type = char;
@@ -178,7 +178,7 @@ private:
             refuse();
         }
     }
-    // The token is the first of a member or element, or the end.
+    // Checks that the token may stand at the start of a member or element, or ends the object or array.
     void inside() {
         named_ = open_.back() == Token::end_object;
         if (token_ != open_.back() && !(named_ ? token_ == Token::value_string : isValue())) refuse();
@@ -214,8 +214,8 @@ private:
 
     std::optional<Lexer> lexer_;
     Token token_ = Token::uninitialized;
-    std::vector<Token> open_;  // what ends the objects and arrays around
-    bool named_ = false;       // a text here is the name of a member
+    std::vector<Token> open_;  // closing brackets of the open objects and arrays
+    bool named_ = false;       // whether a text here is the name of a member
 };
 REGISTER_CLASS(JSONReader);
 

@@ -54,7 +54,7 @@ TEST(JSONWriter, WritesValueByValue) {
     }
 }
 
-// More than a block of text, of which one element at a time is held.
+// The text is longer than a block, and only one element at a time is in memory.
 TEST(JSONReader, ReadsElementByElement) {
     std::string text = R"({"name": "a", "skipped": {"images": [1, {}]}, "images": [)";
     for (int i = 0; i < 20000; ++i) text += (i ? ", " : "") + std::string("{\"id\": ") + std::to_string(i) + "}";
@@ -89,7 +89,7 @@ TEST(JSONReader, ReadsElementByElement) {
     EXPECT_EQ(reader->Advance(), E_INVALIDARG) << "nothing is left";
 }
 
-// Read value by value, a text means what it means when it is read whole, or is refused as there.
+// Reading value by value gives the same values as parsing the whole text, and refuses the same texts.
 TEST(JSONReader, AgreesWithWholeTexts) {
     for (const std::string text : {"[]",
                                    "{}",

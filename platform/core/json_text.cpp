@@ -43,7 +43,7 @@ void JsonText::flush() {
 void JsonText::append(std::string_view text) {
     const auto isPlain = [](char c) {
         return c >= ' ' && c != '"' && c != '\\' && c != 127;
-    };  // others than ASCII are below 0
+    };  // bytes of non-ASCII characters are negative
     if (std::ranges::all_of(text, isPlain)) ((text_ += '"') += text) += '"';
     else text_ += Json(text).dump(-1, ' ', false, Json::error_handler_t::replace);
 }
@@ -54,7 +54,7 @@ void JsonText::append(double number) {
     const char* end = std::to_chars(digits, digits + sizeof digits, number).ptr;
     const std::string_view written(digits, static_cast<size_t>(end - digits));
     text_ += written;
-    if (written.find_first_of(".e") == std::string_view::npos) text_ += ".0";  // a reader sees that it is a real one
+    if (written.find_first_of(".e") == std::string_view::npos) text_ += ".0";  // marks the number as real for readers
 }
 
 void JsonText::append(int64_t number) {

@@ -1,4 +1,5 @@
-// A JSON text written value by value. Nothing of it is held but its last block, which goes where the writer is told:
+// Writes JSON value by value. Only the last block of the text is in memory; full blocks go to a function that the
+// caller gives:
 //
 //     JsonText text([&](std::string_view block) { file.write(block.data(), block.size()); });
 //     text.start('{');
@@ -8,7 +9,7 @@
 //     text.end(']');
 //     text.end('}');                       // the rest is written now
 //
-// What can't stand where it is put is refused with E_INVALIDARG, and the text stays as it was.
+// A value that isn't allowed at its place raises E_INVALIDARG and leaves the text as it was.
 #pragma once
 
 #include "platform/com/error.h"
@@ -28,25 +29,25 @@ public:
     JsonText() = default;
     explicit JsonText(Sink sink, bool indented = false) : sink_(std::move(sink)), indented_(indented) {}
 
-    void setIndented(bool indented) { indented_ = indented; }  // a line for each value
+    void setIndented(bool indented) { indented_ = indented; }  // one value a line
 
-    // Elements, and the outermost value.
+    // Starts an object or array that is an element of an array, or the outermost value.
     void start(char kind) { begin(nullptr), open(kind); }  // '{' or '['
     void put(const auto& value) { begin(nullptr), append(value), written(); }
-    // Members of objects.
+    // Starts an object or array that is a member of an object.
     void start(char kind, std::string_view name) { begin(&name), open(kind); }
     void put(std::string_view name, const auto& value) { begin(&name), append(value), written(); }
 
-    void putRaw(std::string_view json) { begin(nullptr), text_ += json, written(); }  // that is JSON already
+    void putRaw(std::string_view json) { begin(nullptr), text_ += json, written(); }  // text that is JSON already
     void putRaw(std::string_view name, std::string_view json) { begin(&name), text_ += json, written(); }
     void end(char mark);  // '}' or ']'
 
 private:
     struct Level {
-        char mark;  // that ends it
+        char mark;  // the bracket that ends it
         bool empty = true;
     };
-    void begin(const std::string_view* name);  // all that stands in front of a value
+    void begin(const std::string_view* name);  // writes all that stands in front of a value
     void open(char kind) {
         text_ += kind;
         levels_.push_back({kind == '{' ? '}' : ']'});
@@ -62,7 +63,7 @@ private:
     void append(std::string_view text);
     void append(const char* text) { append(std::string_view(text)); }
     void append(const std::string& text) { append(std::string_view(text)); }
-    void append(double number);  // one that JSON can't hold as a text
+    void append(double number);  // infinite and not-a-number are written as texts
     void append(int64_t number);
     void append(std::integral auto number) { append(static_cast<int64_t>(number)); }
     void append(bool) = delete;

@@ -9,9 +9,9 @@
 namespace vexa {
 namespace {
 
-constexpr double leastPivot = 1e-10;  // beside the largest one
+constexpr double leastPivot = 1e-10;  // relative to the largest pivot
 
-// Brings values to -1 .. 1.
+// Maps values linearly to -1 .. 1.
 struct Scale {
     explicit Scale(std::span<const double> all) {
         const auto [least, most] = std::minmax_element(all.begin(), all.end());
@@ -22,7 +22,7 @@ struct Scale {
     double factor = 1, offset = 0;
 };
 
-// (factor * v + offset) to the power n, as coefficients of the powers of v.
+// Expands (factor * v + offset)^n into coefficients of the powers of v.
 Eigen::VectorXd powerOf(const Scale& scale, int n) {
     Eigen::VectorXd result = Eigen::VectorXd::Zero(n + 1);
     result(0) = 1;
@@ -47,7 +47,8 @@ Eigen::MatrixXd solveSymmetric(const Eigen::MatrixXd& matrix, const Eigen::Matri
     if (matrix.rows() != matrix.cols() || matrix.rows() != values.rows())
         fail(E_INVALIDARG, "A symmetric system has as many equations as unknowns.");
     if (!matrix.allFinite() || !values.allFinite()) fail(E_INVALIDARG, about);
-    // Unknowns of very different size get a diagonal of ones: small pivots then mean missing equations and nothing else.
+    // Unknowns of very different size are scaled so that the diagonal is 1. Small pivots then mean that equations are
+    // missing.
     const Eigen::VectorXd size = matrix.diagonal().cwiseAbs().cwiseSqrt();
     if ((size.array() == 0).any()) fail(E_INVALIDARG, about);
     const Eigen::VectorXd scale = size.cwiseInverse();
@@ -59,7 +60,7 @@ Eigen::MatrixXd solveSymmetric(const Eigen::MatrixXd& matrix, const Eigen::Matri
 
 void polynomialRow(int order, double x, double y, double* terms) {
     *terms = 1;
-    // A degree follows from the one before it: each term times x, and the last one times y, too.
+    // Terms of each degree follow from the degree before: each term times x, and the last one times y.
     for (int degree = 1; degree <= order; ++degree) {
         const double* before = terms;
         terms += degree;

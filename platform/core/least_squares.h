@@ -1,5 +1,5 @@
-// Systems of linear equations, with more equations than unknowns or with as many. What the equations don't settle is an
-// error (E_INVALIDARG), never a wild result; `about` says to the reader what is missing.
+// Solves systems of linear equations, exact or overdetermined. Systems without a unique solution raise E_INVALIDARG
+// instead of giving arbitrary numbers; `about` is the text of the error.
 #pragma once
 
 #include <Eigen/Core>
@@ -8,16 +8,16 @@
 
 namespace vexa {
 
-// The unknowns that leave the smallest squares of rows * unknowns - values; a column for each column of values.
+// Minimises the squares of rows * unknowns - values. The result has a column for each column of `values`.
 Eigen::MatrixXd leastSquares(const Eigen::MatrixXd& rows, const Eigen::MatrixXd& values,
                              const char* about = "The equations don't settle all unknowns.");
 
-// For a symmetric matrix, such as normal equations.
+// Solves matrix * unknowns = values for a symmetric matrix, such as that of normal equations.
 Eigen::MatrixXd solveSymmetric(const Eigen::MatrixXd& matrix, const Eigen::MatrixXd& values,
                                const char* about = "The equations don't settle all unknowns.");
 
-// Least squares over any number of equations in the room of the unknowns alone: each is added and forgotten. It costs
-// half of the digits, so scale the unknowns to a like size.
+// Least squares by normal equations: each equation is added to a matrix of the size of the unknowns and needn't be
+// kept. This halves the number of exact digits, so scale the unknowns to a similar size.
 class NormalEquations {
 public:
     explicit NormalEquations(int unknowns)
@@ -35,13 +35,13 @@ private:
     Eigen::VectorXd values_;
 };
 
-// A polynomial in x and y has these terms: 1, x, y, x², xy, y², x³, x²y, xy², y³ ...
+// The number of terms of a polynomial in x and y. Their order is 1, x, y, x², xy, y², x³, x²y, xy², y³ ...
 constexpr int polynomialTerms(int order) { return (order + 1) * (order + 2) / 2; }
 void polynomialRow(int order, double x, double y, double* terms);
 
-// The polynomials that come closest to the columns of `values` at the given places: a column of coefficients each. The
-// fit runs on places brought to a size near 1, as powers of map coordinates leave no digits; the coefficients are for the
-// coordinates as they were given.
+// Fits a polynomial to each column of `values` at the given places, and gives a column of coefficients for each.
+// Inside, the coordinates are scaled to -1 .. 1, since powers of map coordinates would lose all digits; the
+// coefficients are for the original coordinates.
 Eigen::MatrixXd fitPolynomial(int order, std::span<const double> x, std::span<const double> y,
                               const Eigen::MatrixXd& values);
 

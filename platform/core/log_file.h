@@ -1,5 +1,5 @@
-// Lines for those who look for a fault: appended whole, each with its time, to a file of the process's own that only
-// its user can read.
+// Log files for troubleshooting. Each process has its own, which only its user can read. A line is appended in one
+// write, with its time.
 #pragma once
 
 #include <string>
@@ -9,7 +9,7 @@ namespace vexa {
 
 std::string logFileOfProcess(const std::string& path);  // "trace.txt" in process 17 is "trace_17.txt"
 
-// "[2024-01-02 03:04:05][detail]: text". What can't be written is dropped: a log must not disturb what it tells of.
+// Writes "[2024-01-02 03:04:05][detail]: text". Failures are ignored: a log must not disturb what it reports on.
 void appendLogLine(const char* path, std::string_view detail, std::string_view text) noexcept;
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// A memory of the last used objects, for classes that keep some for their thread:
+// A cache of the most recently used objects (LRU), for classes that keep one for each thread:
 //
 //     class RasterObjectCache final : public Object<RasterObjectCache, MemoizerPart> {
 //     public:
@@ -17,13 +17,13 @@
 
 namespace vexa {
 
-// Up to `capacity` values by their keys; the one that wasn't asked for longest makes room. What a value does when it
-// dies may come back here: it dies after the list is in order again.
+// An LRU cache of up to `capacity` values by their keys. The destructor of a value may call the cache again: it runs
+// only after the list is consistent.
 template<class Value> class LastUsed {
 public:
     explicit LastUsed(size_t capacity) : capacity_(capacity) {}
 
-    // Null when there is none; stays valid until the next change.
+    // Null when there is no such value. The pointer is valid until the next change.
     const Value* find(std::string_view key) {
         const auto found = place(key);
         if (found == entries_.end()) return nullptr;
@@ -73,7 +73,7 @@ private:
         while (entries_.size() > capacity_) old.splice(old.begin(), entries_, std::prev(entries_.end()));
     }
 
-    Entries entries_;  // the last used first
+    Entries entries_;  // most recently used first
     size_t capacity_;
 };
 

@@ -16,8 +16,8 @@ struct Text {
     const char* text;
 };
 
-// In the order of their numbers. Their slips ("rataset", "avaliable"; "unqie" in an adjustment's) stay:
-// scripts read them. Texts that end in a blank or in "is " are followed by a value or by another text.
+// The texts are sorted by number. Their spelling mistakes ("rataset", "avaliable", "unqie") must stay, as scripts
+// compare these texts. A value or another text is appended to those that end in a blank or in "is ".
 constexpr Text messages[] = {
     {600, "The user does not have permission to execute the operation."},
     {601, "Mosaic Dataset"},
@@ -312,7 +312,7 @@ constexpr Text messages[] = {
     {1118, "Click"},
     {1119, "here"},
     {1120, "to learn more about the Quality Checks"},
-    // Of operations on surfaces and distances; they go to the host's messages.
+    // Messages of operations on surfaces and distances, which are sent to the host.
     {10576, "The surface has no depressions to fill."},
     {10577, "The surface has no depressions to fill within the z limit."},
     {10773, "The table of factors %s can't be opened."},
@@ -418,7 +418,7 @@ std::string filledText(std::string_view text, std::span<const std::string_view> 
         } else if (isLetter(kind)) {  // "%s", "%d" or "%ld"
             which = next++;
             if (kind == 'l' && text.size() > 2 && isLetter(text[2])) length = 3;
-        } else {  // "%%", or a share of something
+        } else {  // "%%", or a percentage
             filled += '%';
             length = kind == '%' ? 2 : 1;
         }

@@ -1,5 +1,5 @@
-// Every text that the system shows by number: messages, titles of progress, names of categories, headings of reports;
-// and what the codes of the raster classes mean.
+// All texts that the system shows by number (messages, titles of progress, names of categories, headings of reports),
+// and the texts of the raster classes' error codes.
 #pragma once
 
 #include <vexa/types.h>
@@ -11,7 +11,7 @@
 
 namespace vexa {
 
-// Those that the code shows itself.
+// The messages that the code uses by name.
 namespace message {
 enum Id : int32_t {
     noPermission = 600,
@@ -202,10 +202,10 @@ enum Id : int32_t {
 
 const char* messageText(int32_t id);  // empty when there is none
 
-// With values in its places: in their order for "%s" and "%d", by number for "%1" and "%2!ld!".
+// Fills in values: in their order for "%s" and "%d", by number for "%1" and "%2!ld!".
 //     messageText(message::rasterNotOpened, {numberText(index), numberText(count)})
 std::string messageText(int32_t id, std::initializer_list<std::string_view> values);
-std::string filledText(std::string_view text, std::span<const std::string_view> values);  // the same with any text
+std::string filledText(std::string_view text, std::span<const std::string_view> values);  // the same for any text
 
 const char* errorMessage(HRESULT code);  // empty for codes that aren't the raster classes' own
 

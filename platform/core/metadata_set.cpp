@@ -1,6 +1,6 @@
-// Descriptions of data, kept as XML documents beside it: a property is an element by its path
-// ("idinfo/citation/title"), the elements on the way are made as they are needed. A stream holds the document as
-// text, just as the file does.
+// Metadata that is stored as an XML document beside the data. The name of a property is the path of its element
+// ("idinfo/citation/title"); missing elements on the path are created. Streams hold the document as text, as the file
+// does.
 #include "platform/core/metadata_set.h"
 
 #include <vexa/metadata.h>
@@ -19,7 +19,7 @@ namespace vexa {
 namespace {
 
 constexpr auto root = "metadata";
-constexpr int deepest = 200;  // elements within elements; no description needs as many
+constexpr int deepest = 200;  // nesting of elements; more than any real metadata has
 
 bool isElementName(std::string_view name) {
     const auto isFirst = [](unsigned char c) {
@@ -109,7 +109,7 @@ public:
         return textOf(root, "  ");
     }
     void parse(const std::string& text) {
-        // All but the declaration stays as its authors wrote it; references to other files aren't followed.
+        // Everything but the declaration is kept as it was written. References to external files aren't followed.
         constexpr unsigned parts = pugi::parse_default | pugi::parse_comments | pugi::parse_pi | pugi::parse_doctype;
         pugi::xml_document fresh;
         const pugi::xml_parse_result parsed = fresh.load_buffer(text.data(), text.size(), parts);

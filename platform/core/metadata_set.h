@@ -1,4 +1,4 @@
-// Descriptions of data (IMetadata) between the property set that hosts hold and the XML document that is kept.
+// Converts metadata (IMetadata) between the property set that hosts hold and the XML document that is stored.
 #pragma once
 
 #include <vexa/containers.h>
@@ -8,8 +8,10 @@
 
 namespace vexa {
 
-Ref<IPropertySet> metadataFrom(const std::string& document);  // raises E_FAIL for a damaged one; an empty text is empty
-// The names of any other property set are places in the document. `isPart`: of another one, where no document type may stand.
+// Raises E_FAIL for a damaged document; an empty text gives an empty set.
+Ref<IPropertySet> metadataFrom(const std::string& document);
+// Names of properties are paths in the document. `isPart`: the result goes into another document, where no document
+// type may stand.
 std::string documentOf(IPropertySet* metadata, bool isPart = false);
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// What is usual where some are far off.
+// The median.
 #pragma once
 
 #include <algorithm>
@@ -6,7 +6,7 @@
 
 namespace vexa {
 
-// The value in the middle, of two the greater one. There must be some, and they come into another order.
+// The median; of an even number of values the greater one in the middle. `values` must not be empty, and is reordered.
 inline double middleOf(std::vector<double>& values) {
     const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
     std::ranges::nth_element(values, middle);

@@ -1,5 +1,5 @@
-// Stored names lead to files by whole paths. While somebody reads what was stored before a folder was moved or copied, and knows that,
-// names find their files in the new one, if they are there.
+// Stored documents refer to files by absolute paths. When a folder was moved or copied since, this maps the old paths
+// to the new folder while a document is read, for files that exist there.
 #pragma once
 
 #include <string>
@@ -8,11 +8,11 @@ namespace vexa {
 
 class MovedFolder {
 public:
-    MovedFolder(std::string from, std::string to);  // for this thread, as long as it lives
+    MovedFolder(std::string from, std::string to);  // applies to this thread while the object lives
     ~MovedFolder();
     MovedFolder(const MovedFolder&) = delete;
 
-    static std::string now(const std::string& file);  // where it lies
+    static std::string newPathOf(const std::string& file);  // the path where the file lies now
 
 private:
     const std::string from_, to_;

@@ -6,7 +6,7 @@ namespace vexa {
 namespace {
 
 constexpr VARTYPE bytesType = VT_ARRAY | VT_UI1;
-constexpr uint32_t errorMark = 0x52524545;  // no class id of ours begins so
+constexpr uint32_t errorMark = 0x52524545;  // no class id of this system begins with these bytes
 
 Variant bytesIn(IBlobStream& memory) {
     const uint8_t* bytes = nullptr;

@@ -1,5 +1,5 @@
-// Objects and errors as bytes in a VARIANT, which crosses to other threads and processes and into property sets. What was
-// unpacked equals what was packed. Packed bytes may come from outside: reading them is as safe as record.h says.
+// Packs objects and errors as bytes in a VARIANT, which can cross to other threads and processes and be stored in
+// property sets. An unpacked object equals the packed one. Bytes from outside are read as safely as record.h describes.
 #pragma once
 
 #include <vexa/ref.h>
@@ -10,11 +10,11 @@
 
 namespace vexa {
 
-Variant PackObject(IUnknown* object);              // empty for null; raises for one that can't be stored
+Variant PackObject(IUnknown* object);              // empty for null; raises for an object that can't be stored
 Ref<IUnknown> UnpackObject(const Variant& value);  // also an object that wasn't packed; null for an empty value
 
-// A failure with its text. Loading puts the text on the calling thread, as if the failure had happened there, and gives
-// the code; S_OK for a value that is no error.
+// An error code with its text. Loading sets the text on the calling thread, as if the error had occurred there, and
+// returns the code; S_OK when the value is no error.
 Variant packError(HRESULT code, const std::string& text);
 HRESULT LoadErrorInfoFromBlob(const Variant& value);
 

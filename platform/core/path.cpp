@@ -22,7 +22,8 @@ bool isUrl(std::string_view path) {
            });
 }
 
-// Where the extension of the last name begins and ends. What a URL asks for behind '?' is no part of its name.
+// Positions in a path: where the last name begins, and where its extension begins and ends. The query of a URL, behind
+// '?', is no part of the name.
 struct Place {
     size_t name, dot, end;
 };
@@ -50,8 +51,8 @@ std::string absolutePath(std::string_view path) {
     namespace fs = std::filesystem;
     const fs::path whole = fs::absolute(normalPath(path));
     std::string full = whole.lexically_normal().string();
-    if (whole.native().find("/..") != none) {  // above a link lies what is above the folder that it leads to
-        fs::path up, rest;                     // all until the last "..", and what follows
+    if (whole.native().find("/..") != none) {  // ".." after a symbolic link means the folder above the link's target
+        fs::path up, rest;                     // up to the last "..", and the rest
         for (const fs::path& part : whole) {
             rest /= part;
             if (part == "..") up /= std::exchange(rest, {});

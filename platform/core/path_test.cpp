@@ -52,7 +52,7 @@ TEST(Path, NamesOfOthersStayInTheFolder) {
         EXPECT_THROW(joinInside("/data", outside), std::exception) << outside;
 }
 
-// As every other program finds them: "link/.." is not the folder of the link.
+// The system resolves "link/.." to the folder above the link's target, not to the folder that holds the link.
 TEST(Path, AboveALinkLiesWhatIsAboveItsFolder) {
     ScratchFileHelper scratch;
     const std::string folder = std::filesystem::canonical(scratch.makeFolder("path test"));

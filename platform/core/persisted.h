@@ -1,4 +1,4 @@
-// The interfaces of persisted classes, answered from a field list (fields.h):
+// Implements the interfaces of persisted classes from a field list (fields.h):
 //
 //     class GammaFilter final : public Object<GammaFilter, BasicFilter<IGammaFilter2>, Persisted<GammaFilter>> {
 //     public:
@@ -11,15 +11,15 @@
 // JSON forms. The single parts (StreamForm, CloneForm, VersionForm, XmlForm, JsonForm) serve classes that answer fewer;
 // few answer JsonStreamForm, too.
 //
-// Reading goes into a fresh state that takes the old one's place at the end, so a damaged text or stream changes
-// nothing. What a class may add:
-//   using VersionWord = int32_t;       the width of the version in the stream (16 bits otherwise); `void`: there is none,
-//                                      the document's version tells the class's
+// Objects are read into a fresh state, which replaces the old one at the end. Damaged texts and streams therefore
+// change nothing. A class can add:
+//   using VersionWord = int32_t;       the width of the version in the stream (16 bits otherwise); `void`: no version
+//                                      is stored, it follows from the document's version
 //   static constexpr Versions textVersions{...};    where XML and JSON began or ended at other documents than streams
-//   void State::check()                refuses (by `fail`) what was read but can't be
-//   void stateChanged()                drops what the class had derived from the old state
-//   void completeState()               makes what the state still lacks, before it is stored, copied or compared
-//   bool changed = false;              the class says itself whether it has to be stored; otherwise it always has
+//   void State::check()                raises (by `fail`) when the state that was read is invalid
+//   void stateChanged()                drops values that the class had computed from the old state
+//   void completeState()               computes missing parts of the state before it is stored, copied or compared
+//   bool changed = false;              whether the object has to be saved; without this member it always has
 #pragma once
 
 #include "platform/com/activation.h"
@@ -42,7 +42,7 @@ template<class Self> struct PersistedState {
         const int version = written(Self::versions.at(documentVersionOf(stream)));
         if constexpr (!std::is_void_v<VersionWord>) out.put(static_cast<VersionWord>(version));
         StreamSaver saver(out, version);
-        const_cast<State&>(state).fields(saver);  // one list for both ways; the saver only reads
+        const_cast<State&>(state).fields(saver);  // the same function reads and writes; the saver only reads
     }
     static State load(IStream* stream, State fresh) {
         StreamReader in(stream);
@@ -64,7 +64,7 @@ template<class Self> struct PersistedState {
         fresh.fields(loader);
         return checked(std::move(fresh));
     }
-    // Equal states have equal bytes.
+    // The stored form, by which states are compared.
     static std::vector<uint8_t> bytesOf(const State& state) {
         const Ref<IBlobStream> memory = newMemoryStream();
         save(state, memory.get(), false);
@@ -82,7 +82,7 @@ template<class Self> struct PersistedState {
         if constexpr (requires { self.completeState(); }) self.completeState();
         return self.state;
     }
-    // `stored`: just as it lies in the object's document.
+    // `stored`: the state is the same as in the object's document, so the object doesn't need to be saved.
     static void take(Self& self, State state, bool stored = false) {
         self.state = std::move(state);
         setChanged(self, !stored);
@@ -154,7 +154,7 @@ template<class Self> struct CloneForm : IClone {
             PersistedState<Self>::take(self(), PersistedState<Self>::separated(PersistedState<Self>::of(*other)));
         });
     }
-    // Equal is what has the same stored form; what can't be stored equals nothing.
+    // Objects are equal when their stored forms are; an object that can't be stored equals nothing.
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
         if (!equal) return E_POINTER;
         *equal = VARIANT_FALSE;

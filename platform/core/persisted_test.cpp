@@ -1,5 +1,5 @@
-// Three classes of the kinds that the system is full of: a transform with a shared base and fields that came with later
-// versions, a filter, and an object that holds others.
+// Tests with three typical persisted classes: a transform with a shared base and fields added in later versions, a
+// filter, and an object that holds others.
 #include "platform/core/persisted.h"
 
 #include "platform/core/test_persisted.h"
@@ -89,8 +89,9 @@ public:
 };
 REGISTER_CLASS(Holder);
 
-// All that a stored form can ask of a field list: layouts that begin and end, one of them without the word of its
-// version; lists whose length stands elsewhere; blocks under a flag; forms that differ; options of the caller.
+// Uses all features of field lists: stored forms that begin and end with a version, one of them without a version word;
+// lists whose length is stored elsewhere; fields that depend on a flag; differences between forms; options of the
+// caller.
 class Camera final : public Object<Camera, PersistedInText<Camera>> {
 public:
     static constexpr Guid clsid{"00000000-0000-0000-0000-0000000000C3"};

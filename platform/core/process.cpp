@@ -21,7 +21,7 @@ public:
     explicit Child(pid_t id) : id_(id) {}
     ~Child() {
         if (ended_) return;
-        ::kill(-id_, SIGTERM);  // it may tidy up
+        ::kill(-id_, SIGTERM);  // lets the program clean up
         for (auto waited = 0ms; !ended_ && waited < 300ms; waited += 10ms) wait(10ms);
         ::kill(-id_, SIGKILL);
         while (!ended_) wait(10ms);
@@ -31,7 +31,8 @@ public:
     bool wait(std::chrono::milliseconds time) {
         const pid_t found = ::waitpid(id_, &state_, WNOHANG);
         isKnown_ = found == id_;
-        ended_ = isKnown_ || (found < 0 && errno == ECHILD);  // somebody else has asked for its end, or nobody may
+        // With ECHILD, the host has waited for the program already, or ignores SIGCHLD.
+        ended_ = isKnown_ || (found < 0 && errno == ECHILD);
         if (!ended_) std::this_thread::sleep_for(time);
         return ended_;
     }
@@ -41,7 +42,7 @@ public:
     }
 
 private:
-    const pid_t id_;  // of its group, too
+    const pid_t id_;  // also the id of its process group
     int state_ = 0;
     bool ended_ = false, isKnown_ = false;
 };
@@ -62,7 +63,8 @@ std::optional<int> runProgram(const std::string& program, const std::vector<std:
     if (!errorFile.empty())
         posix_spawn_file_actions_addopen(&files, STDERR_FILENO, errorFile.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-    // It would inherit that its own children's ends are ignored, and take their failures for successes.
+    // Resets SIGCHLD to its default. A program that inherits "ignore" loses its own children's exit codes, and may take
+    // their failures for successes.
     sigset_t ofChildren;
     sigemptyset(&ofChildren), sigaddset(&ofChildren, SIGCHLD);
     posix_spawnattr_setsigdefault(&attributes, &ofChildren);
@@ -77,7 +79,7 @@ std::optional<int> runProgram(const std::string& program, const std::vector<std:
     }
 
     Child child(id);
-    auto pause = 1ms;  // short programs aren't kept waiting
+    auto pause = 1ms;  // short at first, so that short programs aren't delayed
     while (!child.wait(pause)) {
         if (status && status->IsCancelled()) fail(E_CANCELLED, program + " was stopped.");
         pause = std::min(pause * 2, 50ms);

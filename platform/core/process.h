@@ -1,5 +1,5 @@
-// Programs outside this system. They get their arguments one by one, never through a shell: blanks, quotes and
-// wildcards in a path mean nothing.
+// Runs external programs. Arguments are passed one by one, never through a shell: blanks, quotes and wildcards in a
+// path have no special meaning.
 #pragma once
 
 #include <optional>
@@ -10,13 +10,13 @@ namespace vexa {
 
 class RasterStatusHelper;
 
-// Waits for the program and gives its exit code; 128 and a signal's number when that ended it. Nothing where the host
-// ignores SIGCHLD, as daemons do, or waits for all children itself: nobody knows then how the program ended, and only
-// what it should have made tells whether it did. One that can't be started raises. The program has no
-// input, none of our open files, and its output goes where ours does; what it says of its errors goes into a file, if one is
-// named.
+// Waits for the program and gives its exit code, or 128 plus the signal's number when a signal ended it. The result is
+// empty where the host ignores SIGCHLD, as daemons do, or waits for all children itself: the exit code is lost then,
+// and only the program's output files tell whether it succeeded. A program that can't be started raises an error. The
+// program has no input and none of our open files; it shares our standard output, and its error output goes to
+// `errorFile` if one is named.
 //
-// With a status, the caller's wish to stop ends the program with all that it started, and raises E_CANCELLED.
+// With `status`, a cancelled operation ends the program with all processes that it started, and raises E_CANCELLED.
 std::optional<int> runProgram(const std::string& program, const std::vector<std::string>& arguments,
                               RasterStatusHelper* status = nullptr, const std::string& errorFile = {});
 

@@ -12,8 +12,8 @@ namespace {
 
 constexpr int32_t steps = 200;
 
-// How far the run of this thread is, or -1. An operation that another one calls leaves the progress to that, and tells
-// its position again when it asks whether to go on.
+// Position of this thread's progress run, or -1 without a run. A nested operation leaves the progress to the outer one,
+// and only repeats its position when it asks whether to go on.
 thread_local int32_t runPosition = -1;
 
 class TrackCancel final : public Object<TrackCancel, ITrackCancel> {
@@ -50,7 +50,7 @@ Ref<IStepProgressor> progressorOf(ITrackCancel* cancel) {
 }
 
 RasterStatusHelper::RasterStatusHelper(ITrackCancel* cancel) : cancel_(cancel), bar_(progressorOf(cancel)) {
-    // The status object belongs to the raster library; without it there is nobody to tell.
+    // The status class belongs to the raster library. Without that library nobody listens.
     if (const Ref<IClassFactory> factory = loadedClass(classes::RasterStatus))
         factory->CreateInstance(nullptr, IRasterStatus::iid, reinterpret_cast<void**>(status_.out()));
 }
@@ -97,7 +97,7 @@ bool RasterStatusHelper::IsCancelled() {
 }
 
 void RasterStatusHelper::ask() {
-    const CountedChanges all(CountedChanges::all);  // hosts may draw meanwhile
+    const CountedChanges all(CountedChanges::all);  // hosts may draw during these calls
     asked_ = Clock::now();
     told_ = position();
     if (leads_ && runPosition != told_) {
@@ -107,7 +107,7 @@ void RasterStatusHelper::ask() {
     VARIANT_BOOL goOn = VARIANT_TRUE, silent = VARIANT_FALSE;
     if (cancel_ && (cancel_->Continue(&goOn) == S_FALSE || !goOn)) cancelled_ = true;
     if (const auto status = status_.query<IRasterStatus3>()) status->get_Suppressed(&silent);
-    if (!status_ || silent || cancelled_) return;  // a silenced status object answers as if everybody wanted to stop
+    if (!status_ || silent || cancelled_) return;  // a silenced status object would answer like a cancelled one
     if (runPosition >= 0 && status_->FireStep(runPosition) != S_OK) cancelled_ = true;
     if (const auto asking = status_.query<IRasterStatus2>(); asking && asking->FireContinue(&goOn) == S_OK && !goOn)
         cancelled_ = true;

@@ -1,13 +1,13 @@
-// Progress, messages and cancelling of a long operation:
+// Progress reports, messages and cancellation for long operations:
 //
 //     RasterStatusHelper status(trackCancel);
 //     status.FireStart(tiles, "Computing statistics...");
 //     for (...) { ...; status.FireSteps(); }        // raises E_CANCELLED when somebody wants to stop
 //
-// It tells the calling thread's status object, on which hosts listen, and the bar that the host's cancel object may
-// bring; and it asks both whether to go on. Worker threads call FireSteps too: they only count, and notice when the operation
-// is to stop. The thread that made the helper does the talking, as the status object is its own; while it waits for the
-// others it calls `await`.
+// The helper reports to the calling thread's status object, on which hosts listen, and to the progress bar that the
+// host's cancel object may bring; it asks both whether to go on. Worker threads call FireSteps, too, which only counts
+// there and raises when the operation is cancelled. Reports are made by the thread that created the helper, as the
+// status object belongs to that thread; while it waits for workers it calls `await`.
 #pragma once
 
 #include <vexa/events.h>
@@ -22,7 +22,7 @@
 
 namespace vexa {
 
-// The bar that shows how far things are; null when nobody wants to see.
+// The bar that shows the progress; null when the host has none.
 Ref<IStepProgressor> progressorOf(ITrackCancel* cancel);
 
 class RasterStatusHelper {
@@ -36,17 +36,18 @@ public:
     void FireMessage(std::string_view message);
     void FirePosition(int64_t done) { done_ = done, checkpoint(); }
     void FireSteps(int64_t count = 1) { done_ += count, checkpoint(); }
-    void Reset();        // ends the run; another may follow
-    bool IsCancelled();  // asks without raising anything
+    void Reset();        // ends the run; the helper can start another
+    bool IsCancelled();  // doesn't raise when cancelled
 
-    // Waits for work that others do, and keeps talking meanwhile. What the work raises comes from its `get`.
+    // Waits for work on other threads, and reports progress meanwhile. Exceptions of the work are raised by
+    // `work.get()`.
     template<class Result> void await(const std::future<Result>& work) {
         while (work.wait_for(pause) != std::future_status::ready) ask();
     }
 
 private:
     using Clock = std::chrono::steady_clock;
-    static constexpr std::chrono::milliseconds pause{50};  // between two questions, unless there is progress to tell
+    static constexpr std::chrono::milliseconds pause{50};  // between two questions, unless there is progress to report
 
     void checkpoint();
     void ask();
@@ -56,7 +57,7 @@ private:
     Ref<ITrackCancel> cancel_;
     Ref<IStepProgressor> bar_;
     Ref<IRasterStatus> status_;
-    bool leads_ = false;  // the thread's run is ours, and not that of an operation that called us
+    bool leads_ = false;  // we started the thread's run, not an operation that called us
     int64_t total_ = 0;
     int32_t told_ = -1;
     Clock::time_point asked_{};

@@ -19,7 +19,7 @@ void moveTo(IStream* stream, uint64_t position) {
     check(stream->Seek(static_cast<int64_t>(position), IStream::FromStart, nullptr));
 }
 
-// The part of a stream that one record takes; it looks like a whole stream to the object that loads from it.
+// Shows one record of a stream as a whole stream to the object that loads from it.
 class RecordStream final : public Object<RecordStream, IStream, IDocumentVersion> {
 public:
     RecordStream(IStream* whole, uint64_t length) : whole_(whole), start_(positionOf(whole)), length_(length) {}
@@ -80,7 +80,7 @@ void SaveObject(IUnknown* object, IStream* stream, bool clearDirty) {
     Guid classId;
     check(stored->GetClassID(&classId));
 
-    const Deeper here;
+    const DepthGuard here;
     const uint64_t start = positionOf(stream);
     try {
         out.put(classId);
@@ -105,7 +105,7 @@ Ref<IUnknown> LoadAnyObject(IStream* stream) {
     const size_t length = in.checked(in.get<uint32_t>(), 1);
     if (classId == Guid{}) return nullptr;
 
-    const Deeper here;
+    const DepthGuard here;
     const Ref<IClassFactory> factory = knownClass(classId);
     Ref<IPersistStream> object;
     if (!factory ||
@@ -116,13 +116,13 @@ Ref<IUnknown> LoadAnyObject(IStream* stream) {
     } else {
         const uint64_t end = positionOf(stream) + length;
         check(object->Load(make<RecordStream>(stream, length).get()));
-        moveTo(stream, end);  // a newer writer may have added something
+        moveTo(stream, end);  // skips data that a newer version may have added
     }
     return object;
 }
 
 Ref<IUnknown> copyOfObject(IUnknown* object) {
-    const Deeper here;  // an object may hold itself
+    const DepthGuard here;  // guards against objects that contain themselves
     if (const auto cloning = queryAs<IClone>(object)) {
         Ref<IClone> copy;
         check(cloning->Clone(copy.out()));

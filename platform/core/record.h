@@ -1,8 +1,8 @@
-// Objects inside streams. A record is the 16-byte class id, the length of the object's data as a 32-bit number (0 when
-// it isn't known) and the data that the object's own IPersistStream wrote; a null object is an empty id.
+// Objects inside streams. A record is the 16-byte class id, the length of the data as a 32-bit number (0 when it isn't
+// known) and the data that the object's own IPersistStream wrote; a null object is an empty id.
 //
-// Reading one is safe with any bytes: only classes of loaded or registered libraries are made, only those that are meant to be
-// stored, none reads past its record, and records stand in records as deep as depth.h allows.
+// Records can be read from untrusted bytes: only classes of loaded or registered libraries that are meant to be stored
+// are created, no object reads past its record, and the depth of nested records is limited (depth.h).
 #pragma once
 
 #include <vexa/persist.h>
@@ -27,8 +27,8 @@ template<class I> Ref<I> LoadObject(IStream* stream) {
 Ref<IBlobStream> newMemoryStream(vexaQuorinVersion version = currentDocumentVersion);
 vexaQuorinVersion documentVersionOf(IStream* stream);
 
-// A copy by the object's own IClone, else by storing and loading it; one that can do neither (an open dataset) is
-// handed back itself. Null gives null.
+// Copies by the object's own IClone, else by storing and loading it. An object that supports neither, such as an open
+// dataset, is returned itself. Null gives null.
 Ref<IUnknown> copyOfObject(IUnknown* object);
 template<class I> Ref<I> copyOf(const Ref<I>& object) { return copyOfObject(object.get()).template query<I>(); }
 

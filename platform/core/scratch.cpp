@@ -15,7 +15,7 @@ constexpr std::string_view signs = "0123456789abcdefghijklmnopqrstuv";
 constexpr size_t uniqueLength = 20;
 
 std::string GetUniqueName(std::string_view prefix) {
-    // A hundred random bits: no clock, process number or counter has to be unique among machines.
+    // About 100 random bits make names unique across machines, without a clock, process id or counter.
     unsigned char random[uniqueLength];
     if (::getrandom(random, sizeof random, 0) != sizeof random) failWithErrno("A unique name", "can't be made");
     std::string name(prefix);

@@ -1,4 +1,4 @@
-// Names that nothing else has, and files and folders that go when a scope ends:
+// Unique names, and temporary files and folders that are removed at the end of a scope:
 //
 //     ScratchFileHelper scratch;
 //     const std::string table = scratch.add(temporaryPath(GetUniqueName("points_"), "csv"));
@@ -15,13 +15,13 @@ namespace vexa {
 
 // A name unique among all calls, threads and processes: the prefix, then letters and digits.
 std::string GetUniqueName(std::string_view prefix = {});
-bool isUniqueName(std::string_view name);  // made so, without a prefix
+bool isUniqueName(std::string_view name);  // whether GetUniqueName made it, without a prefix
 
-// A path in the folder for temporary files; nothing is made there.
+// A path in the folder for temporary files; no file is created.
 std::string temporaryPath(const std::string& name, const std::string& extension = {});
 
-// Takes away what it was told of, folders with all that is in them, in the opposite order. What isn't there any more, or
-// can't be removed, stops nobody.
+// Removes the files and folders that were added, with all their content, the last added first. Missing files and
+// failures are ignored.
 class ScratchFileHelper {
 public:
     ScratchFileHelper() = default;
@@ -34,9 +34,9 @@ public:
     }
     ~ScratchFileHelper() { Clear(); }
 
-    std::string add(const std::string& path);              // it need not be there yet; gives the path back
-    std::string makeFolder(std::string_view prefix = {});  // a new one among the temporary files
-    void keep(const std::string& path);                    // it stays after all
+    std::string add(const std::string& path);              // gives the path back; the file needn't exist yet
+    std::string makeFolder(std::string_view prefix = {});  // a new folder for temporary files
+    void keep(const std::string& path);                    // takes the path off the list of files to remove
     void Clear() noexcept;
 
 private:

@@ -1,5 +1,6 @@
-// What a process that serves a site for others tells of it. This one doesn't: nobody sets an environment, and whatever
-// depends on one takes its ordinary road. A host that serves requests sets it for each thread that handles one.
+// The environment in which a server process handles requests for a site. This system sets none itself, and classes that
+// depend on one work as on a desktop. A host that serves requests sets the environment for each thread that handles
+// one.
 #pragma once
 
 #include <vexa/containers.h>
@@ -7,10 +8,10 @@
 
 namespace vexa {
 
-// Whether the calling thread works for a site, and with what: "OrgAndUserId", "requestProperties".
+// Whether the calling thread handles a request for a site, and its properties: "OrgAndUserId", "requestProperties".
 bool RunningInServerEnvironment(Ref<IPropertySet>* environment = nullptr);
 
-class ServerEnvironment {  // for as long as it lives
+class ServerEnvironment {  // sets the environment of this thread while the object lives
 public:
     explicit ServerEnvironment(IPropertySet* environment);
     ~ServerEnvironment();

@@ -1,4 +1,4 @@
-// Small services: dates, compressed bytes, outside programs.
+// Tests of small services: dates, compression, external programs.
 #include "platform/com/activation.h"
 #include "platform/core/compress.h"
 #include "platform/core/containers.h"
@@ -47,7 +47,7 @@ TEST(Settings, NoneInTheClosedHomeOfAnotherUser) {
     makeFolders(folder + "/closed/user");
     ::chmod((folder + "/closed").c_str(), 0);
     const uid_t user = ::geteuid();
-    ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // nothing is closed to root
+    ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // root could read everything
     EXPECT_NO_THROW(EXPECT_EQ(GetRegInt(RasterRegistry::path, "Number", 7), 7));
     ASSERT_EQ(::seteuid(user), 0);
     ::chmod((folder + "/closed").c_str(), 0700);

@@ -22,7 +22,7 @@ std::string environment(const char* name) {
     return value ? value : "";
 }
 
-// Cuts the first part off a path of keys.
+// Removes the first key from a path and returns it.
 std::string_view firstOf(std::string_view& path) {
     while (!path.empty() && (path.front() == '\\' || path.front() == '/')) path.remove_prefix(1);
     const std::string_view first = path.substr(0, path.find_first_of("\\/"));
@@ -34,8 +34,8 @@ SettingsKey fromJsonTree(const Json& json) {
     SettingsKey key;
     if (json.contains("values"))
         for (const auto& [name, value] : json["values"].items())
-            key.values[name] =
-                value.is_string() ? value.get<std::string>() : value.dump();  // people write numbers as such
+            // People also write numbers without quotes.
+            key.values[name] = value.is_string() ? value.get<std::string>() : value.dump();
     if (json.contains("keys"))
         for (const auto& [name, below] : json["keys"].items()) key.keys[name] = fromJsonTree(below);
     return key;
@@ -48,7 +48,7 @@ Json toJsonTree(const SettingsKey& key) {
     return json;
 }
 
-// Empty when the process has no home, as services may.
+// Empty when the process has no home folder, as services may have none.
 std::string folderOf(SettingsScope scope) {
     if (const std::string root = environment("VEXA_SETTINGS"); !root.empty())
         return root + (scope == SettingsScope::user ? "/user" : "/machine");
@@ -70,7 +70,7 @@ std::shared_ptr<const SettingsKey> parse(const std::string& path) {
     }
 }
 
-// The file is parsed again only when it has changed.
+// A parsed settings file, which is parsed again only after a change.
 struct Known {
     std::string path;
     int64_t time = -1;
@@ -105,7 +105,7 @@ bool SettingsKey::remove(std::string_view path) {
     const bool last = path.find_first_not_of("\\/") == std::string_view::npos;
     const bool removed = last || found->second.remove(path);
     if (removed && (last || (found->second.keys.empty() && found->second.values.empty())))
-        keys.erase(found);  // leaves no husks
+        keys.erase(found);  // no empty keys stay behind
     return removed;
 }
 
@@ -123,11 +123,11 @@ std::shared_ptr<const SettingsKey> readSettings(SettingsScope scope) {
     Known& last = known[scope == SettingsScope::machine];
     struct stat info {};
     const bool there = ::stat(path.c_str(), &info) == 0;
-    // A service may have been started with another user's home, which is closed to it: then it has no settings of its own.
+    // A service may run with another user's home folder, which it can't read. Then it has no settings of its own.
     const bool isClosed = !there && errno == EACCES;
     const int64_t time = there ? info.st_mtim.tv_sec * 1000000000LL + info.st_mtim.tv_nsec : 0;
     if (!last.tree || last.path != path || last.time != time || last.number != info.st_ino)
-        last = {path, time, info.st_ino,  // each change makes a new file
+        last = {path, time, info.st_ino,  // each change creates a new file, and so a new inode
                 isClosed ? std::make_shared<SettingsKey>() : parse(path)};
     return last.tree;
 }
@@ -160,7 +160,7 @@ int32_t GetRegInt(std::string_view path, std::string_view name, int32_t otherwis
     int64_t value = otherwise;
     if (const auto text = setting(path, name)) readInteger(*text, value);
     return value >= INT32_MIN && value <= UINT32_MAX ? static_cast<int32_t>(value)
-                                                     : otherwise;  // 32 bits, however they are read
+                                                     : otherwise;  // values are 32 bits, signed or unsigned
 }
 
 }  // namespace vexa

@@ -18,11 +18,11 @@ std::string shownDate(double days) {
     constexpr std::chrono::sys_days dayZero = std::chrono::year{1899} / 12 / 30;
     const std::time_t moment = (dayZero + std::chrono::days(static_cast<int>(whole)) + time).time_since_epoch().count();
     std::tm parts;
-    gmtime_r(&moment, &parts);  // dates have no zone
+    gmtime_r(&moment, &parts);  // dates have no time zone
 
     const locale_t users = newlocale(LC_TIME_MASK, "", nullptr),
                    locale = users ? users : newlocale(LC_TIME_MASK, "C", nullptr);
-    // Without a locale the date would have two digits for the year.
+    // The C locale's date format has a year of two digits, so the ISO format is used instead.
     const std::string dateFormat = nl_langinfo_l(D_FMT, locale);
     char text[200] = "";
     size_t length = strftime_l(text, sizeof text, dateFormat == "%m/%d/%y" ? "%Y-%m-%d" : "%x", &parts, locale);

@@ -1,5 +1,6 @@
-// Some objects have no stored form, but another object can stand for them wherever they are stored (record.h): a plain
-// raster goes as the names of its bands. The file that knows such objects has a static StandIns; there is one.
+// Some objects have no stored form, but another object can be stored in their place (record.h): a plain raster is
+// stored as the names of its bands. The source file that knows such objects registers a static StandIns; there is only
+// one.
 #pragma once
 
 #include <vexa/ref.h>

@@ -1,9 +1,9 @@
-// Long work far below asks whether somebody still waits for it; whoever runs it tells how to find out:
+// Lets long work in lower layers find out whether it was cancelled. The caller installs the question:
 //
-//     const StillWanted asking([&] { status.FireSteps(0); });   // raises once it isn't
+//     const StillWanted asking([&] { status.FireSteps(0); });   // raises after a cancellation
 //     ... for (each row) { checkWanted(); ... }                 // somewhere below
 //
-// Threads of `inOrder` ask for the one that started them, too. Therefore what is asked must bear any thread.
+// Threads of `inOrder` ask the question of the thread that started them. It must therefore be safe on any thread.
 #pragma once
 
 #include <functional>
@@ -13,12 +13,12 @@ namespace vexa {
 class StillWanted {
 public:
     explicit StillWanted(std::function<void()> ask);
-    explicit StillWanted(const StillWanted* caller);  // on a thread that works for another one
+    explicit StillWanted(const StillWanted* caller);  // for a thread that works on behalf of another
     ~StillWanted();
     StillWanted(const StillWanted&) = delete;
     StillWanted& operator=(const StillWanted&) = delete;
 
-    static const StillWanted* ofThisThread();  // null when nobody wants to stop
+    static const StillWanted* ofThisThread();  // null when the work can't be cancelled
     void check() const { ask_(); }
 
 private:

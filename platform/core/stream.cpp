@@ -80,7 +80,7 @@ bool isFlat(VARTYPE type) { return type != VT_BSTR && type != VT_UNKNOWN && type
 }  // namespace
 
 void StreamWriter::variant(const VARIANT& value) {
-    const Deeper here;
+    const DepthGuard here;
     const Variant direct(value);
     const VARIANT& v = direct.get();
     if (const SAFEARRAY* array = arrayOf(v); array && array->elementSize != sizeOfVartype(array->type))
@@ -102,7 +102,7 @@ void StreamWriter::variant(const VARIANT& value) {
 }
 
 Variant StreamReader::variant() {
-    const Deeper here;
+    const DepthGuard here;
     VARIANT v;
     const VARTYPE type = get<VARTYPE>();
     if (type == VT_EMPTY || type == VT_NULL) {
@@ -111,7 +111,7 @@ Variant StreamReader::variant() {
     }
     const auto element = static_cast<VARTYPE>(type & ~VT_ARRAY);
     const uint32_t size = sizeOfVartype(element);
-    if (size == 0 || type == VT_VARIANT)  // a value that is another variant has no room in one
+    if (size == 0 || type == VT_VARIANT)  // a VARIANT can't hold another VARIANT by value
         fail(E_FAIL, "The stored value is of an unknown type.");
     Variant value;
     if (!(type & VT_ARRAY)) {

@@ -1,8 +1,8 @@
-// Stored forms as bytes: StreamWriter and StreamReader put values into an IStream and take them out, little-endian, and
-// raise what goes wrong. Texts are a count of UTF-16 units and these units.
+// Binary serialisation: StreamWriter and StreamReader write values to an IStream and read them, little-endian, and
+// raise errors as exceptions. Texts are a count of UTF-16 units followed by the units.
 //
-// Whatever is read may be damaged or hostile: a reader knows how many bytes are left (of the record that it stands in,
-// see record.h) and refuses counts that can't be true before anything is allocated for them.
+// Streams may be damaged or hostile. A reader knows how many bytes are left (in its record, see record.h), and refuses
+// impossible counts before it allocates memory for them.
 #pragma once
 
 #include "platform/com/variant.h"
@@ -28,10 +28,10 @@ public:
 
     void bytes(const void* data, size_t count);
     template<Plain T> void put(const T& value) { bytes(&value, sizeof value); }
-    void count(size_t count);  // in 32 bits; more than they hold is refused
+    void count(size_t count);  // as 32 bits; larger counts are refused
     void text(std::string_view text);
     void object(IUnknown* object) { SaveObject(object, stream_, clearDirty_); }
-    void variant(const VARIANT& value);  // its type as 16 bits, then the value; an array with its bounds
+    void variant(const VARIANT& value);  // the type as 16 bits, then the value; an array with its bounds
 
     IStream* stream() const { return stream_; }
 
@@ -46,7 +46,7 @@ public:
         if (!stream) fail(E_POINTER);
     }
 
-    void bytes(void* data, size_t count);  // all of them, or E_FAIL
+    void bytes(void* data, size_t count);  // reads all of them, or raises E_FAIL
     template<Plain T> T get() {
         T value;
         bytes(&value, sizeof value);
@@ -56,7 +56,8 @@ public:
     template<class I> Ref<I> object() { return LoadObject<I>(stream_); }
     Variant variant();
 
-    // A 32-bit count of things that take at least `bytesEach`, refused when there can't be so many.
+    // Reads a 32-bit count of items that take at least `bytesEach`. Raises when the rest of the stream is too short for
+    // them.
     size_t count(size_t bytesEach) { return checked(get<int32_t>(), bytesEach); }
     size_t checked(int64_t count, size_t bytesEach) const;
     template<Plain T> std::vector<T> list(int64_t count) {

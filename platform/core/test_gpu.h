@@ -1,4 +1,4 @@
-// Machines of tests have whatever GPUs the test wants.
+// Lets tests set the GPUs that the machine seems to have.
 #pragma once
 
 #include <cstdint>
@@ -6,6 +6,6 @@
 
 namespace vexa {
 
-void setGpuMemory(std::vector<uint64_t> bytes);  // of each
+void setGpuMemory(std::vector<uint64_t> bytes);  // memory of each GPU
 
 }  // namespace vexa

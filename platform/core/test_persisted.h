@@ -1,10 +1,10 @@
-// The proof that every persisted class owes, for its tests to name in a line:
+// Checks that every persisted class must pass. A test calls it in one line:
 //
 //     checkPersisted(Ref<IUnknown>(filter));
 //
-// It stores and loads the object, as a stream and in the text forms that it has, and compares; then it feeds the class
-// every cut and some thousand damaged versions of its own bytes: each must load or fail cleanly, and a cut one must
-// fail.
+// It stores and loads the object, as a stream and in its text forms, and compares the result. Then it loads every
+// truncated version of the object's bytes, which must fail, and some thousand damaged versions, which must load or fail
+// cleanly.
 #pragma once
 
 #include "platform/com/attach.h"
@@ -41,7 +41,7 @@ inline Ref<IUnknown> fromRecord(const std::vector<uint8_t>& record) {
     }
 }
 
-// Texts may say less than streams: lists close up their empty places there. Who checks such an object says so.
+// Lists lose their null elements in texts. Tests of objects with such lists set `textsSayAll` to false.
 inline void checkPersisted(const Ref<IUnknown>& object, bool textsSayAll = true) {
     const std::vector<uint8_t> record = recordOf(object.get());
     const Ref<IUnknown> loaded = fromRecord(record);
@@ -75,7 +75,7 @@ inline void checkPersisted(const Ref<IUnknown>& object, bool textsSayAll = true)
         std::vector<uint8_t> damaged = record;
         for (int changes = 1 + static_cast<int>(random() % 3); changes > 0; --changes)
             damaged[20 + random() % (damaged.size() - 20)] = static_cast<uint8_t>(random() % 5 == 0 ? 0xFF : random());
-        fromRecord(damaged);  // whatever comes of it, nothing crashes or asks for memory without end
+        fromRecord(damaged);  // must neither crash nor allocate huge amounts of memory
     }
 }
 

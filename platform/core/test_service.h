@@ -1,4 +1,4 @@
-// A web server for tests, on this machine alone. It answers one request after the other.
+// A web server for tests, on this machine alone. It handles one request at a time.
 //
 //     TestService service([](const std::string& path, const std::string& request) { return "hello"; });
 //     ... service.url + "/greeting" ...
@@ -19,8 +19,8 @@ namespace vexa {
 
 class TestService {
 public:
-    // None: there is nothing of that name. "Location: URL" sends the caller there. Who asks for a part, or only how much there
-    // is, gets that.
+    // An empty answer becomes status 404. "Location: URL" redirects the caller. Range and HEAD requests are answered
+    // from the whole text.
     using Answer = std::function<std::optional<std::string>(const std::string& path, const std::string& request)>;
     explicit TestService(Answer answer)
         : answer_(std::move(answer)), socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
@@ -42,7 +42,7 @@ public:
     }
     TestService(const TestService&) = delete;
     std::string url;
-    std::string headers;  // of all answers: "ETag: 1\r\n"; changed while nobody asks
+    std::string headers;  // added to all answers, as "ETag: 1\r\n"; change them only while no request runs
 
 private:
     void serve(int connection) {

@@ -1,4 +1,4 @@
-// For tests: work on a thread with a stack of its own size.
+// For tests: runs work on a thread with a stack of a given size.
 #pragma once
 
 #include <pthread.h>
@@ -9,7 +9,7 @@
 namespace vexa {
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-inline constexpr size_t roomForChecks = 16;  // times as much stack for the same work
+inline constexpr size_t roomForChecks = 16;  // sanitisers need this many times as much stack
 #else
 inline constexpr size_t roomForChecks = 1;
 #endif

@@ -13,7 +13,7 @@ namespace {
 
 std::mutex deciding;
 thread_local ILog* hostLog = nullptr;
-char file[4200];  // a plain array: threads may trace while the process ends
+char file[4200];  // a plain array needs no destructor: threads may trace while the process ends
 
 }  // namespace
 
@@ -32,7 +32,7 @@ int readTraceLevel() {
             if (path.size() < sizeof file) path.copy(file, path.size());
         }
     } catch (...) {
-        level = 0;  // settings that can't be read are told of by those who need them
+        level = 0;  // the code that needs the settings reports the failure
     }
     return knownTraceLevel = level;
 }

@@ -1,11 +1,11 @@
-// The diagnostic log: which functions ran, with what, and for how long.
+// The diagnostic log: which functions ran, with which arguments, and for how long.
 //
-//     Trace trace(5, "ImageRegistration.GenerateDSM", [&] { return "Generate DSM from " + std::to_string(count) + " images."; });
+//     Trace trace(5, "ImageRegistration.GenerateDSM", [&] { return "From " + std::to_string(count) + " images."; });
 //     trace.parameters("folder", folder, "resolution", resolution);
 //
-// It is off unless the setting "TraceLevel" (environment: VEXA_Raster_TraceLevel) says how much is wanted: 1 results, 5
-// whole jobs, 100 their steps, 200 everything with its arguments. "TraceFile" names the file. A scope that isn't wanted
-// costs one comparison, and its text isn't made. Never give it a password or a key.
+// Tracing is off unless the setting "TraceLevel" (environment: VEXA_Raster_TraceLevel) sets a level: 1 for results, 5
+// for whole jobs, 100 for their steps, 200 for everything with its arguments. "TraceFile" names the file. Below its
+// level a Trace costs one comparison, and its text isn't made. Never pass a password or a key.
 #pragma once
 
 #include <vexa/ref.h>
@@ -20,15 +20,15 @@
 
 namespace vexa {
 
-extern std::atomic<int> knownTraceLevel;  // -1 until somebody asks
+extern std::atomic<int> knownTraceLevel;  // -1 until the setting is read
 int readTraceLevel();
 inline bool traces(int level) {
     const int known = knownTraceLevel.load(std::memory_order_acquire);
     return level <= (known >= 0 ? known : readTraceLevel());
 }
-void writeTrace(std::string_view id, std::string_view text);  // ask `traces` first
+void writeTrace(std::string_view id, std::string_view text);  // call only when `traces` answers true for the level
 
-// What the calling thread traces goes to a host's log, too, for as long as this lives.
+// Sends the calling thread's trace to a host's log, too, while the object lives.
 class HostLog {
 public:
     explicit HostLog(ILog* log);
@@ -52,7 +52,7 @@ public:
     Trace(const Trace&) = delete;
     Trace& operator=(const Trace&) = delete;
 
-    // Names and values in turn.
+    // Takes names and values in turn.
     template<class... NamesAndValues> void parameters(const NamesAndValues&... all) const {
         if (!id_ || !traces(200)) return;
         std::string list;
@@ -73,7 +73,7 @@ private:
         append(list, more...);
     }
 
-    const char* id_;  // null when nobody listens
+    const char* id_;  // null when the trace is off
     std::string message_;
     std::chrono::steady_clock::time_point start_;
 };

@@ -13,7 +13,7 @@
 namespace vexa {
 namespace {
 
-// The number behind a word; 0 where there is none.
+// Reads the number behind a word in a system file; 0 when there is none.
 int64_t numberAfter(const std::string& path, std::string_view name) {
     std::ifstream file(path);
     for (std::string word; file >> word;)
@@ -21,7 +21,7 @@ int64_t numberAfter(const std::string& path, std::string_view name) {
     return 0;
 }
 
-// work(limit, used) for each limit that holds for this process. What the system keeps of files counts as free.
+// Calls work(limit, used) for each memory limit of this process. The system's file cache counts as free.
 template<class Work> void forEachLimit(Work&& work) {
     const int64_t page = sysconf(_SC_PAGESIZE), all = int64_t{sysconf(_SC_PHYS_PAGES)} * page,
                   available = numberAfter("/proc/meminfo", "MemAvailable:") * 1024;
@@ -32,7 +32,7 @@ template<class Work> void forEachLimit(Work&& work) {
         std::ifstream("/proc/self/statm") >> pages;
         work(static_cast<int64_t>(own.rlim_cur), pages * page);
     }
-    // The limit of each group holds for those inside of it. A container sees its own as the outermost.
+    // Limits of outer control groups apply to inner ones. A container sees its own group as the outermost.
     std::ifstream groups("/proc/self/cgroup");
     for (std::string line; std::getline(groups, line);) {
         const size_t kind = line.find(':') + 1, path = line.find(':', kind) + 1;
@@ -41,7 +41,7 @@ template<class Work> void forEachLimit(Work&& work) {
         const std::string root = isOld ? "/sys/fs/cgroup/memory" : "/sys/fs/cgroup", total = isOld ? "total_" : "";
         for (std::string group = line.substr(path);; group.erase(group.rfind('/'))) {
             const std::string folder = root + group;
-            int64_t limit = 0, used = 0;  // a word where there is none
+            int64_t limit = 0, used = 0;  // the file holds a word when there is no limit
             if (std::ifstream(folder + (isOld ? "/memory.limit_in_bytes" : "/memory.max")) >> limit) {
                 std::ifstream(folder + (isOld ? "/memory.usage_in_bytes" : "/memory.current")) >> used;
                 for (const char* files : {"inactive_file", "active_file"})
@@ -57,7 +57,7 @@ struct Jobs {
     std::mutex mutex;
     std::condition_variable ended;
     int count = 0;
-    int64_t free = 0, kept = 0, worked = 0;  // when the first began; by shares; by turns
+    int64_t free = 0, kept = 0, worked = 0;  // free at the start of the first job; used by shares; used by turns
 
     void begin() {
         if (count++ == 0) free = freeMemory();
@@ -114,7 +114,8 @@ MemoryTurn::~MemoryTurn() {
         free = jobs.free;
     }
     jobs.ended.notify_all();
-    // Each thread keeps what it has given back for the next time, which adds up.
+    // The allocator keeps freed memory for each thread, which adds up over many threads. If little memory is left, the
+    // system gets it back.
     if (bytes_ > 0 && freeMemory() < free / 4) ::malloc_trim(0);
 }
 

@@ -1,5 +1,5 @@
-// How much memory this process may use, in bytes, and each of its jobs: that of its machine, or less where it or its container has a
-// limit.
+// How much memory this process and each of its jobs may use, in bytes: the machine's memory, or less where the process
+// or its container has a limit.
 #pragma once
 
 #include <cstdint>
@@ -7,11 +7,11 @@
 namespace vexa {
 
 int64_t usableMemory();
-int64_t freeMemory();  // of that, what nobody uses now
+int64_t freeMemory();  // the part of usableMemory that is free now
 
-// What a job may keep in memory; the rest of it goes to files. All jobs of a process share half of what was free when the
-// first of them began: each gets half of what the others have left of that, or less if it needs less, and gives it back at
-// its end.
+// The memory that a job may use for its data; the rest of the data goes to files. All jobs of a process share half of
+// the memory that was free when the first of them began. Each gets up to half of what the others have left of it, and
+// gives it back at its end.
 class MemoryShare {
 public:
     explicit MemoryShare(int64_t wanted);
@@ -19,14 +19,14 @@ public:
     MemoryShare(const MemoryShare&) = delete;
 
     int64_t bytes() const { return bytes_; }
-    static int64_t next();  // what a job gets now that wants all
+    static int64_t next();  // what a job would get now if it wanted as much as possible
 
 private:
     int64_t bytes_;
 };
 
-// The memory that a thread needs for a part of a job, while it works on it. All threads of the process share another quarter:
-// who would exceed that waits for his turn, unless nobody else works. Nobody takes two.
+// The memory that a thread needs while it works on a part of a job. All threads of the process share another quarter of
+// the free memory: a thread that would exceed it waits, unless no other is at work. A thread must not hold two turns.
 class MemoryTurn {
 public:
     explicit MemoryTurn(int64_t bytes);

@@ -38,7 +38,8 @@ TEST(UsableMemory, IsSharedByAllJobsOfAProcess) {
         alone = first.bytes();
         EXPECT_GT(third.bytes(), 0);
         EXPECT_GT(second.bytes(), third.bytes());
-        EXPECT_LT(first.bytes() + second.bytes() + third.bytes(), free * 6 / 10);  // others may have given some back
+        // Other processes may have freed memory meanwhile.
+        EXPECT_LT(first.bytes() + second.bytes() + third.bytes(), free * 6 / 10);
     }
     EXPECT_GT(MemoryShare::next(), alone * 9 / 10);
 }
@@ -55,7 +56,7 @@ TEST(UsableMemory, IsWaitedForByThreadsThatNeedMuch) {
         });
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(most, 1);
-    const MemoryTurn one(1), other(1);  // or this would never end
+    const MemoryTurn one(1), other(1);  // two small turns at once, or this test would never end
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Values of any type in XML and JSON: the type code beside the value, so that it comes back as the same.
+// VARIANTs in XML and JSON. The type code is stored beside the value, so that it is read back with the same type.
 #pragma once
 
 #include "platform/com/variant.h"
@@ -10,12 +10,12 @@
 namespace vexa {
 
 template<class Element> void storeText(Element& element, const char* name, const Variant& value) {
-    const Deeper here;
+    const DepthGuard here;
     Element place = element.add(name);
     place.set("Kind", static_cast<int64_t>(value.type()));
     const auto kind = static_cast<VARTYPE>(value.type() & ~VT_ARRAY);
     const bool real = kind == VT_R4 || kind == VT_R8 || kind == VT_DATE;
-    const bool worded = kind == VT_BSTR || kind == VT_UI8;  // numbers in texts are signed
+    const bool worded = kind == VT_BSTR || kind == VT_UI8;  // these are written as text; numbers in texts are signed
     if (value.empty()) return;
     if (kind == VT_VARIANT)
         for (size_t i = 0; i < countOf(value.get()); ++i) storeText(place, "Items", elementOf(value.get(), i));
@@ -34,7 +34,7 @@ template<class Element> void storeText(Element& element, const char* name, const
 }
 
 template<class Element> Variant textValue(const Element& place) {
-    const Deeper here;
+    const DepthGuard here;
     int64_t code = VT_EMPTY;
     place.get("Kind", code);
     const auto type = static_cast<VARTYPE>(code), kind = static_cast<VARTYPE>(code & ~VT_ARRAY);

@@ -1,4 +1,4 @@
-// The versions of a class, by the version of the document that it is stored in:
+// The version of a class's stored form, by the version of the document that contains it:
 //
 //     Versions{-1, -1, 1, 2}     can't be stored in documents 0 and 1, is at version 1 in document 2 and at version 2 in
 //                                all that follow

@@ -95,7 +95,7 @@ void XmlElement::set(std::string_view name, IUnknown* object) {
     if (!object) return;
     XmlElement member = add(name);
     if (queryAs<IXMLSerialize>(object) || !queryAs<IPersistStream>(object)) return member.setObject(object);
-    // What only has a stored form goes as its bytes.
+    // Objects without an XML form are stored as the bytes of their stream form.
     node(member.node_).text().set(base64(PackObject(object).list<uint8_t>()).c_str());
     member.setTypeName(packedType);
 }
@@ -149,7 +149,7 @@ std::vector<XmlElement> XmlElement::children(std::string_view name) const {
 void XmlElement::setObject(IUnknown* object) {
     const auto form = queryAs<IXMLSerialize>(object);
     if (!form) fail(E_FAIL, "The object has no XML form.");
-    const Deeper here;
+    const DepthGuard here;
     check(form->Serialize(make<XmlData>(*this).get()));
 }
 
@@ -157,7 +157,7 @@ Ref<IUnknown> XmlElement::object(std::string_view defaultType) const {
     const std::string own = typeName();
     const std::string_view type = own.empty() ? defaultType : std::string_view(own);
     if (type.empty() && children().empty()) return nullptr;
-    const Deeper here;
+    const DepthGuard here;
     if (type == packedType) return UnpackObject(Variant(fromBase64(node(node_).text().get())));
     const Ref<IXMLSerialize> object = newOfType(type).query<IXMLSerialize>();
     if (!object) fail(E_FAIL, "The type " + std::string(type) + " has no XML form.");

@@ -1,8 +1,8 @@
-// XmlElement is the place in an XML document where one object stands; JsonElement (json.h) has the same operations, so
-// that one field list serves both. A getter answers false, and leaves its result alone, when there is no such child.
+// XmlElement is the element of an XML document that holds one object; JsonElement (json.h) has the same operations, so
+// that one field list serves both. When there is no such child, getters answer false and leave the result alone.
 //
-// An object's element names its type (xsi:type), its fields are child elements. The document's version is in its
-// namespace.
+// The element of an object contains the name of its type (xsi:type), and its fields are child elements. The document's
+// version is part of the XML namespace.
 #pragma once
 
 #include <vexa/text_forms.h>
@@ -35,8 +35,8 @@ public:
     void set(std::string_view name, std::span<const double> numbers);
     void set(std::string_view name, std::span<const int64_t> numbers);
     void set(std::string_view name, std::span<const std::string> texts);
-    void set(std::string_view name, IUnknown* object);  // which must have an XML form; null writes nothing
-    XmlElement add(std::string_view name);              // a further child of this name
+    void set(std::string_view name, IUnknown* object);  // the object must have an XML form; null writes nothing
+    XmlElement add(std::string_view name);              // adds another child of this name
 
     bool get(std::string_view name, bool& value) const;
     bool get(std::string_view name, int64_t& value) const;
@@ -46,9 +46,9 @@ public:
     bool get(std::string_view name, std::vector<int64_t>& numbers) const;
     bool get(std::string_view name, std::vector<std::string>& texts) const;
     bool get(std::string_view name, Ref<IUnknown>& object, std::string_view defaultType = {}) const;
-    std::vector<XmlElement> children(std::string_view name = {}) const;  // all of them without a name
+    std::vector<XmlElement> children(std::string_view name = {}) const;  // all children when no name is given
 
-    // This very element as an object.
+    // Reads this element itself as an object.
     Ref<IUnknown> object(std::string_view defaultType = {}) const;
     void setObject(IUnknown* object);
 
@@ -59,10 +59,10 @@ private:
 
 std::string toXml(IUnknown* object, vexaQuorinVersion version = currentDocumentVersion);
 Ref<IUnknown> fromXml(std::string_view text);
-// work(the document's outermost element), for texts that hold no object. Raises E_FAIL for one that is no XML.
+// Calls `work` with the outermost element of a document that holds no object. Raises E_FAIL for text that isn't XML.
 void readDocument(std::string_view text, const std::function<void(const XmlElement&)>& work);
 
-// "urn:vexa:document:0004": texts in the order of the versions.
+// "urn:vexa:document:0004": the names sort in the order of the versions.
 std::string namespaceOf(vexaQuorinVersion version);
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// XML documents as text that reads back as the same document.
+// Writes XML documents as text that can be read back without changes.
 #pragma once
 
 #include <pugixml.hpp>
@@ -12,7 +12,7 @@ inline std::string textOf(const pugi::xml_document& document, const char* indent
     std::ostringstream plain;
     document.save(plain, indent);
     std::string text;
-    for (const char c : plain.str()) {  // readers take a plain carriage return for the end of a line
+    for (const char c : plain.str()) {  // XML parsers read a plain carriage return as a line feed
         if (c == '\r') text += "&#13;";
         else text += c;
     }

@@ -1,5 +1,5 @@
-// What all data elements share. An element names the fields of its State once, and is stored, copied, compared and
-// described by that list:
+// The common base of data elements. An element lists the fields of its State once; storing, copying, comparing and
+// describing it all use that list:
 //
 //     struct State : ElementState, GeoState {
 //         std::string format;
@@ -19,7 +19,7 @@
 //         HRESULT put_Format(BSTR format) override { return set(state.format, format); }
 //     };
 //
-// Each field is a property, too, that tools ask for by its name.
+// Tools can also read each field as a property by its name.
 #pragma once
 
 #include <vexa/data_elements.h>
@@ -34,7 +34,7 @@ namespace vexa {
 struct ElementState {
     std::string type, name, catalogPath;
     bool fullPropsRetrieved = false, metadataRetrieved = false, childrenExpanded = false;
-    std::string metadata;  // the document as text
+    std::string metadata;  // XML
     Ref<IArray> children;
 
     void elementFields(auto& a) {
@@ -49,7 +49,7 @@ struct ElementState {
     }
 };
 
-// Finds the field of a name in a list, and gives its value as hosts get it.
+// Finds a field by its name and gives its value as a VARIANT.
 struct Describer : FormFacts<false, 0> {
     std::string_view wanted;
     std::optional<Variant> found;
@@ -139,7 +139,7 @@ public:
     }
     HRESULT Synchronize(int32_t, int32_t) override { return E_NOTIMPL; }  // an element doesn't open its data
 
-    // What a caller gives becomes the value of a field.
+    // Converts a value from the caller and stores it in a field.
     template<class T, class Given> HRESULT set(T& field, Given given) {
         return guarded([&] {
             if constexpr (std::is_same_v<T, std::string>) field = bstrToUtf8(given);
@@ -151,7 +151,7 @@ public:
 protected:
     using ObjectBase::guarded;
 
-    // S_FALSE, with the value left alone: no such property.
+    // Answers S_FALSE, and leaves the value alone, when there is no such property.
     virtual HRESULT describe(const std::string& name, VARIANT* value) {
         Describer describer(name);
         state().fields(describer);
@@ -167,7 +167,7 @@ private:
 
 // ---- parts of elements
 
-// Which objects open the data; nothing stores them, as the catalog path says the same.
+// The name objects that open the data. They aren't stored: the catalog path identifies the data, too.
 struct NameState {
     Ref<IName> fullName, parentName;
 

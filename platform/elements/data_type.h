@@ -1,9 +1,9 @@
-// The type of a kind of data element: what the kind is called, and elements made from texts. A type has no state.
+// The type of a kind of data element. It has the kind's name and creates elements from texts. A type has no state.
 //
 //     class DEPictureType final : public DataElementType<DEPictureType, IDEPictureType> {
 //     public:
 //         static constexpr Guid clsid = ..., valueId = ...;   // of its elements
-//         static constexpr Guid filterId = ...;               // of what finds such data in a host's catalog, if there is any
+//         static constexpr Guid filterId = ...;               // of the catalog filter for such data, if any
 //         static constexpr auto className = "DEPictureType", valueName = "DEPicture";
 //         static constexpr uint32_t displayName = message::rasterDatasetElement;
 //         static bool refuses(const std::string& text);                       // if it has texts that others take

@@ -1,5 +1,5 @@
-// Makes the elements of a workspace and its datasets. What can't be opened is described by its name alone when it is one of
-// many; who asks for it itself gets the failure.
+// Creates the elements of a workspace and its datasets. In a list, a dataset that can't be opened gets an element with
+// its name alone; when it was requested by itself, the failure is reported.
 #include "platform/elements/element_builder.h"
 
 #include <vexa/mosaic.h>
@@ -115,7 +115,7 @@ void describeMosaic(const Ref<IMosaicDataset>& dataset, const std::string& path,
         check(stream->GetBuffer(&bytes, &count));
         check(mosaic->put_Content(Variant(std::vector<uint8_t>(bytes, bytes + count))));
     }
-    check(mosaic->put_Referenced(VARIANT_TRUE));  // images stay where they are
+    check(mosaic->put_Referenced(VARIANT_TRUE));  // images aren't copied
     if (withChildren) check(mosaic->putref_ChildrenNames(newStringArray(itemNames(catalog)).get()));
     const auto all = dataset.query<IRasterBandCollection>();
     if (all && succeeded(all->get_Count(&bands))) check(element.query<IDERasterDataset>()->put_BandCount(bands));
@@ -193,7 +193,7 @@ public:
     }
 
 private:
-    // As far as the name alone tells.
+    // Fills the element with what the name tells, without opening the dataset.
     Ref<IDataElement> elementOf(IWorkspace* workspace, const Ref<IDatasetName>& name) {
         Bstr folder, given, category;
         Ref<IDataElement> element;

@@ -1,11 +1,11 @@
-// What the elements of mosaic datasets are told of an open one; see also IDataElementBuilder.
+// Fills elements of mosaic datasets from an open dataset; see also IDataElementBuilder.
 #pragma once
 
 #include <vexa/data_elements.h>
 
 namespace vexa {
 
-// The size of its cells and the type of its pixels. Nothing happens when the dataset doesn't tell.
+// Sets the cell size and the pixel type. Does nothing when the dataset has neither.
 void describeCells(IUnknown* dataset, IDEMosaicDatasetImpl* element);
 
 }  // namespace vexa

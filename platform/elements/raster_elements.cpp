@@ -1,4 +1,4 @@
-// The elements of files and folders of rasters: datasets, their bands, their tables.
+// The elements of raster files and folders: datasets, their bands and their attribute tables.
 #include "platform/elements/data_element.h"
 
 namespace vexa {

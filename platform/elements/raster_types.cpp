@@ -1,4 +1,4 @@
-// The types of the elements of files of rasters, and the names that types are listed by.
+// The types of raster elements, and the name objects by which types are listed.
 #include "platform/elements/data_type.h"
 
 #include "platform/com/class_entry.h"
@@ -24,7 +24,7 @@ public:
 };
 REGISTER_CLASS(DERasterBandType);
 
-// The name of a type, by which it is listed and made.
+// The name object of a type, by which the type is listed and created.
 class GPName final : public Object<GPName, IGPName, IName> {
 public:
     static constexpr Guid clsid = classes::GPName;

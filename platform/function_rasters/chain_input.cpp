@@ -18,7 +18,7 @@
 namespace vexa {
 namespace {
 
-// While a template is bound: the values for its variables.
+// The values for the variables of a template, while this thread binds it.
 thread_local IRasterFunctionArguments* givenValues = nullptr;
 
 struct GivenValues {
@@ -29,14 +29,14 @@ struct GivenValues {
 };
 
 Variant withoutVariables(Variant value) {
-    const Deeper here;  // a variable may stand for itself
+    const DepthGuard here;  // a variable may stand for itself
     const auto variable = value.object<IRasterFunctionVariable>();
     if (!variable) return value;
     Bstr name;
     Variant own;
     check(variable->get_Name(name.out()));
     if (givenValues && name && givenValues->GetValue(name, own.out()) == S_OK) {
-        const GivenValues outside(nullptr);  // what is given to a template has no part in it
+        const GivenValues outside(nullptr);  // values given to the template don't apply inside of them
         return withoutVariables(own);
     }
     check(variable->get_Value(own.out()));
@@ -51,10 +51,10 @@ Pixels allOf(const SourceBands& bands) {
     return selectBands(bands.source, numbers);
 }
 
-// As a raster over it shows it, in this reference if that is known.
+// The pixels as a raster over the object shows them, in the reference `map` if that is known.
 Pixels shownIn(const Ref<IUnknown>& object, const SpatialReference& map) {
     Ref<IRaster> raster = rasterBehind(Variant(object));
-    if (object.query<IRaster>()) raster = copyOf(raster);  // the caller's stays as it is
+    if (object.query<IRaster>()) raster = copyOf(raster);  // the caller's raster must not change
     if (map.isKnown()) check(raster.query<IRasterProps>()->put_SpatialReference(newReference(map).get()));
     return allOf(pixelsOf(raster.get()));
 }
@@ -77,15 +77,15 @@ Ref<IMultidimensionalInfo> slicesOf(const Ref<IUnknown>& object) {
     return slices;
 }
 
-bool answersRowsAlone(IUnknown* function) {
+bool findsOnlyRows(IUnknown* function) {
     return queryAs<ITableFunction>(function) && !queryAs<IPixelSource>(function) && !queryAs<IRaster>(function) &&
            !queryAs<IRawPixels>(function);
 }
 
 }  // namespace
 
-PlacedPixels inputBehind(const Variant& input) {
-    const Deeper here;  // a chain may lead to itself
+PlacedPixels placedPixelsOf(const Variant& input) {
+    const DepthGuard here;  // a chain may lead to itself
     const Ref<IUnknown> object = openedInput(withoutVariables(input));
     if (object.query<IFunctionTemplate>()) return bindFunction(object.get(), nullptr);
     PlacedPixels found{ownPixelsOf(object), nullptr, nullptr};
@@ -96,7 +96,7 @@ PlacedPixels inputBehind(const Variant& input) {
 }
 
 PlacedPixels bindFunction(IUnknown* function, IRasterFunctionArguments* arguments, IRasterFunctionArguments* given) {
-    const Deeper here;
+    const DepthGuard here;
     if (const auto chain = queryAs<IFunctionTemplate>(function)) {
         Ref<IUnknown> inner;
         Ref<IRasterFunctionArguments> own;
@@ -105,15 +105,15 @@ PlacedPixels bindFunction(IUnknown* function, IRasterFunctionArguments* argument
         return bindFunction(inner.get(), own.get(), arguments ? arguments : given);
     }
     const auto ready = queryAs<IRasterFunction>(function);
-    const bool findsRows = answersRowsAlone(function);
+    const bool findsRows = findsOnlyRows(function);
     if (!ready && !findsRows) fail(E_INVALIDARG, "A function raster needs a raster function.");
     const GivenValues values(given ? given : givenValues);
     if (ready) check(ready->Bind(arguments));
-    if (findsRows) {  // it shows where it looks
+    if (findsRows) {  // such a function has no pixels: it shows the raster that it searches
         Variant raster;
         if (!arguments || arguments->GetValue(Bstr("Raster"), raster.out()) != S_OK || raster.empty())
             fail(E_INVALIDARG, "The function has no argument \"Raster\".");
-        return inputBehind(Variant(withChosenSlices(openedInput(withoutVariables(raster)))));
+        return placedPixelsOf(Variant(withChosenSlices(openedInput(withoutVariables(raster)))));
     }
     PlacedPixels bound{allOf(pixelsOf(function)), nullptr, nullptr};
     Ref<IRasterInfo> info;
@@ -142,22 +142,22 @@ Ref<IUnknown> FunctionInputs::dataset(const char* name) const {
 }
 
 Pixels FunctionInputs::raster(const char* name) const {
-    const PlacedPixels input = inputBehind(Variant(dataset(name)));
+    const PlacedPixels input = placedPixelsOf(Variant(dataset(name)));
     place_ = input.place;
-    return taken(input);
+    return takePixelsOf(input);
 }
 
-Pixels FunctionInputs::taken(const PlacedPixels& input) const {
+Pixels FunctionInputs::takePixelsOf(const PlacedPixels& input) const {
     if (!std::exchange(hasRaster_, true)) slices_ = input.slices;
     return input.pixels;
 }
 
 Pixels FunctionInputs::inMap(Ref<IUnknown> object) const {
-    const PlacedPixels input = inputBehind(Variant(object));
+    const PlacedPixels input = placedPixelsOf(Variant(object));
     const SpatialReference own = input.pixels->shape()->reference;
     const bool isFirst = !hasRaster_;
     const bool isElsewhere = !isFirst && map_.isKnown() && own.isKnown() && !(own == map_);
-    Pixels pixels = taken(input);
+    Pixels pixels = takePixelsOf(input);
     if (input.place || isElsewhere) {
         if (const auto chain = object.query<IFunctionTemplate>()) object = newFunctionRaster(chain.get());
         pixels = shownIn(object, isFirst ? SpatialReference() : map_);

@@ -1,4 +1,4 @@
-// What functions are given: whatever a caller hands in for a raster becomes the source of its pixels.
+// Inputs of raster functions: whatever a caller passes as a raster is turned into a source of pixels.
 #pragma once
 
 #include <vexa/function_raster.h>
@@ -14,56 +14,59 @@ using Pixels = std::shared_ptr<const PixelSource>;
 
 struct PlacedPixels {
     Pixels pixels;
-    Ref<IGeodataXform> place;           // from their coordinates into the map; null: they lie there
-    Ref<IMultidimensionalInfo> slices;  // null: it has none
+    // Leads from coordinates of the pixels into the map; null when they are in the map already.
+    Ref<IGeodataXform> place;
+    Ref<IMultidimensionalInfo> slices;  // null: the raster has no slices
 };
 
-// Of a raster, a band, a dataset, a name, a path, a variable or a template; all bands of it, in its own cells.
-PlacedPixels inputBehind(const Variant& input);
-inline Pixels pixelsBehind(const Variant& input) { return inputBehind(input).pixels; }
-// `given`: the values of the variables that stand in a template; may be null.
+// The pixels of a raster, a band, a dataset, a name, a path, a variable or a template: all its bands, in its own cells.
+PlacedPixels placedPixelsOf(const Variant& input);
+inline Pixels pixelsBehind(const Variant& input) { return placedPixelsOf(input).pixels; }
+// Binds a function or a template to its arguments. `given` holds values for the variables of a template; may be null.
 PlacedPixels bindFunction(IUnknown* function, IRasterFunctionArguments* arguments,
                           IRasterFunctionArguments* given = nullptr);
 
-// The arguments as a function reads them. Names are opened once and stay open in their place: who walks the chain sees the
-// very datasets that are read.
+// The arguments as a function reads them. A dataset given by its name is opened once, and the open dataset replaces the
+// name in the arguments: a walk over the chain then meets the very datasets that are read.
 class FunctionInputs {
 public:
     explicit FunctionInputs(IRasterFunctionArguments* arguments) : arguments_(arguments) {}
 
-    Variant value(const char* name) const;  // empty when there is none; that of a variable
+    Variant value(const char* name) const;  // empty when there is none; a variable gives its value
     template<class T> T number(const char* name, T otherwise) const {
         const Variant found = value(name);
         return found.empty() ? otherwise : found.as<T>();
     }
     template<class I> Ref<I> object(const char* name) const { return value(name).template object<I>(); }
 
-    Ref<IUnknown> dataset(const char* name) const;  // or whatever else stands for a raster there
-    // In its own cells: the result lies where this raster does.
+    Ref<IUnknown> dataset(const char* name) const;  // or another object that stands for a raster
+    // Pixels in the raster's own cells. The result of the function lies where this raster does.
     Pixels raster(const char* name = "Raster") const;
-    // For functions that bring places together: in the reference of the first of them.
+    // Pixels for functions that combine several rasters: all in the spatial reference of the first raster that was
+    // asked for.
     Pixels rasterInMap(const char* name = "Raster") const;
-    std::vector<Pixels> rastersInMap(const char* name) const;  // of an IArray
+    std::vector<Pixels> rastersInMap(const char* name) const;  // of the rasters in an IArray
 
     const Ref<IGeodataXform>& place() const { return place_; }
     void setPlace(Ref<IGeodataXform> place) const { place_ = std::move(place); }
-    const Ref<IMultidimensionalInfo>& slices() const { return slices_; }  // those of the first raster
+    const Ref<IMultidimensionalInfo>& slices() const { return slices_; }  // of the first raster
     void setSlices(Ref<IMultidimensionalInfo> slices) const { slices_ = std::move(slices); }
-    // Something was found out of the pixels themselves, and may be otherwise once they change.
-    bool wereSearched() const { return wereSearched_; }
-    void noteSearch() const { wereSearched_ = true; }
+    // Tells that the function derived settings from the pixels of its inputs. These settings may differ once the pixels
+    // change.
+    bool hasDerivedSettings() const { return hasDerivedSettings_; }
+    void noteDerivedSettings() const { hasDerivedSettings_ = true; }
 
 private:
-    Pixels taken(const PlacedPixels& input) const;
+    Pixels takePixelsOf(const PlacedPixels& input) const;
     Pixels inMap(Ref<IUnknown> object) const;
 
     Ref<IRasterFunctionArguments> arguments_;
-    // Choosing slices makes a dataset anew, with all that lies below it: once, however often a function asks for it.
+    // Choosing slices makes a new dataset with all that lies below it. It is done once, however often a function asks.
     mutable std::map<std::string, Ref<IUnknown>> datasets_;
-    mutable Ref<IGeodataXform> place_;  // of the result
+    mutable Ref<IGeodataXform> place_;  // from the result into the map
     mutable Ref<IMultidimensionalInfo> slices_;
-    mutable bool hasRaster_ = false, wereSearched_ = false;
-    mutable SpatialReference map_;  // that several rasters are brought together in
+    mutable bool hasRaster_ = false, hasDerivedSettings_ = false;
+    mutable SpatialReference map_;  // the reference in which several rasters are combined
 };
 
 }  // namespace vexa

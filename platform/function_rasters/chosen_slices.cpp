@@ -22,16 +22,18 @@ thread_local bool areAsTaken = false;
 
 [[noreturn]] void failWithoutSlices() { fail(E_INVALIDARG, "The raster has none of the slices that are asked for."); }
 
-// One that finds things may have a model to load, and nothing is bound to it.
+// Tells whether a function finds rows of a table. Such a function isn't copied: it may have a model to load, and holds
+// no binding.
 bool findsRows(const Ref<IUnknown>& function) {
-    const Deeper here;
+    const DepthGuard here;
     Ref<IUnknown> inner;
     if (const auto whole = function.query<IFunctionTemplate>()) check(whole->get_Function(inner.out()));
     return function.query<ITableFunction>() || (inner && findsRows(inner));
 }
 
-// The same functions over what is chosen below them. The dataset is read at once and must not be bound again later.
-Ref<IUnknown> boundAnew(FunctionChain chain) {
+// Creates a dataset with the same functions over the slices that are chosen now. Its automatic refresh is off: after
+// the choice has ended, it would bind its functions to all slices.
+Ref<IUnknown> bindToChosenSlices(FunctionChain chain) {
     const auto space = chain.function.query<IImageSpaceSwitch>();
     if (!findsRows(chain.function)) chain.function = copyOf(chain.function);
     if (space) {
@@ -44,8 +46,8 @@ Ref<IUnknown> boundAnew(FunctionChain chain) {
     return dataset;
 }
 
-// Of those that the raster shows the ones that are chosen, value by value.
-void narrow(IMultidimensionalRaster& raster, IMultidimensionalDefinition* definition) {
+// Restricts the raster to the slices of `definition`, value by value.
+void restrictSlices(IMultidimensionalRaster& raster, IMultidimensionalDefinition* definition) {
     Ref<IMultidimensionalInfo> all, some;
     check(raster.get_MultidimensionalInfo(all.out()));
     check(all.query<ISliceQuery>()->Filter(definition, some.out()));
@@ -70,7 +72,7 @@ struct IBandNames : IUnknown {
     virtual std::vector<std::string> bandNames() = 0;
 };
 
-// Some bands of a file, with the slices that they are.
+// Some bands of a file, and the slice that each of them holds.
 class SlicesOfFile final : public Object<SlicesOfFile, IPixelSource, IMultidimensionalDataset, IBandNames> {
 public:
     SlicesOfFile(std::shared_ptr<const PixelSource> pixels, Slices slices, std::vector<std::string> names)
@@ -141,7 +143,7 @@ ImagesAsTaken::~ImagesAsTaken() { areAsTaken = outer_; }
 Ref<IUnknown> withChosenSlices(const Ref<IUnknown>& input) {
     if (!chosen && !areAsTaken) return input;
     if (input.query<IFunctionRasterFile>() || input.query<IFunctionTemplate>())
-        return boundAnew(functionOf(input.get()));
+        return bindToChosenSlices(functionOf(input.get()));
     Ref<IUnknown> shown = input;
     const auto dataset = chosen ? input.query<IRasterDataset2>() : nullptr;
     if (dataset && !input.query<IMultidimensionalRaster>()) {
@@ -159,7 +161,7 @@ Ref<IUnknown> withChosenSlices(const Ref<IUnknown>& input) {
     }
     // A copy: the caller's raster goes on to show what it shows.
     const auto copy = copyOfObject(shown.get()).query<IMultidimensionalRaster>();
-    for (const ChosenSlices* one = chosen; one; one = one->outer) narrow(*copy, one->definition.get());
+    for (const ChosenSlices* one = chosen; one; one = one->outer) restrictSlices(*copy, one->definition.get());
     return copy;
 }
 

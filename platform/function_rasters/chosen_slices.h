@@ -1,5 +1,5 @@
-// The slices that a chain is computed over. A slice filter chooses them for all that lies below it: while it is bound, the
-// functions there are bound anew over inputs that show these slices alone. What has no slices is read as it is.
+// Chosen slices: a slice filter restricts all that lies below it in a chain. While the filter is bound, the functions
+// below are bound again over inputs that show the chosen slices alone. Inputs without slices are read as they are.
 #pragma once
 
 #include <vexa/function_raster.h>
@@ -10,7 +10,7 @@
 
 namespace vexa {
 
-// While it lives, for the calling thread. What is chosen further out counts, too.
+// Chooses slices for the calling thread as long as the object lives. Choices nest: a slice must be in all of them.
 class ChosenSlices {
 public:
     explicit ChosenSlices(IMultidimensionalDefinition* definition);
@@ -21,8 +21,8 @@ public:
     const ChosenSlices* const outer;
 };
 
-// Likewise, images stay where they were taken: functions that put them elsewhere don't. The caller's own datasets and rasters
-// go on to show the map.
+// Keeps functions on the calling thread from orthorectifying images, as long as the object lives: images stay in image
+// space. The caller's own datasets and rasters go on to show the map.
 class ImagesAsTaken {
 public:
     ImagesAsTaken();
@@ -33,8 +33,9 @@ private:
     const bool outer_;
 };
 
-// What a function reads in the place of an input; the input itself while nothing is chosen.
+// The dataset that a function reads in place of an input; the input itself while no slices are chosen.
 Ref<IUnknown> withChosenSlices(const Ref<IUnknown>& input);
-std::vector<std::string> bandNamesOf(const Ref<IUnknown>& input);  // also of what the other gives; raises E_INVALIDARG
+// The names of all bands, also for inputs that withChosenSlices returned. Raises E_INVALIDARG if they have none.
+std::vector<std::string> bandNamesOf(const Ref<IUnknown>& input);
 
 }  // namespace vexa

@@ -49,7 +49,7 @@ std::vector<float> corners(const Ref<IUnknown>& raster) {
 
 }  // namespace
 
-// In a file, and below other functions, which are computed over what is chosen.
+// Slices are chosen in a file, and below other functions, which are then computed over the chosen slices.
 TEST_F(SlicesOfFiles, AreChosenThroughWholeChains) {
     writeSea(path("sea.nc"));
     const Variant file(path("sea.nc"));
@@ -75,7 +75,7 @@ TEST_F(SlicesOfFiles, AreChosenThroughWholeChains) {
     EXPECT_EQ(corners(filtered(Variant(chosen), {second})), (std::vector<float>{1060}));
     EXPECT_EQ(corners(warmer).size(), 6u);
 
-    // Bands by name below the filter, from a file and from what is computed.
+    // Bands are selected by name below the filter, from a file and from a computed raster.
     const auto named = [&](const Variant& raster, const char* name) {
         return computed(classes::BandExtractionFunction, classes::BandExtractionFunctionArguments,
                         {{"Raster", raster}, {"BandNames", Variant(newStringArray(std::vector<std::string>{name}))}});
@@ -85,11 +85,11 @@ TEST_F(SlicesOfFiles, AreChosenThroughWholeChains) {
     check(info.query<ISliceQuery>()->get_SliceCount(&count));
     EXPECT_EQ(count, 1);
     EXPECT_THROW(filtered(Variant(named(file, "Band_4")), {shallow}), Failure);
-    Ref<IUnknown> last = named(file, "Band_4");  // each takes as long as the one below it, not twice as long
+    Ref<IUnknown> last = named(file, "Band_4");  // the time must not double with each function
     for (int i = 0; i < 20; ++i) last = named(Variant(last), "Band_1");
     EXPECT_EQ(corners(filtered(Variant(last), {deep})), (std::vector<float>{60}));
 
-    // Edits that aren't in the file yet.
+    // An edit that isn't saved to the file yet.
     Ref<IRasterBand> band;
     check(dataset.query<IRasterBandCollection>()->Item(3, band.out()));
     const auto edit = band.query<IRasterTransaction2>();

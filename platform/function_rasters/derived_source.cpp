@@ -26,7 +26,7 @@ int32_t DerivedSource::colorRole(int32_t band) const {
     const SourceBands kept = keptBand(band);
     const int32_t role = kept.source ? colorRoleOf(*kept.source, kept.first) : 0;
     const bool isLast = band > 1 && static_cast<size_t>(band) == shape_->bands.size();
-    return role == GCI_AlphaBand && !isLast ? 0 : role;  // there are no other bands that it could be the opacity of
+    return role == GCI_AlphaBand && !isLast ? 0 : role;  // an alpha band must be the last of several
 }
 std::vector<Description> DerivedSource::descriptions() const {
     std::vector<SourceBands> kept;
@@ -38,7 +38,8 @@ SourceBelow::SourceBelow(Pixels source, const SourceShape& target) : source_(std
     const auto own = source_->shape();
     if (own->reference.isKnown() && target.reference.isKnown() && !(own->reference == target.reference))
         fail(E_INVALIDARG, "The rasters that a function brings together lie in different references.");
-    // Grids that were worked out along different ways agree but for their last digits.
+    // Grids that were computed in different ways differ in their last digits, so nearly whole numbers of cells count as
+    // whole.
     const auto exact = [](double cells) {
         const double whole = std::round(cells);
         return std::abs(cells - whole) < 1e-6 ? whole : cells;
@@ -92,7 +93,7 @@ public:
         : DerivedSource(std::move(shape), {source}), bands_(std::move(bands)) {}
 
 private:
-    // Those that follow each other in the source are read together.
+    // Bands that follow each other in the source are read in one call.
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         const std::span wanted = std::span(bands_).subspan(static_cast<size_t>(first - 1), planes.size());
@@ -107,7 +108,7 @@ private:
     const std::vector<int32_t> bands_;
 };
 
-// Who reads converts anyway; so only the shape is another.
+// The pixels of a source under another shape. Its readers convert pixels to the type of their planes anyway.
 class DescribedSource final : public DerivedSource {
 public:
     using DerivedSource::DerivedSource;
@@ -146,7 +147,7 @@ Pixels inPixelType(const Pixels& source, rstPixelType type) {
     bool same = true;
     for (SourceBand& band : shape.bands) {
         same = same && band.type == type;
-        if (band.type != type) band = {type, std::nullopt};  // a clamped value might meet that for NoData
+        if (band.type != type) band = {type, std::nullopt};  // a clamped value might equal the old NoData
     }
     return same ? source : withShape(source, std::move(shape));
 }

@@ -1,4 +1,4 @@
-// Sources that are made of other sources, and what they share.
+// Base class and parts of the sources that compute their pixels out of other sources.
 #pragma once
 
 #include "platform/function_rasters/chain_input.h"
@@ -17,20 +17,22 @@ public:
     bool isSerial() const final;
     bool isCostly() const final { return true; }
 
-    // A band that keeps the values of another one keeps what they mean; all that comes from one image was taken when it was.
+    // Colours, role and descriptions come from the band that keptBand names. A description that all inputs agree on,
+    // such as the date of acquisition, is kept as well.
     Colors colors(int32_t band) const override;
     int32_t colorRole(int32_t band) const override;
     std::vector<Description> descriptions() const override;
 
 protected:
-    // The band of an input whose values this one has; none where they are others.
+    // The input band whose values this band has unchanged; empty where values are computed. The meaning of values is
+    // kept with them.
     virtual SourceBands keptBand(int32_t) const { return {}; }
 
     const std::vector<Pixels> inputs_;
     const std::shared_ptr<const SourceShape> shape_;
 };
 
-// A source as it lies below another grid in the same reference; areas count cells of that grid.
+// A source read through another grid in the same reference: areas count cells of that grid.
 class SourceBelow {
 public:
     SourceBelow(Pixels source, const SourceShape& target);
@@ -38,14 +40,14 @@ public:
 
 private:
     Pixels source_;
-    SampleAxis x_, y_;  // where the grid lies in the source
+    SampleAxis x_, y_;  // the first cell of that grid, and its cell size, in cells of the source
 };
 
-// The type of floats in which pixels of these types can be worked on: 32 bits hold short integers, too. Raises E_NOTIMPL
-// for what isn't a real number.
+// The floating-point type that holds all values of these bands: PT_F32, or PT_F64 where integers are longer than 16
+// bits. Raises E_NOTIMPL for complex pixels.
 rstPixelType workType(const SourceShape& shape);
 
-// Planes of another type beside those that are to be filled.
+// Temporary planes of another pixel type, with the sizes of the planes that are to be filled.
 class WorkPlanes {
 public:
     WorkPlanes(std::span<const Plane> like, rstPixelType type);
@@ -57,10 +59,11 @@ private:
     std::vector<Plane> planes_;
 };
 
-GridGeometry partOf(const GridGeometry& grid, const CellWindow& window);  // raises E_FAIL when the two don't meet
+GridGeometry partOf(const GridGeometry& grid, const CellWindow& window);  // raises E_FAIL when they don't overlap
 
-Pixels selectBands(const Pixels& source, const std::vector<int32_t>& bands);  // from 1
-Pixels withShape(const Pixels& source, SourceShape shape);                    // of as many cells and bands
-Pixels inPixelType(const Pixels& source, rstPixelType type);                  // -1: as it is
+Pixels selectBands(const Pixels& source, const std::vector<int32_t>& bands);  // counted from 1
+// `shape` must have as many cells and bands as the source.
+Pixels withShape(const Pixels& source, SourceShape shape);
+Pixels inPixelType(const Pixels& source, rstPixelType type);  // -1: as it is
 
 }  // namespace vexa

@@ -19,7 +19,7 @@ bool isRaster(const Ref<IUnknown>& object) {
 }
 
 void addRasters(const Variant& value, std::vector<Ref<IUnknown>>& all) {
-    const Deeper here;  // lists and variables may hold themselves
+    const DepthGuard here;  // lists and variables may hold themselves
     const Ref<IUnknown> object = value.object();
     if (const auto variable = object.query<IRasterFunctionVariable>()) {
         Variant own;
@@ -37,7 +37,7 @@ public:
     Walk(ForeachOperator& work, bool opens) : work_(work), opens_(opens) {}
 
     HRESULT enter(Ref<IUnknown> node) {
-        const Deeper here;
+        const DepthGuard here;
         node = behind(std::move(node));
         const HRESULT before = work_.BeforeOperate(node.get());
         if (failed(before)) return before;
@@ -143,7 +143,7 @@ std::vector<Ref<IUnknown>> inputsOf(IRasterFunctionArguments* arguments) {
         Variant value;
         if (arguments->GetValue(Bstr(name), value.out()) != S_OK) continue;
         if (!equalNoCase(name, "DEM") || lostGroundOf(value).empty())
-            addRasters(value, all);  // who gives it another one comes by, too
+            addRasters(value, all);  // a lost elevation model is skipped, so that an operator can still replace it
     }
     return all;
 }

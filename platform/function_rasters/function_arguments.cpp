@@ -14,7 +14,7 @@ auto itemNamed(auto& items, std::string_view name) {
 }
 
 Variant storedForm(const Variant& value) {
-    const Deeper here;  // a list may hold itself
+    const DepthGuard here;  // a list may hold itself
     const Ref<IUnknown> object = value.object();
     if (const auto list = object.query<IArray>()) {
         const Ref<IArray> stored = newArray();

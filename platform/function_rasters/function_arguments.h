@@ -31,7 +31,7 @@ struct NamedArgument {
     }
 };
 
-// Threads that draw look at arguments while the host changes them: they get copies.
+// Threads that draw read the arguments while the host changes them. So access is locked, and readers get copies.
 class ArgumentList {
 public:
     ArgumentList() = default;
@@ -54,32 +54,34 @@ public:
     bool remove(std::string_view name);
 
 private:
-    // What was there goes when nothing is locked: it may be the last reference to a dataset.
+    // Replaces the items. The old ones are destroyed after the lock is released, because one may hold the last
+    // reference to a dataset.
     void exchange(std::vector<NamedArgument> items);
-    // With names in the place of rasters; raises E_FAIL for a raster that has none.
+    // The items with names in place of rasters; raises E_FAIL for a raster without a name.
     static std::vector<NamedArgument> inStoredForm(std::vector<NamedArgument> items);
 
     mutable std::mutex mutex_;
     std::vector<NamedArgument> items_;
 };
 
-// Tells whether arguments, or what a function is set to, have changed: another number after each change, and a greater one.
+// Tells whether arguments, or the settings of a function, have changed: the number grows with each change.
 struct IArgumentsRevision : IUnknown {
     static constexpr Guid iid{"AA5999F3-6D75-4673-BE04-CE5763214238"};
     virtual uint64_t revision() = 0;
 };
 uint64_t nextArgumentsRevision();
-uint64_t lastArgumentsRevision();  // of any arguments
-uint64_t ownArgumentsRevisions();  // how many of them this thread has made
+uint64_t lastArgumentsRevision();  // of all arguments in the process
+uint64_t ownArgumentsRevisions();  // how many changes this thread has made
 
-// Lives while a host's question is answered on this thread, which may ask a computed raster many times. What other threads change
-// meanwhile counts from the next question on: else a chain whose arguments change all the while is bound each time.
+// Lives while this thread answers a call of the host, which may ask a computed raster many times. Changes that other
+// threads make during the call count from the next call on. Otherwise a chain whose arguments change all the time would
+// be bound again at each step.
 class HostCall {
 public:
     HostCall();
 
 private:
-    const CountedChanges counted_;  // those of the whole, if it is part of another one
+    const CountedChanges counted_;  // if this call is part of another one, the changes that count there
 };
 
 template<class Self, class... Typed>
@@ -160,7 +162,7 @@ private:
 
 }  // namespace vexa
 
-// An argument as a property of the same name: an object, a number with what counts when none is said, or a flag.
+// Each macro makes an argument a property of the same name: an object, a number with its default, or a flag.
 #define ARGUMENT_OBJECT(Interface, Name)                                                       \
     HRESULT get_##Name(Interface** value) override { return this->object(#Name, value); }      \
     HRESULT putref_##Name(Interface* value) override { return this->putObject(#Name, value); } \

@@ -1,5 +1,5 @@
-// A dataset around a function. It takes in an ordinary raster dataset, which reads the function's pixels as those of a file
-// and answers for all that datasets do; here is only what a chain adds to that.
+// A dataset around a function. An ordinary raster dataset inside reads the function's pixels like those of a file, and
+// answers all usual calls; this class adds what chains need.
 #include <vexa/dataset_edit.h>
 
 #include "platform/com/activation.h"
@@ -24,12 +24,13 @@
 namespace vexa {
 namespace {
 
-// Of rasters among the arguments; null where one has bands of several.
+// The dataset behind each raster among the arguments; null for a raster with bands of several datasets.
 using ShownDatasets = std::map<IRaster2*, Ref<IRasterDataset>>;
 
-// Of all functions and arguments in a chain. Datasets among them know theirs.
+// The number of the last change to any function or argument in a chain. Datasets among the arguments keep such a number
+// themselves.
 uint64_t lastChangeIn(const FunctionChain& chain, ShownDatasets& datasets) {
-    const Deeper here;
+    const DepthGuard here;
     uint64_t last = 0;
     if (chain.arguments)
         for (const Ref<IUnknown>& input : inputsOf(chain.arguments.get())) {
@@ -44,7 +45,8 @@ uint64_t lastChangeIn(const FunctionChain& chain, ShownDatasets& datasets) {
         }
     if (chain.function.query<IFunctionTemplate>())
         last = std::max(last, lastChangeIn(functionOf(chain.function.get()), datasets));
-    // After the files below, which these may have searched.
+    // The arguments and the function itself are asked last: a function that derived settings from pixels compares the
+    // revisions of its files, which the inputs above have just updated.
     for (const auto& own : {chain.arguments.query<IArgumentsRevision>(), chain.function.query<IArgumentsRevision>()})
         if (own) last = std::max(last, own->revision());
     return last;
@@ -127,17 +129,18 @@ public:
     HRESULT put_AutoRefresh(VARIANT_BOOL on) override { return refreshes_ = on != 0, S_OK; }
     HRESULT get_AutoRefresh(VARIANT_BOOL* on) override { return give(on, refreshes_); }
 
-    // Looks once after each change of any arguments, and now and then at the files: all datasets above ask, and each would go
-    // through all that lies below.
+    // The number of the last change to anything that this dataset is computed from. All datasets above ask for it, and
+    // a search of the whole chain takes long. So the chain is searched only after a change of any arguments, and at
+    // intervals for changed files.
     uint64_t revision() override {
         const std::lock_guard turn(inside_.filling());
         const uint64_t now = lastArgumentsRevision();
         const bool isChanged = std::exchange(lookedAt_, now) != now;
         if (const int64_t start = hundredthsOfSecond(); start >= nextLook_ || isChanged) {
-            if (isChanged) lastChange_ = now;  // for all that is known, when what lies below can't be looked at
+            if (isChanged) lastChange_ = now;  // counts as changed if the search below fails
             nextLook_ = start + 1;
             lastChange_ = lastChangeIn(chain_, datasets_);
-            nextLook_ = nextLookAfter(start, 1);
+            nextLook_ = nextCheckAfter(start, 1);
         }
         return lastChange_;
     }
@@ -206,7 +209,7 @@ public:
     HRESULT get_AttributeTable(ITable** table) override { return pass(&IRasterDatasetImpl::get_AttributeTable, table); }
     HRESULT get_Reserved1(VARIANT_BOOL* nothing) override { return pass(&IRasterDatasetImpl::get_Reserved1, nothing); }
     HRESULT get_Reserved7(VARIANT_BOOL* nothing) override { return pass(&IRasterDatasetImpl::get_Reserved7, nothing); }
-    HRESULT Reserved2() override { return E_NOTIMPL; }  // these also of other interfaces
+    HRESULT Reserved2() override { return E_NOTIMPL; }  // Reserved2 to Reserved9 belong to several interfaces
     HRESULT Reserved3() override { return E_NOTIMPL; }
     HRESULT Reserved4() override { return E_NOTIMPL; }
     HRESULT Reserved5() override { return E_NOTIMPL; }
@@ -222,11 +225,11 @@ public:
         });
     }
 
-    // IGeoDataset2: in the map, where a transform leads there.
+    // IGeoDataset2: if a transform leads to the map, extent and reference are those of the map.
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
         if (!reference) return E_POINTER;
         return guarded([&] {
-            Ref<ISpatialReference> map;  // a transform needs to name none where the raster has one
+            Ref<ISpatialReference> map;  // the transform may name none if the raster has one
             if (const auto place = bound().place) check(place->get_SpatialReference(map.out()));
             return systemOf(map.get()).isKnown() ? give(reference, map) : get_NativeSpatialReference(reference);
         });
@@ -261,7 +264,7 @@ public:
         return guarded([&] { return give(is, bound().slices != nullptr); });
     }
 
-    // ISaveAs2: what its raster shows.
+    // ISaveAs2: saves what the dataset's full raster shows.
     HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override {
         return guarded([&] { return shown<ISaveAs>()->SaveAs(name, workspace, format, dataset); });
     }
@@ -279,17 +282,17 @@ protected:
     }
     void lastRelease() override { inside_.end(); }
     IUnknown* whole() const override { return outer(); }
-    void ready() override { catchUp(); }
+    void ready() override { rebindIfChanged(); }
 
     Ref<IPropertySet> ownProperties() override { return chain_.properties; }
     Ref<IRasterKeyProperties> propertiesBelow() override { return input(0).query<IRasterKeyProperties>(); }
     Ref<IRasterKeyProperties> bandProperties() override {
-        catchUp();
+        rebindIfChanged();
         return within<IRasterKeyProperties>();
     }
 
 private:
-    struct Binding {  // while it lasts, questions are answered as things are
+    struct Binding {  // While it lives, rebindIfChanged doesn't bind the dataset again.
         explicit Binding(FunctionRasterDataset& of) : now(of.binding_), before(std::exchange(now, true)) {}
         ~Binding() { now = before; }
         Binding(const Binding&) = delete;
@@ -299,31 +302,32 @@ private:
 
     void bind(const FunctionChain& chain) {
         const Binding now(*this);
-        const HostCall all;  // of what is below
+        const HostCall all;  // covers all questions to what lies below
         const uint64_t before = lastArgumentsRevision(), ownBefore = ownArgumentsRevisions();
         const PlacedPixels bound = bindFunction(chain.function.get(), chain.arguments.get());
-        // Nobody finds it by the name that it has for this moment.
+        // The name is temporary, so the dataset isn't registered under it.
         check(within<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
         check(within<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(bound.pixels))));
         bound_ = bound;
-        // Now, and not while somebody reads: the host may be using its rasters then.
+        // The list is filled now and not during a read, because the host may be using its rasters then.
         datasets_.clear();
         try {
             lastChangeIn(chain, datasets_);
-        } catch (const Failure&) {}  // arguments of hosts may not tell what is below
-        // What other threads have changed meanwhile may not be in it.
+        } catch (const Failure&) {}  // arguments of hosts may fail to tell what is below
+        // Changes that other threads made during the binding may be missing in it, so the dataset counts as bound
+        // before these changes.
         const uint64_t after = lastArgumentsRevision();
         seen_ = boundAt_ = after - before == ownArgumentsRevisions() - ownBefore ? after : before;
         lookedAt_ = 0;
     }
-    // The chain stays as it is: other threads may be asking for it.
+    // Binds the same chain again. `chain_` isn't replaced: other threads may be reading it.
     void rebind() {
         const std::lock_guard turn(inside_.filling());
         if (!chain_.function) fail(E_PENDING, "The function raster has no function yet.");
         try {
             bind(chain_);
         } catch (...) {
-            // Nobody may take the old pixels for those of the new arguments.
+            // The old pixels must not pass for those of the new arguments.
             bound_ = {}, boundAt_ = 0;
             seen_ = lastArgumentsRevision();
             const Binding now(*this);
@@ -331,8 +335,9 @@ private:
             throw;
         }
     }
-    // Files below may lie elsewhere by now, too.
-    void catchUp() {
+    // Binds the chain again if its arguments or files have changed. Files are checked at intervals even if no argument
+    // has changed, because another program may have georeferenced one anew.
+    void rebindIfChanged() {
         const uint64_t now = lastArgumentsRevision();
         const int64_t time = hundredthsOfSecond();
         if (!refreshes_ || (seen_ == now && seenWhen_.exchange(time) == time)) return;
@@ -342,14 +347,14 @@ private:
         try {
             last = revision();
         } catch (const Failure&) {
-            if (seen_ != now) throw;  // arguments of hosts may not tell what is below
+            if (seen_ != now) throw;  // arguments of hosts may fail to tell what is below
         }
         if (last > boundAt_ && boundAt_ < lastArgumentsRevision()) rebind();
         else seen_ = now;
     }
     PlacedPixels bound() {  // a copy: another thread may bind it anew meanwhile
         const std::lock_guard turn(inside_.filling());
-        catchUp();
+        rebindIfChanged();
         if (!bound_.pixels) fail(E_PENDING, "The function raster has no function yet, or can't be bound.");
         return bound_;
     }
@@ -359,7 +364,7 @@ private:
         check(CreateFullRaster(raster.out()));
         return raster.query<I>();
     }
-    // The raster where the chain puts it, in cells of the size that its properties ask for.
+    // Sets the raster to where the chain puts it, and to the cell size that the properties of the dataset ask for.
     HRESULT placed(HRESULT made, IRaster** raster) {
         if (made != S_OK) return made;
         return guarded([&] {
@@ -372,9 +377,9 @@ private:
             setGrid(*raster, GridGeometry::fitted(gridOf(*raster).extent(), width, height));
         });
     }
-    // Of those that the function reads; null where there are no more.
+    // The dataset behind one of the function's inputs; null where there are no more.
     Ref<IUnknown> input(int32_t index) {
-        catchUp();
+        rebindIfChanged();
         if (!chain_.arguments || index < 0) return nullptr;
         const std::vector<Ref<IUnknown>> inputs = inputsOf(chain_.arguments.get());
         return static_cast<size_t>(index) < inputs.size() ? datasetBehind(inputs[static_cast<size_t>(index)]) : nullptr;
@@ -383,8 +388,8 @@ private:
     FunctionChain chain_;
     PlacedPixels bound_;
     ShownDatasets datasets_;
-    std::string file_;      // from which it was read, or to which it was saved
-    uint64_t boundAt_ = 0;  // changes of arguments until then
+    std::string file_;      // the file that it was read from or saved to
+    uint64_t boundAt_ = 0;  // number of the last change of arguments that is bound
     std::atomic<uint64_t> seen_ = 0;
     std::atomic<int64_t> seenWhen_ = 0;
     uint64_t lookedAt_ = 0, lastChange_ = 0;

@@ -12,14 +12,14 @@
 namespace vexa {
 namespace {
 
-// work(folder, name) for each dataset that the text names; it says the workspace that it is in.
+// Calls work(folder, name) for each dataset that the text names, and puts the folder that it returns into the text.
 void forEachDataset(Json& json, const auto& work) {
     if (!json.is_structured()) return;
     if (json.is_object())
         if (const auto workspace = json.find("workspaceName"); workspace != json.end() && workspace->is_object())
             if (const std::string path = textIn(*workspace, "pathName"); !path.empty()) {
                 const std::string other = work(path, textIn(json, "name"));
-                // What else it says of itself follows from the folder.
+                // Only the folder of the workspace is written, because its other fields are derived from the folder.
                 if (other != path) *workspace = Json{{"type", "WorkspaceName"}, {"pathName", other}};
                 if (other != path) json.erase("nameString");
             }
@@ -50,7 +50,7 @@ void writeFunctionFile(const std::string& path, IFunctionTemplate* chain) {
     Json json = parseJson(whole);
     const std::string home = splitPath(path).folder, below = joinPath(home, "");
     forEachDataset(json, [&](const std::string& folder, const std::string& name) {
-        constexpr auto lost = "\uFFFD";  // in place of what is no UTF-8
+        constexpr auto lost = "\uFFFD";  // replaces bytes that are no UTF-8
         if ((folder + name).find(lost) != std::string::npos)
             fail(E_FAIL, path + " can't name " + joinPath(folder, name) + ": names of files in it are UTF-8.");
         return home.empty()                   ? folder
@@ -58,7 +58,8 @@ void writeFunctionFile(const std::string& path, IFunctionTemplate* chain) {
                : folder.starts_with(below)    ? folder.substr(below.size())
                                               : folder;
     });
-    // A long chain can be written that is too deep to be read again. Mosaics look for their images at once, by whole names.
+    // A chain can be written that is too deep to be read again: fromJson raises E_FAIL then. It gets the whole names, because
+    // mosaics open their images at once.
     fromJson(whole);
     files::write(path, json.dump(1));
 }

@@ -1,5 +1,5 @@
-// ".qfr" and ".qfrx" files: the text of a function raster. Names of rasters below the folder of the file are kept as seen
-// from there, so that the folder may move.
+// ".qfr" and ".qfrx" files hold a function raster as text. Rasters in or below the folder of the file are named by
+// relative paths, so that the folder may be moved.
 #pragma once
 
 #include "platform/function_rasters/function_template.h"
@@ -11,7 +11,7 @@ namespace vexa {
 
 bool isFunctionFile(std::string_view path);  // by its extension
 Ref<IFunctionTemplate> readFunctionFile(const std::string& path);
-// Raises E_FAIL, and writes nothing, when a raster of the chain has no name or the chain is too long to be read again.
+// Raises E_FAIL, and writes nothing, when a raster of the chain has no name or the chain is too deep to be read again.
 void writeFunctionFile(const std::string& path, IFunctionTemplate* chain);
 
 }  // namespace vexa

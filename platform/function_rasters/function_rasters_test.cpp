@@ -1,4 +1,4 @@
-// Chains as hosts build them, against plain loops over the pixels that they are made of.
+// Chains of functions as hosts build them, compared with plain loops over their input pixels.
 #include <vexa/dataset_edit.h>
 #include <vexa/function_raster.h>
 #include <vexa/image_space.h>
@@ -37,9 +37,9 @@
 namespace vexa {
 namespace {
 
-using Value = std::optional<float>;  // none: invalid
+using Value = std::optional<float>;  // empty: invalid
 
-// A raster of 10 m cells that tells its pixels by a rule, in a file and in the test.
+// A raster with cells of 10 m. A rule gives its pixels, both in the file and in the test.
 struct Sample {
     GridGeometry grid;
     rstPixelType type;
@@ -101,7 +101,7 @@ protected:
     }
 };
 
-// Pixels in windows of an odd size, taken in turns by so many threads; what is wrong with them.
+// Reads windows of this size on several threads, and counts the wrong pixels.
 int differences(const PixelSource& source, int width, int height, int threads,
                 const std::function<Value(int band, Coord place)>& expected) {
     const auto shape = source.shape();
@@ -134,7 +134,7 @@ int differences(const PixelSource& source, int width, int height, int threads,
     return wrong;
 }
 
-// Edges of the area lie on middles of coarse cells, where last digits would decide.
+// The edges of the area lie at the centres of coarse cells, where rounding errors decide whether a cell is inside.
 TEST(ClippedSource, IsTheSameInAllWindowsOfCoarseCells) {
     const GridGeometry grid{500010.36, 5499979.28, 0.37, 0.37, 220, 200};
     const auto all = std::make_shared<MemorySource>(SourceShape{grid, {}, {{PT_U8}}});
@@ -202,14 +202,14 @@ TEST_F(FunctionRasters, AClipOfADifferenceIsWhatAPlainLoopGives) {
     check(byPath->PutValue(Bstr("ClippingGeometry"), Variant(path("none.shp"))));
     EXPECT_THROW(datasetOf(classes::ClipFunction, byPath), Failure);
 
-    // What it is computed from, itself.
+    // The inputs of the function are the original objects.
     Ref<IUnknown> below, selected;
     check(clip->get_Raster(selected.out()));
     ASSERT_EQ(dataset.query<IRasterDatasetImpl>()->GetInputDataset(0, below.out()), S_OK);
     EXPECT_TRUE(sameObject(below.get(), selected.get()));
     EXPECT_EQ(dataset.query<IRasterDatasetImpl>()->GetInputDataset(1, below.out()), S_FALSE);
 
-    // The ways of a host: a raster that leads back to its dataset, and a copy in a file.
+    // A host gets from a raster back to its dataset, and saves a copy to a file.
     Ref<IRaster> raster;
     Ref<IRasterDataset> behind;
     ASSERT_EQ(dataset->CreateFullRaster(raster.out()), S_OK);
@@ -224,7 +224,7 @@ TEST_F(FunctionRasters, AClipOfADifferenceIsWhatAPlainLoopGives) {
               E_INVALIDARG);
     EXPECT_FALSE(std::filesystem::exists(path("copy.qfr")));
 
-    // A name holds the whole chain, also as bytes.
+    // A name contains the whole chain, also in its packed form.
     Ref<IName> name;
     Ref<IUnknown> again;
     ASSERT_EQ(dataset.query<IDataset>()->get_FullName(name.out()), S_OK);
@@ -235,7 +235,7 @@ TEST_F(FunctionRasters, AClipOfADifferenceIsWhatAPlainLoopGives) {
     EXPECT_EQ(differences(*pixelsBehind(Variant(again)), 61, 200, 2, expected), 0);
 }
 
-// Each band of one raster and the first of another, stretched, in the file of the chain.
+// The chain stretches two bands of one raster and one of another. Its file names them by relative paths.
 TEST_F(FunctionRasters, AFileOfAChainMovesWithItsRasters) {
     std::filesystem::create_directories(path("here/data"));
     const auto rasters = newArray();
@@ -267,7 +267,7 @@ TEST_F(FunctionRasters, AFileOfAChainMovesWithItsRasters) {
     const auto expected = [&](int band, Coord place) -> Value {
         const Value value = unstretched(band, place);
         const double low = least[band - 1], high = greatest[band - 1];
-        // The last digits of floats may tip a value that lies between two.
+        // A result halfway between two integers may be rounded either way.
         return value ? Value(std::floor(static_cast<float>((*value - low) * (190 / (high - low)) + 10) + 0.5f))
                      : Value();
     };
@@ -293,7 +293,7 @@ TEST_F(FunctionRasters, AFileOfAChainMovesWithItsRasters) {
     }
     EXPECT_EQ(names, (std::set<std::string>{"chain.qfr", "heights.tif"}));
 
-    // Cut anywhere it is refused, and so is one that is made of itself.
+    // A file that is truncated anywhere is refused, and so is a chain that contains itself.
     const std::string text = files::read(path("there/chain.qfr"));
     for (size_t length = 0; length < text.size() - 2; length += length < 200 ? 1 : 97) {
         files::write(path("there/cut.qfr"), text.substr(0, length));
@@ -305,7 +305,7 @@ TEST_F(FunctionRasters, AFileOfAChainMovesWithItsRasters) {
     files::write(path("there/chain.qfr"), circle);
     EXPECT_TRUE(failed(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("chain.qfr"), again.out())));
 
-    // Nor is one saved that couldn't be opened: these files can't hold names that are no UTF-8.
+    // A chain isn't saved if it couldn't be opened again: these files can't hold names that aren't UTF-8.
     const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
     check(sum->PutValue(Bstr("Raster"), Variant(write("caf\xE9.tif", ground, 1))));
     check(sum->PutValue(Bstr("Raster2"), Variant(1)));
@@ -314,7 +314,7 @@ TEST_F(FunctionRasters, AFileOfAChainMovesWithItsRasters) {
     EXPECT_FALSE(std::filesystem::exists(path("odd.qfr")));
 }
 
-// On a thread with as little room as some hosts give theirs.
+// Runs on a thread with a small stack, as some hosts have.
 TEST_F(FunctionRasters, FiftyInARowAreKeptInEveryForm) {
     const auto plusOne = [](const Ref<IUnknown>& raster) {
         const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
@@ -340,7 +340,7 @@ TEST_F(FunctionRasters, FiftyInARowAreKeptInEveryForm) {
         }
     });
 
-    // What is too long to be read again isn't written.
+    // A chain that is too deep to be read again isn't written.
     for (int i = 50; i < 70; ++i) last = plusOne(last);
     check(last.query<IDataset>()->get_FullName(name.out()));
     EXPECT_THROW(recordOf(name.get()), Failure);
@@ -362,7 +362,7 @@ TEST_F(FunctionRasters, OneThatReadsItselfIsRefused) {
     SourceBands bands;
     EXPECT_TRUE(failed(dataset.query<IPixelSource>()->GetPixelSource(&bands)));
     for (const char* raster : {"Raster", "Raster2"})
-        check(sum->PutValue(Bstr(raster), Variant()));  // they hold each other
+        check(sum->PutValue(Bstr(raster), Variant()));  // ends the circle of references
 }
 
 TEST_F(FunctionRasters, BandsAreFoundByName) {
@@ -378,7 +378,7 @@ TEST_F(FunctionRasters, BandsAreFoundByName) {
               E_INVALIDARG);
 }
 
-// Of the same heights, seen in degrees, nothing is left but what half a cell is worth.
+// The same heights are read in metres and in degrees. Their difference is at most that of half a cell.
 TEST_F(FunctionRasters, RastersComeTogetherInTheReferenceOfTheFirst) {
     const auto file = write("heights.tif", heights, 1);
     Ref<IRaster> degrees;
@@ -400,7 +400,7 @@ TEST_F(FunctionRasters, RastersComeTogetherInTheReferenceOfTheFirst) {
     EXPECT_GT(count, 14000);
 }
 
-// In a file whose bands share one mask.
+// The file has one mask for all bands, so the holes of single bands need a NoData value.
 TEST_F(FunctionRasters, EachBandKeepsItsHolesWhenItIsSaved) {
     const auto both = newArray();
     check(both->Add(write("heights.tif", heights, 1).get()));
@@ -422,7 +422,7 @@ TEST_F(FunctionRasters, EachBandKeepsItsHolesWhenItIsSaved) {
               0);
 }
 
-// Kept with the dataset while it is open; it has no file for them.
+// A computed dataset has no file for statistics, so they are kept in memory while it is open.
 TEST_F(FunctionRasters, StatisticsStayWithTheirDataset) {
     const auto sum = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
     check(sum->PutValue(Bstr("Raster"), Variant(write("ground.tif", ground, 1))));
@@ -469,7 +469,7 @@ TEST_F(FunctionRasters, EditsOfABandShowBeforeTheyAreInItsFile) {
     EXPECT_EQ(differ(false), 0) << "the file is still there";
 }
 
-// The first to ask hears of it, and so do all others; what lies deep below goes on with its new arguments.
+// The error is raised for the first reader and for all others. Datasets further down still use their new arguments.
 TEST_F(FunctionRasters, AChainThatGrewTooLongNeverShowsOldPixels) {
     const Ref<IUnknown> file = write("ground.tif", ground, 1);
     const auto plus = [](const Ref<IUnknown>& raster, const Ref<IRasterFunctionArguments>& sum) {
@@ -497,7 +497,7 @@ TEST_F(FunctionRasters, AChainThatGrewTooLongNeverShowsOldPixels) {
             << i;
 }
 
-// Arguments change below a dataset that is open.
+// Arguments are changed below an open dataset.
 TEST_F(FunctionRasters, EditsCountFromTheNextQuestionOn) {
     const auto below = create<IArithmeticFunctionArguments>(classes::ArithmeticFunctionArguments);
     check(below->putref_Raster(write("heights.tif", heights, 1).get()));
@@ -548,7 +548,7 @@ TEST_F(FunctionRasters, EditsCountFromTheNextQuestionOn) {
     EXPECT_EQ(type, ground.type) << "of the blocks that are drawn next";
 }
 
-// A host changes arguments, and uses the raster that it gave, while threads draw.
+// A host changes arguments, and uses the raster that it passed as one, while other threads read.
 TEST_F(FunctionRasters, TheLastChangeCountsWhoeverDrawsMeanwhile) {
     const Ref<IUnknown> file = write("ground.tif", ground, 2);
     Ref<IRaster> given;
@@ -584,7 +584,7 @@ TEST_F(FunctionRasters, TheLastChangeCountsWhoeverDrawsMeanwhile) {
     EXPECT_EQ(shown(), 300);
 }
 
-// Somebody moves a slider all the while.
+// A function whose arguments are changed each time it is bound.
 class Moved final : public RasterFunction<Moved> {
 public:
     static constexpr Guid clsid{"0D6E4E0C-6F2B-4C41-9D2A-3B1C1F0B7A55"};
@@ -612,7 +612,8 @@ TEST_F(FunctionRasters, AQuestionBindsItsChainOnceAtMost) {
     EXPECT_EQ(function->times, 4);
 }
 
-// A drawing may wait until another thread has bound what lies below, and hosts change arguments while they are asked for something.
+// A reading thread may wait until another one has bound the datasets below. Hosts may also change arguments inside of a
+// callback.
 TEST_F(FunctionRasters, ADrawingKeepsNothingThatWasChangedWhileItWasAsked) {
     const auto slider = create<IStretchFunctionArguments>(classes::StretchFunctionArguments);
     check(slider->putref_Raster(write("ground.tif", ground, 1).get()));
@@ -643,7 +644,7 @@ TEST_F(FunctionRasters, ADrawingKeepsNothingThatWasChangedWhileItWasAsked) {
         EXPECT_EQ(shown(layer), 1000 + place);
     }
 
-    struct Drawing final : Object<Drawing, ITrackCancel> {  // while it is asked whether to go on
+    struct Drawing final : Object<Drawing, ITrackCancel> {  // reads while it is asked whether to go on
         std::function<void()> draw;
         HRESULT Cancel() override { return E_NOTIMPL; }
         HRESULT Reset() override { return E_NOTIMPL; }
@@ -657,7 +658,7 @@ TEST_F(FunctionRasters, ADrawingKeepsNothingThatWasChangedWhileItWasAsked) {
     EXPECT_FALSE(RasterStatusHelper(host.get()).IsCancelled());
 }
 
-// A stretch looks for the range of its pixels, and what is computed of classes has their colours.
+// A stretch depends on the range of its pixels, and a computed raster of classes has their colours.
 TEST_F(FunctionRasters, WhatWasFoundInAFileIsLookedForAgainWhenItHasChanged) {
     const Ref<IUnknown> file =
         write("classes.tif", {ground.grid, PT_U8, [](int, int x, int) { return Value(x % 50); }}, 1);
@@ -790,7 +791,8 @@ TEST_F(FunctionRasters, VariablesOfATemplateTakeTheValuesOfTheDataset) {
     }
 }
 
-// 216 colours fit a palette; of a ramp with many more each pixel gets one that is near.
+// 216 colours fit into a palette and are kept exactly. For a ramp with many more colours, each pixel gets a similar
+// one.
 TEST_F(FunctionRasters, ColoursBecomeAPaletteAndComeBack) {
     const Sample blocks{
         {500000, 4600000, 10, 10, 120, 90}, PT_U8, [](int band, int x, int y) {
@@ -852,11 +854,11 @@ TEST_F(FunctionRasters, SurfacesMeetTheirPoints) {
         EXPECT_EQ(view.valid.allValid(), method != SurfaceNearDistance);
         for (int y = 0; isPlane && y < 10; ++y)
             for (int x = 0; x < 10; ++x) EXPECT_NEAR(view.at(x, y), heightAt({x * 10 + 5.0, 95.0 - y * 10}), 1e-4);
-        EXPECT_FLOAT_EQ(view.at(3, 5), static_cast<float>(heightAt({35, 45})));  // the place of a point
+        EXPECT_FLOAT_EQ(view.at(3, 5), static_cast<float>(heightAt({35, 45})));  // at one of the points
     }
 }
 
-// A pyramid out of the rows of a table: its height between them, and how much of it lies above a height.
+// Points from a table form a pyramid. The test checks heights between them, and the area that lies above a height.
 TEST_F(FunctionRasters, SurfacesGoThroughTheFeaturesThatAreChosen) {
     const auto fields = create<IFieldsEdit>(classes::Fields);
     const auto definition = create<IGeometryDef>(classes::GeometryDef);
@@ -906,7 +908,7 @@ TEST_F(FunctionRasters, SurfacesGoThroughTheFeaturesThatAreChosen) {
     }
 }
 
-// The pixels stay, and the dataset tells where they lie; a raster over it shows them there.
+// The pixels don't change. The dataset has the new transform, and a raster over it shows the pixels in the new place.
 TEST_F(FunctionRasters, GeometricFunctionsMoveTheirRaster) {
     const auto shift = create<IPlanarAffine>(classes::PlanarAffine);
     check(shift->Move(1000, -500));
@@ -918,7 +920,7 @@ TEST_F(FunctionRasters, GeometricFunctionsMoveTheirRaster) {
     const auto selection = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
     check(selection->putref_Raster(datasetOf(classes::GeometricFunction, place).get()));
     check(selection->putref_Bands(newLongArray(std::vector<int32_t>{0}).get()));
-    const auto dataset = datasetOf(classes::BandExtractionFunction, selection);  // it lies where its raster does
+    const auto dataset = datasetOf(classes::BandExtractionFunction, selection);  // it has the same place as its raster
 
     Ref<IEnvelope> extent;
     check(dataset.query<IGeoDataset>()->get_Extent(extent.out()));
@@ -933,7 +935,7 @@ TEST_F(FunctionRasters, GeometricFunctionsMoveTheirRaster) {
                           }),
               0);
 
-    // With image space on, it lies where its file does.
+    // With image space switched on, the dataset has the place of its file.
     const auto space = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
     check(space->putref_Dataset(dataset.get()));
     for (const VARIANT_BOOL on : {VARIANT_TRUE, VARIANT_FALSE}) {
@@ -946,7 +948,7 @@ TEST_F(FunctionRasters, GeometricFunctionsMoveTheirRaster) {
     }
 }
 
-// Who adjusts images meets each of them in the walk, and the whole follows.
+// An adjustment finds both images when it walks through the chain, and the result moves with them.
 TEST_F(FunctionRasters, AnAdjustmentMovesBothRastersOfASharpenedPair) {
     struct Move final : ForeachOperator {
         HRESULT Operate(IUnknown* node) override {
@@ -990,7 +992,8 @@ TEST_F(FunctionRasters, AnAdjustmentMovesBothRastersOfASharpenedPair) {
     EXPECT_EQ(seen[2], seen[0]);
 }
 
-// As those of satellites do, which are adjusted by the fine raster's model.
+// Satellite images are placed by sensor models. The result is placed by the model of the fine raster, which can be
+// adjusted.
 TEST_F(FunctionRasters, SharpenedPairsKeepThePixelsAndThePlaceOfTheFineRaster) {
     const Sample colours{{500200, 4599900, 40, 40, 40, 20},
                          PT_U8,
@@ -1028,7 +1031,7 @@ TEST_F(FunctionRasters, SharpenedPairsKeepThePixelsAndThePlaceOfTheFineRaster) {
         << "without infrared, the colours make up the grey";
 }
 
-// The filter takes whole numbers, as grey images have them.
+// The filter only takes integers, so computed colours are converted to the type of the panchromatic image.
 TEST_F(FunctionRasters, ColoursThatWereComputedAreSharpened) {
     const auto colours = write("colours.tif", ground, 3), grey = write("grey.tif", ground, 1);
     const auto nearly = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
@@ -1050,7 +1053,7 @@ TEST_F(FunctionRasters, ColoursThatWereComputedAreSharpened) {
     EXPECT_EQ(seen[0], seen[1]);
 }
 
-// In the bands that a raster shows of its dataset.
+// The input is a raster that shows the bands of its dataset in another order.
 TEST_F(FunctionRasters, ChosenBandsAreSharpened) {
     const auto colours = write("colours.tif", ground, 3), grey = write("grey.tif", ground, 1);
     const auto chosen = create<IRaster>(classes::Raster);
@@ -1073,7 +1076,7 @@ TEST_F(FunctionRasters, ChosenBandsAreSharpened) {
     EXPECT_EQ(seen[0], seen[1]);
 }
 
-// As hosts hand them in, with what they have said of the raster.
+// Hosts pass rasters instead of datasets, and may have changed them before.
 TEST_F(FunctionRasters, RastersAreSavedByTheNameOfTheirDataset) {
     Ref<IRaster> raster;
     check(write("heights.tif", heights, 3).query<IRasterDataset2>()->CreateFullRaster(raster.out()));
@@ -1099,7 +1102,7 @@ TEST_F(FunctionRasters, RastersAreSavedByTheNameOfTheirDataset) {
     EXPECT_EQ(pixelsBehind(Variant(again))->shape()->grid.columns, 75);
 }
 
-// What is saved can be opened again.
+// Any chain that is saved can be opened again.
 TEST_F(FunctionRasters, LongChainsAreRefusedBeforeTheyAreSaved) {
     Ref<IUnknown> last = write("heights.tif", heights, 1);
     int saved = 0, refused = 0;
@@ -1123,7 +1126,7 @@ TEST_F(FunctionRasters, LongChainsAreRefusedBeforeTheyAreSaved) {
     EXPECT_GT(refused, 0);
 }
 
-// Finds nothing, anywhere.
+// Never finds anything.
 class Finder final : public Object<Finder, ITableFunction> {
 public:
     HRESULT get_OutputFields(IFields**) override { return E_NOTIMPL; }
@@ -1154,7 +1157,7 @@ TEST_F(FunctionRasters, RefuseWhatIsNoChain) {
     const auto arguments = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
     check(arguments->PutValue(Bstr("Raster"), Variant(path("missing.tif"))));
     EXPECT_TRUE(failed(dataset->Init(function.get(), arguments.get())));
-    // A template that is its own raster ends in an error.
+    // A template that is its own raster causes an error, and no endless recursion.
     const auto chain = create<IFunctionTemplate>(classes::FunctionTemplate);
     check(chain->putref_Function(function.get()));
     check(chain->putref_Arguments(arguments.get()));
@@ -1162,7 +1165,7 @@ TEST_F(FunctionRasters, RefuseWhatIsNoChain) {
     check(arguments->PutValue(Bstr("Bands"), Variant(newLongArray(std::vector<int32_t>{0}))));
     EXPECT_TRUE(failed(dataset->Init(chain.get(), nullptr)));
     check(arguments->Remove(Bstr("Raster")));
-    // Its pixels would be whatever the memory held.
+    // The pixel type can't hold these values.
     const SourceShape bytes{heights.grid, SpatialReference::fromCode(32633), {{PT_U8}}};
     const auto constant = create<IConstantFunctionArguments>(classes::ConstantFunctionArguments);
     check(constant->putref_RasterInfo(newRasterInfo(bytes).get()));

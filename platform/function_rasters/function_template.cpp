@@ -1,4 +1,5 @@
-// A function with its arguments as one object, the variables among these, and the name of a dataset that is made of them.
+// Three classes: a function with its arguments in one object, a variable among the arguments, and the name of a
+// function raster.
 #include "platform/function_rasters/function_template.h"
 
 #include <vexa/table_function.h>
@@ -46,7 +47,7 @@ public:
             a("Arguments", arguments);
             a("Properties", properties);
         }
-        void check() const {  // it may come from a file that anybody wrote
+        void check() const {  // the form may come from a file that anybody wrote
             if (!function.query<IRasterFunction>() && !function.query<IFunctionTemplate>() &&
                 !function.query<ITableFunction>())
                 fail(E_FAIL, "A stored function raster has no raster function.");
@@ -87,7 +88,7 @@ public:
 
     PROPERTY_OBJECT(IFunctionTemplate, Template, state.chain);
 
-    // Whoever opens it gets arguments of his own to change.
+    // Each opened dataset gets a copy of the arguments, which its caller may change.
     HRESULT Open(IUnknown** object) override {
         if (!object) return E_POINTER;
         *object = nullptr;

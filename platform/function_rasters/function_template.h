@@ -1,4 +1,4 @@
-// A chain in its parts, as datasets, names and files pass it on.
+// A function chain in its parts, as datasets, names and files pass it on.
 #pragma once
 
 #include <vexa/function_raster.h>
@@ -7,13 +7,13 @@
 namespace vexa {
 
 struct FunctionChain {
-    Ref<IUnknown> function;  // or a template
+    Ref<IUnknown> function;  // may be a template
     Ref<IRasterFunctionArguments> arguments;
-    Ref<IPropertySet> properties;  // of the dataset
+    Ref<IPropertySet> properties;  // of the function dataset
 };
 
 Ref<IFunctionTemplate> newTemplate(const FunctionChain& chain);
 FunctionChain chainOf(IFunctionTemplate* chain);
-Ref<IUnknown> newFunctionRaster(IFunctionTemplate* chain);  // a dataset
+Ref<IUnknown> newFunctionRaster(IFunctionTemplate* chain);  // makes a dataset
 
 }  // namespace vexa

@@ -13,14 +13,14 @@ namespace vexa {
 std::string lostGroundOf(const Variant& ground) {
     const auto name = ground.object<IDatasetName>();
     Ref<IWorkspaceName> workspace;
-    if (!name || name.query<IRasterDataset>()) return {};  // an open one
+    if (!name || name.query<IRasterDataset>()) return {};  // it is open already
     Bstr folder, own;
     check(name->get_WorkspaceName(workspace.out()));
     check(name->get_Name(own.out()));
     if (workspace) check(workspace->get_PathName(folder.out()));
     const std::string path = joinPath(folder.str(), own.str());
     if (!path.starts_with('/') || path.starts_with("/vsi") || IsDatasetURL(own.str())) return {};
-    // It may also be a part of a file that is there.
+    // The raster may also be a part inside of a file: then it is the file that has to exist.
     std::filesystem::path found = ExtractFileName(path);
     std::error_code none;
     while (found.has_relative_path() && !std::filesystem::exists(found, none)) found = found.parent_path();

@@ -1,4 +1,4 @@
-// The heights that images are shown over are a file of its own, which may be deleted or renamed.
+// Images are draped over an elevation model, which is a file of its own and may be deleted or renamed.
 #pragma once
 
 #include "platform/com/variant.h"
@@ -7,7 +7,7 @@
 
 namespace vexa {
 
-// The path of such a raster that was told by name and isn't there any more; empty for any other.
+// The path of an elevation model that is given by its name and no longer exists; empty in any other case.
 std::string lostGroundOf(const Variant& ground);
 
 }  // namespace vexa

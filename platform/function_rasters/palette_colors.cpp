@@ -18,10 +18,10 @@ public:
     int32_t colorRole(int32_t band) const override { return GCI_RedBand + band - 1; }
 
 private:
-    // Values without a colour have no pixel.
+    // Values without a colour become invalid pixels.
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        // Between two values of a palette there is no colour; so mixing them means nothing.
+        // A value between two codes has nothing to do with either colour, so codes are never interpolated.
         const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
         const WorkPlanes indices(planes.first(1), PT_U16);
         inputs_[0]->read(1, area, indices.planes(), picks ? resampling : Resampling::nearest);

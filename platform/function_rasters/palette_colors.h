@@ -1,5 +1,5 @@
-// What people see of a raster whose values are the codes of colours. Codes aren't brightness: whoever looks at pictures, or
-// writes them where there is no place for a palette, asks here.
+// Rasters with a palette hold codes of colours, not brightness. Code that looks at pictures, or writes them to formats
+// without palettes, gets their colours here.
 #pragma once
 
 #include <vexa/raster.h>
@@ -8,8 +8,9 @@
 
 namespace vexa {
 
-Colors colorsOf(const Ref<IRaster>& raster);          // none: its values are no codes, or it has several bands
+// Empty if values are no codes, or the raster has several bands.
+Colors colorsOf(const Ref<IRaster>& raster);
 Pixels inColors(const Pixels& codes, Colors colors);  // red, green and blue
-Ref<IRaster> inColors(const Ref<IRaster>& raster);    // the same in its cells; others stay as they are
+Ref<IRaster> inColors(const Ref<IRaster>& raster);    // the same cells; rasters without a palette stay as they are
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// The template that every raster function stands on. A function says how its arguments become a source of pixels:
+// Base class of all raster functions. A function says how its arguments become a source of pixels:
 //
 //     class ClipFunction final : public RasterFunction<ClipFunction> {
 //     public:
@@ -7,7 +7,8 @@
 //         static Pixels compute(const FunctionInputs& inputs);
 //     };
 //
-// That happens once, when it is bound. The source is then read by any number of threads and knows the function no more.
+// `compute` is called once, when the function is bound. Any number of threads then read the source, which doesn't refer
+// to the function.
 #pragma once
 
 #include "platform/core/coarse_time.h"
@@ -48,8 +49,8 @@ public:
             place_ = inputs.place();
             slices_ = inputs.slices();
             const std::lock_guard lock(searching_);
-            searched_ = inputs.wereSearched() ? pixels_ : nullptr;
-            if (searched_) searchedAt_ = searched_->revision(), nextSearch_ = nextLookAfter(start, 1);
+            searched_ = inputs.hasDerivedSettings() ? pixels_ : nullptr;
+            if (searched_) searchedAt_ = searched_->revision(), nextSearch_ = nextCheckAfter(start, 1);
         });
     }
     HRESULT get_RasterInfo(IRasterInfo** info) override {
@@ -64,7 +65,8 @@ public:
         return this->guarded([&] { *bands = {pixels_, 1, static_cast<int32_t>(pixels_->shape()->bands.size())}; });
     }
 
-    // What was found in the pixels is looked for again when they have changed; more seldom where that takes long.
+    // Settings that were derived from pixels are out of date once these change. The longer a check takes, the less
+    // often it is made.
     uint64_t revision() override {
         const std::lock_guard lock(searching_);
         if (searched_ && hundredthsOfSecond() >= nextSearch_)
@@ -80,7 +82,7 @@ private:
     Pixels pixels_;
     Ref<IGeodataXform> place_;
     Ref<IMultidimensionalInfo> slices_;
-    std::mutex searching_;  // for these
+    std::mutex searching_;  // guards the three members below
     Pixels searched_;
     uint64_t searchedAt_ = 0;
     int64_t nextSearch_ = 0;

@@ -1,4 +1,5 @@
-// What every geometry object does, over a state that has `reference` and tells and takes a shape (toShape, fromShape).
+// The common base of all geometry objects. The class's state has a `reference` and converts to and from a Shape
+// (toShape, fromShape).
 #pragma once
 
 #include "platform/core/persisted.h"
@@ -10,8 +11,8 @@
 
 namespace vexa {
 
-// From any geometry object of ours to its shape and back; how Envelope and Point take a shape of another kind is their
-// business.
+// A private interface that converts any geometry object of this library to and from a Shape. Envelope and Point decide
+// themselves how they take a shape of another kind.
 struct IShaped : IUnknown {
     static constexpr Guid iid{"6C0E34D1-8F47-4E5C-A1D2-0B9E7F3C5A61"};
     virtual Shape shape() = 0;
@@ -82,7 +83,7 @@ struct BasicGeometry : Lead,
             if (!reference()) return;
             double step = 0, left = 0, right = 0, low = 0, high = 0;
             check(reference()->get_Resolution(&step));
-            (void)reference()->GetDomain(&left, &right, &low, &high);  // without one the grid goes out from 0
+            (void)reference()->GetDomain(&left, &right, &low, &high);  // without a domain the grid starts at 0
             Shape snapped = shape();
             for (Coord& p : snapped.points)
                 p = {left + std::round((p.x - left) / step) * step, low + std::round((p.y - low) / step) * step};
@@ -166,13 +167,13 @@ struct BasicGeometry : Lead,
     }
     HRESULT Relation(IGeometry* other, BSTR matrix, VARIANT_BOOL* answer) override {
         if (!other || !answer) return E_POINTER;
-        return guarded([&] { return give(answer, related(shape(), bstrToUtf8(matrix), brought(other))); });
+        return guarded([&] { return give(answer, related(shape(), bstrToUtf8(matrix), projectedShapeOf(other))); });
     }
 
     HRESULT Intersect(IGeometry* other, IGeometry** result) override { return combine(&intersectionOf, other, result); }
     HRESULT Union(IGeometry* other, IGeometry** result) override {
         if (!other || !result) return E_POINTER;
-        return guarded([&] { return give(result, newUnion(shape(), brought(other), reference())); });
+        return guarded([&] { return give(result, newUnion(shape(), projectedShapeOf(other), reference())); });
     }
     HRESULT Difference(IGeometry* other, IGeometry** result) override { return combine(&differenceOf, other, result); }
     HRESULT SymmetricDifference(IGeometry* other, IGeometry** result) override {
@@ -186,7 +187,7 @@ struct BasicGeometry : Lead,
     }
     HRESULT Clip(IEnvelope* envelope) override {
         if (!envelope) return E_POINTER;
-        return guarded([&] { take(intersectionOf(shape(), brought(envelope))); });
+        return guarded([&] { take(intersectionOf(shape(), projectedShapeOf(envelope))); });
     }
     HRESULT Simplify() override {
         return guarded([&] { take(madeSimple(shape())); });
@@ -198,7 +199,7 @@ struct BasicGeometry : Lead,
 protected:
     Self& self() { return static_cast<Self&>(*this); }
     ISpatialReference* reference() { return self().state.reference.get(); }
-    Shape brought(IGeometry* other) { return shapeIn(other, reference()); }
+    Shape projectedShapeOf(IGeometry* other) { return shapeIn(other, reference()); }
     Box2 extent() {
         if constexpr (requires { self().state.box; }) return self().state.box;
         else if constexpr (requires { self().state.extent(); }) return self().state.extent();
@@ -214,13 +215,14 @@ private:
         const Projection projection(from.system, to.system);
         const bool sameTurn = !to.system.isGeographic() || from.leftLongitude == to.leftLongitude;
         if constexpr (requires { self().state.box; }) {
-            Box2& box = self().state.box;  // its bent edges count, so it isn't projected by its corners
+            // The box is projected as a whole, since its edges become curves that reach beyond the projected corners.
+            Box2& box = self().state.box;
             if (!projection.isIdentity()) box = projected(box, projection, to.leftLongitude);
             else if (!sameTurn) box = folded(box, to.system, to.leftLongitude);
         } else {
             if constexpr (requires { self().state.shape; })
-                if (self().state.shape.kind != ShapeKind::polygon &&
-                    !projection.isIdentity())  // there may be millions: no copies
+                // Projects in place, as there may be millions of points.
+                if (self().state.shape.kind != ShapeKind::polygon && !projection.isIdentity())
                     return projectPoints(self().state.shape, projection, to.leftLongitude);
             if (!projection.isIdentity()) take(projected(shape(), projection, to.leftLongitude));
             else if (!sameTurn) take(folded(shape(), to.system, to.leftLongitude));
@@ -228,11 +230,12 @@ private:
     }
     HRESULT relate(vexa::Relation relation, IGeometry* other, VARIANT_BOOL* answer) {
         if (!other || !answer) return E_POINTER;
-        return guarded([&] { return give(answer, related(shape(), relation, brought(other))); });
+        return guarded([&] { return give(answer, related(shape(), relation, projectedShapeOf(other))); });
     }
     template<class Combine> HRESULT combine(Combine&& combination, IGeometry* other, IGeometry** result) {
         if (!other || !result) return E_POINTER;
-        return guarded([&] { return give(result, newGeometry(combination(shape(), brought(other)), reference())); });
+        return guarded(
+            [&] { return give(result, newGeometry(combination(shape(), projectedShapeOf(other)), reference())); });
     }
 };
 

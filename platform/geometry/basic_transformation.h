@@ -1,4 +1,5 @@
-// The part that all transformations of a plane share: a class moves points of floating-point numbers, the rest follows.
+// The common base of all transformations of the plane. A class only transforms points of doubles; the other operations
+// build on that:
 //
 //     class PlanarAffine final : public Object<PlanarAffine, BasicTransformation<IPlanarAffine>> {
 //         HRESULT TransformPointsFF(...) override { ... }
@@ -53,7 +54,7 @@ private:
     HRESULT measures(vexaTransformDirection direction, int32_t count, const From* from, To* to) {
         if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
         return guarded([&] {
-            const double forward = lengthened();
+            const double forward = lengthScale();
             const double factor = direction == TransformForward ? forward : 1 / forward;
             for (int32_t i = 0; i < count; ++i) to[i] = number<To>(from[i] * factor);
         });
@@ -74,8 +75,8 @@ private:
             return result;
         });
     }
-    // How much longer a line becomes on its way forward, where the source plane has its origin.
-    double lengthened() {
+    // The scale factor for lengths in the forward direction, measured at the origin of the source plane.
+    double lengthScale() {
         WKSPoint p[3]{{0, 0}, {1, 0}, {0, 1}};
         check(this->TransformPointsFF(TransformForward, 3, p, p));
         return std::sqrt(std::fabs((p[1].x - p[0].x) * (p[2].y - p[0].y) - (p[1].y - p[0].y) * (p[2].x - p[0].x)));

@@ -15,7 +15,7 @@ Coord placeIn(IPoint* point, const SpatialReference& system) {
     return place.points[0];
 }
 
-// The geographic system around a point, in which geodesics are drawn.
+// The geographic system of a point, which geodesics are computed in.
 struct Ground {
     explicit Ground(IPoint* point) {
         Ref<ISpatialReference> reference;

@@ -1,4 +1,4 @@
-// Rays that meet the earth.
+// Intersects rays with the ellipsoid.
 #pragma once
 
 #include "platform/geometry/geodesy.h"
@@ -7,10 +7,11 @@
 
 namespace vexa {
 
-// How far away the ellipsoid raised by a height is, in lengths of the ray; not-a-number where it passes the earth.
+// The distance along the ray to the ellipsoid raised by `height`, as a multiple of the ray's length; not-a-number when
+// the ray misses the earth.
 double distanceToEarth(const Geocentric& from, const Geocentric& ray, double height);
 
-// Longitude and latitude where a ray first meets it.
+// Longitude and latitude of the point where the ray first meets the raised ellipsoid.
 std::optional<Coord> groundOf(const Geocentric& from, const Geocentric& ray, double height);
 
 }  // namespace vexa

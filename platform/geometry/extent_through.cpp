@@ -11,13 +11,14 @@
 namespace vexa {
 namespace {
 
-// Sensors and projections know more of an area than its points do: horizons, poles, turns of longitude.
+// Whether a step is a plain transformation of points. Sensor models and projections compute extents themselves, since
+// they know about horizons, poles and the wrap-around of longitudes.
 bool isOfPlane(const Ref<IGeodataXform>& step) {
     return !step.query<ICoordinateXform>() && !step.query<IGCSShiftXform>() &&
            (step.query<IRPCXform>() || !step.query<ISensorXform>());
 }
 
-Box2 asTold(IGeodataXform& way, const Box2& area) {
+Box2 extentByTransform(IGeodataXform& way, const Box2& area) {
     const Ref<IEnvelope> extent = newEnvelope(area);
     check(way.TransformExtent(TransformForward, extent.get()));
     return boxOf(extent.get());
@@ -63,10 +64,10 @@ Box2 extentThrough(IGeodataXform& way, const Box2& area) {
     const std::vector<Ref<IGeodataXform>> steps = stepsOf(way);
     size_t first = steps.size();
     while (first > 0 && isOfPlane(steps[first - 1])) --first;
-    if (steps.size() - first < 2) return asTold(way, area);
+    if (steps.size() - first < 2) return extentByTransform(way, area);
 
     Box2 box = area;
-    for (size_t i = 0; i < first; ++i) box = asTold(*steps[i], box);
+    for (size_t i = 0; i < first; ++i) box = extentByTransform(*steps[i], box);
     constexpr int parts = 32;
     std::vector<WKSPoint> points;
     for (int i = 0; i <= parts; ++i)

@@ -1,4 +1,4 @@
-// What an image covers in the map, behind a transform of any maker.
+// The extent of an image in the map, computed through any geodata transform.
 #pragma once
 
 #include <vexa/xform.h>
@@ -7,13 +7,16 @@
 
 namespace vexa {
 
-// Those of a chain, the first on the way to the map first, whatever stands around or among them.
+// The elementary steps of a transform in the order from image to map: nested chains are flattened, and approximations
+// are replaced by what they approximate.
 std::vector<Ref<IGeodataXform>> stepsOf(IGeodataXform& way);
 
-// In which the way ends: a step that doesn't tell stays in the reference that it comes from. Null where none tells.
+// The reference of the transform's result. Steps without a reference keep that of the step before. Null when no step
+// has one.
 Ref<ISpatialReference> lastReferenceOf(IGeodataXform& way);
 
-// The box around it. All that bends and turns a plane is gone through at once: boxes around boxes would grow with every turn.
+// The bounding box of the transformed area. Consecutive planar steps are applied to a grid of points together: a
+// bounding box after each step would grow with every rotation.
 Box2 extentThrough(IGeodataXform& way, const Box2& area);
 
 }  // namespace vexa

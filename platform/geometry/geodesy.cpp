@@ -35,7 +35,7 @@ Geocentric toGeocentric(const Geodetic& place, const Ellipsoid& ellipsoid) {
     return geocentricAt(place.longitude * degree, place.latitude * degree, place.height, ellipsoid);
 }
 
-// Bowring's step, repeated until the latitude stands; it does after two or three, and at the poles too.
+// Bowring's method (1976), iterated until the latitude converges; this takes two or three steps, at the poles, too.
 Geodetic toGeodetic(const Geocentric& point, const Ellipsoid& ellipsoid) {
     const auto& [x, y, z] = point;
     const double a = ellipsoid.semiMajorAxis, f = ellipsoid.flattening, b = a * (1 - f), squared = f * (2 - f);
@@ -50,7 +50,7 @@ Geodetic toGeodetic(const Geocentric& point, const Ellipsoid& ellipsoid) {
     }
     const double sine = std::sin(latitude), cosine = std::cos(latitude),
                  normal = a / std::sqrt(1 - squared * sine * sine);
-    // Whichever of the two is far from 0 tells the height exactly.
+    // Two formulas for the height: each is exact only where its divisor isn't close to 0.
     const double height = cosine > 0.5 ? across / cosine - normal : z / sine - normal * (1 - squared);
     return {across > 0 ? std::atan2(y, x) / degree : 0, latitude / degree, height};
 }

@@ -1,4 +1,4 @@
-// Distances, directions and places on and above the ellipsoid. Angles are in degrees, lengths in metres.
+// Geodesic distances and directions, and geodetic and geocentric coordinates. Angles are in degrees, lengths in metres.
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -20,7 +20,7 @@ Coord geodesicTarget(Coord from, double azimuth, double distance, const Ellipsoi
 struct Geodetic {
     double longitude, latitude, height;
 };
-using Geocentric = std::array<double, 3>;  // from the earth's centre; z to the north pole
+using Geocentric = std::array<double, 3>;  // metres from the earth's centre; z points to the north pole
 inline Geocentric geocentricAt(double longitudeInRadians, double latitudeInRadians, double height,
                                const Ellipsoid& ellipsoid) {
     const double f = ellipsoid.flattening, squared = f * (2 - f);

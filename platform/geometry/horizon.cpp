@@ -10,11 +10,12 @@
 namespace vexa {
 namespace {
 
-// The longitude in the middle of the projection, in degrees.
+// The longitude of the projection's central meridian, in degrees.
 double centralLongitude(const SpatialReference& reference) {
     PJ_CONTEXT* proj = projContext();
     const SpatialReference flat = reference.withVertical(0);
-    // A system with a datum shift of its own would answer with that shift.
+    // Systems with a datum shift (bound CRS) would return that shift instead of the projection, so the system inside is
+    // used.
     const PjPtr inner(proj_get_type(flat.handle()) == PJ_TYPE_BOUND_CRS ? proj_get_source_crs(proj, flat.handle())
                                                                         : nullptr);
     const PjPtr conversion(proj_crs_get_coordoperation(proj, inner ? inner.get() : flat.handle()));
@@ -30,10 +31,11 @@ double centralLongitude(const SpatialReference& reference) {
     return 0;
 }
 
-// The world in cells of two degrees: those count whose corners find their way back and lie around their middle.
+// Tests the world in cells of two degrees. A cell is valid when its corners can be projected there and back, and their
+// mean lies close to the projected centre.
 Horizon findHorizon(const SpatialReference& reference) {
     constexpr int columns = 180, rows = 90, width = columns + 1;
-    constexpr double edge = 1e-7;  // the two ends of the turn are one line, and are to stay apart
+    constexpr double edge = 1e-7;  // keeps the first and the last meridian apart, which are the same line on the earth
     const Horizon whole{leftLongitudeOf(reference)};
     const SpatialReference flat = reference.withVertical(0);
     const Projection projection(flat.geographic().inDegrees(), flat);
@@ -65,7 +67,7 @@ Horizon findHorizon(const SpatialReference& reference) {
                     middle = middles[static_cast<size_t>(row * columns + column)];
         const double size = std::max(std::hypot(d.x - a.x, d.y - a.y), std::hypot(c.x - b.x, c.y - b.y));
         return std::hypot((a.x + b.x + c.x + d.x) / 4 - middle.x, (a.y + b.y + c.y + d.y) / 4 - middle.y) <
-               size / 4;  // false for NaN
+               size / 4;  // false for not-a-number
     };
     std::vector<Shape> runs;
     for (int row = 0; row < rows; ++row)
@@ -80,8 +82,8 @@ Horizon findHorizon(const SpatialReference& reference) {
     return {whole.left, generalized(unionOf(runs), 1e-9)};
 }
 
-// What `find` answers for a reference, worked out once.
-template<class T, T find(const SpatialReference&)> T kept(const SpatialReference& reference) {
+// Caches the result of `find` for each reference.
+template<class T, T find(const SpatialReference&)> T cached(const SpatialReference& reference) {
     static std::mutex lock;
     static std::map<uint64_t, T> known;
     {
@@ -97,7 +99,8 @@ template<class T, T find(const SpatialReference&)> T kept(const SpatialReference
 using Turn = std::optional<std::pair<double, double>>;
 
 Turn findTurn(const SpatialReference& reference) {
-    // On an upright cylinder meridians are lines of equal x at equal distances, and parallels are lines of equal y.
+    // In projections on an upright cylinder, equal steps of longitude are equal steps of x, and parallels have constant
+    // y.
     const SpatialReference flat = reference.withVertical(0);
     const Projection projection(flat.geographic().inDegrees(), flat);
     const double middle = centralLongitude(reference);
@@ -114,11 +117,11 @@ Turn findTurn(const SpatialReference& reference) {
 }  // namespace
 
 Horizon horizonOf(const SpatialReference& reference) {
-    return reference.isProjected() ? kept<Horizon, findHorizon>(reference) : Horizon();
+    return reference.isProjected() ? cached<Horizon, findHorizon>(reference) : Horizon();
 }
 
 double leftLongitudeOf(const SpatialReference& reference) {
-    const double middle = reference.isProjected() ? kept<double, centralLongitude>(reference) : 0;
+    const double middle = reference.isProjected() ? cached<double, centralLongitude>(reference) : 0;
     return wrappedLongitude(middle - 180);
 }
 
@@ -127,7 +130,7 @@ Turn turnOf(const SpatialReference& reference) {
         const double half = std::numbers::pi / reference.unitFactor();
         return std::pair(-half, half);
     }
-    return reference.isProjected() ? kept<Turn, findTurn>(reference) : std::nullopt;
+    return reference.isProjected() ? cached<Turn, findTurn>(reference) : std::nullopt;
 }
 
 bool wrapsAround(const SpatialReference& reference, double xMin, double xMax, double cellWidth) {

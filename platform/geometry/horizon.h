@@ -1,5 +1,5 @@
-// How far a projection reaches: most of them bend, tear or double somewhere on the other side of the earth, and what is
-// projected from there lands anywhere.
+// The area of the earth for which a projection is valid. Most projections distort, tear or overlap far away from their
+// centre, and points from there would land at arbitrary places.
 #pragma once
 
 #include "platform/geometry/spatial_reference.h"
@@ -7,20 +7,22 @@
 namespace vexa {
 
 struct Horizon {
-    double left = -180;  // where the turn of longitudes begins that the projection doesn't tear
-    Shape degrees;       // what it reaches, in its geographic system and that turn
+    // The meridian at which the projection cuts the earth: the 360 degrees from here on are in one piece.
+    double left = -180;
+    Shape degrees;  // the valid area, in the geographic system and within these 360 degrees
 };
-// Worked out once for each reference and kept. Empty for what isn't projected.
+// The horizon is computed once for each reference and cached. It is empty for references that aren't projected.
 Horizon horizonOf(const SpatialReference& reference);
-// That of a projection, where nothing else of its horizon is asked for.
+// The `left` of the projection's horizon, without computing the valid area.
 double leftLongitudeOf(const SpatialReference& reference);
 
-// The range of x that makes one turn around the earth; only geographic systems and projections on an upright cylinder
-// have one.
+// The range of x that covers 360 degrees of longitude. Only geographic systems and projections on an upright cylinder,
+// such as Mercator, have one.
 std::optional<std::pair<double, double>> turnOf(const SpatialReference& reference);
-// Whether a raster goes all the way round, so that its last column is a neighbour of its first.
+// Whether a raster covers all 360 degrees, so that its last column is adjacent to its first.
 bool wrapsAround(const SpatialReference& reference, double xMin, double xMax, double cellWidth);
-// The same of a projection on no such cylinder: the raster has the whole equator, but its columns are no meridians.
+// Whether a raster covers the whole equator in a projection on no such cylinder. Its last and first columns then meet
+// at the equator, but aren't meridians.
 bool isTornAround(const SpatialReference& reference, double xMin, double xMax, double cellWidth);
 
 }  // namespace vexa

@@ -11,8 +11,8 @@ namespace vexa {
 namespace {
 
 constexpr int32_t fewPoints = 16;
-constexpr int32_t manyPoints = 1 << 16;  // worth a thread
-constexpr double farEnough = 4;          // times the radius
+constexpr int32_t manyPoints = 1 << 16;  // a tree of so many points is built by two threads
+constexpr double farEnough = 4;          // a group is summed as a whole from so many radii away
 
 }  // namespace
 
@@ -26,9 +26,10 @@ inline void InverseDistances::Moments::add(Coord d, double weight) {
     sum(m21, d1, weight * square), sum(m31, d2, weight * square);
 }
 
-// `u` is one divided by the way from the centre to the place: 1 / |p - d|^2 is a power series of d there.
+// Sums 1 / |p - d|^2 over the group's points d as a power series. `u` is the reciprocal of the complex number from the
+// group's centre to the place p.
 inline double InverseDistances::Moments::at(Complex u, double square) const {
-    const auto next = [&](Complex sum, double re, double im) {  // sum * u + more
+    const auto next = [&](Complex sum, double re, double im) {  // a step of Horner's method
         return Complex{sum.re * u.re - sum.im * u.im + re, sum.re * u.im + sum.im * u.re + im};
     };
     Complex sum = next(m40, m30.re, m30.im);
@@ -100,7 +101,7 @@ void InverseDistances::build(std::vector<Node>& nodes, int32_t first, int32_t la
 double InverseDistances::at(Coord place, double reach) const {
     if (nodes_.empty()) return NAN;
     double weights = 0, sum = 0;
-    std::array<int32_t, 64> open;  // a half of all points each time: no tree is deeper
+    std::array<int32_t, 64> open;  // each level halves the number of points, so the tree is never deeper
     size_t count = 0;
     open[count++] = 0;
     while (count > 0) {
@@ -129,7 +130,7 @@ double InverseDistances::at(Coord place, double reach) const {
             }
         }
     }
-    return level_ + sum / weights;  // not-a-number without any point
+    return level_ + sum / weights;  // not-a-number when no point is in reach
 }
 
 }  // namespace vexa

@@ -1,7 +1,7 @@
-// What is known at scattered points, anywhere between them: the nearer a point is the more it counts, by the square of its distance.
+// Interpolates between scattered points by inverse squared distances (Shepard 1968).
 //
-// All points count, but far ones together: by how many there are, where, and how they lie around that. Next to the sum over each of
-// them that is off by less than a thousandth of what the values differ by.
+// All points have a weight, but distant ones are summed in groups by a tree with multipole expansions (Barnes and Hut
+// 1986, Greengard and Rokhlin 1987). The error is less than a thousandth of the range of the values.
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -10,14 +10,15 @@ namespace vexa {
 
 class InverseDistances {
 public:
-    // The values are the points' heights.
+    // The values to interpolate are the heights (z) of the points.
     explicit InverseDistances(const Shape& points);
 
-    // Of the points within this distance; not-a-number when there are none.
+    // Uses the points within `reach` only; not-a-number when there are none.
     double at(Coord place, double reach = INFINITY) const;
 
 private:
-    // Sums over d^j times the conjugate of d^k, where d leads to a point as a complex number.
+    // Moments of a group of points: sums of d^j * conj(d)^k, where the complex number d leads from the group's centre
+    // to a point.
     struct Moments {
         double m00 = 0, m11 = 0, m22 = 0;
         struct Complex {
@@ -29,8 +30,9 @@ private:
     struct Node {
         Coord centre;
         double radius = 0;
-        int32_t first = 0, last = 0;  // of its points
-        int32_t second = 0;           // its second half; the first one follows it. 0: it has none
+        int32_t first = 0, last = 0;  // range of its points
+        // Index of the second child node, or 0 for a leaf; the first child follows its parent.
+        int32_t second = 0;
         Moments counts, values;
     };
     void build(std::vector<Node>& nodes, int32_t first, int32_t last);
@@ -41,7 +43,8 @@ private:
     };
     std::vector<Point> points_;
     std::vector<Node> nodes_;
-    double level_ = 0;  // values are kept from here, so that what is left out doesn't grow with them
+    // Mean of all values, which are stored relative to it, so that the error doesn't grow with their size.
+    double level_ = 0;
 };
 
 }  // namespace vexa

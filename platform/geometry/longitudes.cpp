@@ -48,7 +48,7 @@ Shape folded(const Shape& polygon, double left) {
         const std::span<Coord> ring(whole.points.data() + whole.parts[i], polygon.part(i).size());
         const double turns = 360 * std::round((near - centreLongitude(ring)) / 360);
         for (Coord& p : ring) p.x += turns;
-        if (i == 0) near = centreLongitude(ring);  // holes stay with the ring around them
+        if (i == 0) near = centreLongitude(ring);  // holes are moved to the outer ring, which comes first
     }
     const Box2 extent = extentOf(whole);
     if (extent.isEmpty() || (extent.xMin >= left && extent.xMax <= left + 360)) return whole;

@@ -1,4 +1,4 @@
-// What descriptions say of all kinds of data alike. Rasters write the rest themselves.
+// Fills in the metadata that all kinds of data share. Rasters add their own.
 #include <vexa/metadata.h>
 #include <vexa/raster.h>
 #include <vexa/table.h>
@@ -75,8 +75,7 @@ public:
             check(data->get_SpatialReference(reference.out()));
             check(data->get_Extent(extent.out()));
             const SpatialReference system = systemOf(reference.get());
-            if (!extent || (!system.isGeographic() && !system.isProjected()))
-                return S_FALSE;  // not known to lie on earth
+            if (!extent || (!system.isGeographic() && !system.isProjected())) return S_FALSE;  // not georeferenced
             const Ref<ISpatialReference> degrees = newReference(SpatialReference::fromCode(4326));
             const Box2 box = boxIn(extent.get(), degrees.get());
             if (box.isEmpty()) return S_FALSE;
@@ -92,7 +91,7 @@ public:
     }
     HRESULT WriteTable(ITable* table, int32_t band, IPropertySet* metadata) override {
         if (!table) return E_POINTER;
-        if (band > 0) return S_FALSE;  // the description has room for one
+        if (band > 0) return S_FALSE;  // the metadata has room for one band only
         return guarded([&] {
             Ref<IFields> fields;
             int32_t count = 0;

@@ -10,8 +10,8 @@ namespace {
 struct Node {
     Coord from, to;
     double z = 0, zTo = 0;
-    bool corner = true;  // of the shape itself
-    bool open = true;    // what follows up to the next node hasn't been looked at
+    bool corner = true;  // a vertex of the original shape
+    bool open = true;    // the edge to the next node still has to be tested
 };
 
 void transform(std::span<Node*> nodes, const PointMove& move, bool hasZ) {
@@ -30,11 +30,11 @@ void transform(std::span<Node*> nodes, const PointMove& move, bool hasZ) {
 
 Node between(const Node& a, const Node& b, double t) {
     return {.from = {std::lerp(a.from.x, b.from.x, t), std::lerp(a.from.y, b.from.y, t)},
-            .z = std::isnan(a.z) ? a.z : std::lerp(a.z, b.z, t),  // std::lerp would answer b.z
+            .z = std::isnan(a.z) ? a.z : std::lerp(a.z, b.z, t),  // std::lerp would give b.z
             .corner = false};
 }
 
-// Halves every piece of the ring whose middle doesn't lie on the straight line, until all do.
+// Halves each edge of the ring until its transformed midpoint lies within the tolerance of a straight line.
 void follow(std::vector<Node>& ring, const PointMove& move, bool hasZ, bool toLongitudes, double tolerance) {
     constexpr size_t most = 100000;
     for (int pass = 0; pass < 16 && ring.size() < most; ++pass) {
@@ -73,7 +73,7 @@ Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
         if (!shape.isEmpty()) move(result.points, hasZ ? result.z.data() : nullptr);
         return result;
     }
-    // First in even steps, so that no bend hides between two points that happen to lie right.
+    // Edges are first divided evenly, as a curved edge may happen to have its midpoint on the straight line.
     const Box2 before = extentOf(shape);
     const double step = std::max(before.width(), before.height()) / 16;
     std::vector<std::vector<Node>> rings(shape.partCount());
@@ -109,7 +109,8 @@ Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
     result = {.kind = ShapeKind::polygon};
     for (std::vector<Node>& ring : rings) {
         follow(ring, move, hasZ, toLongitudes, tolerance);
-        for (size_t i = 1; i < ring.size(); ++i)  // the last places that can be moved are corners
+        // The last points before and after a part that can't be transformed count as corners, so that they are kept.
+        for (size_t i = 1; i < ring.size(); ++i)
             if (std::isnan(ring[i].to.x) != std::isnan(ring[i - 1].to.x)) ring[i].corner = ring[i - 1].corner = true;
         std::vector<Coord> kept;
         std::vector<double> heights;
@@ -118,7 +119,7 @@ Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
             kept.push_back(p);
             if (hasZ) heights.push_back(z);
         };
-        // Between two corners only what the bend needs.
+        // Keeps only those points between two vertices that the curve needs.
         for (size_t from = 0, to = 0; from < ring.size(); from = to) {
             keep(ring[from].to, ring[from].zTo);
             std::vector<Coord> edge{ring[from].to};
@@ -131,7 +132,8 @@ Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
                 if (needed[k]) keep(edge[k], ring[from + k].zTo);
         }
         if (kept.size() < 4) continue;
-        // Around a pole the longitudes don't come back to where they began: the pole's edge of the map closes the ring.
+        // The longitudes of a ring around a pole end 360 degrees from where they began. The ring is closed along the
+        // pole's edge of the map.
         if (toLongitudes && std::fabs(kept.back().x - kept.front().x) > 180) {
             const double pole = centroidOf({.kind = ShapeKind::multipoint, .points = kept}).y > 0 ? 90 : -90;
             const Coord edge[] = {{kept.back().x, pole}, {kept.front().x, pole}, kept.front()};

@@ -1,4 +1,4 @@
-// A shape through any transformation of its points: a projection, or the transform of a raster.
+// Transforms shapes by any function of points, such as a projection or a raster's transform.
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -7,12 +7,13 @@
 
 namespace vexa {
 
-// Heights are null when the shape has none. Not-a-number is what can't be transformed.
+// Transforms points in place. `z` is null when the shape has no heights. Points that can't be transformed become
+// not-a-number.
 using PointMove = std::function<void(std::span<Coord> points, double* z)>;
 
-// Lines and points keep their points one for one. The edges of polygons get the points that they need to stay where
-// they were, and what can't be transformed is left out of them. `toLongitudes` says that x comes out as degrees that go
-// round.
+// Lines and points are transformed point by point. Edges of polygons get additional points where the transformed edge
+// is curved, and parts that can't be transformed are left out. Set `toLongitudes` when the resulting x is a longitude
+// in degrees, which wraps around.
 Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes = false);
 
 }  // namespace vexa

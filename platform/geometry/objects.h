@@ -1,4 +1,4 @@
-// Between the objects that hosts hold and the values that the work is done with.
+// Converts between the geometry objects that hosts hold and the plain values that calculations use.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -9,42 +9,45 @@
 
 namespace vexa {
 
-// What a reference object says beside its coordinate system.
+// The state of a reference object: its coordinate system, domain and tolerances.
 struct ReferenceState {
     SpatialReference system;
     Box2 domain;
     double resolution = 0.0001, tolerance = 0.001, leftLongitude = -180;
 
     ReferenceState() = default;
-    // A tenth of a millimetre and a millimetre, in the units of the system.
+    // The resolution is a tenth of a millimetre and the tolerance a millimetre, in the units of the system.
     explicit ReferenceState(SpatialReference of);
 };
 
-SpatialReference systemOf(ISpatialReference* reference);  // null and the spaces of images are unknown
+SpatialReference systemOf(ISpatialReference* reference);  // unknown for null and for image spaces
 ReferenceState referenceOf(ISpatialReference* reference);
 Ref<ISpatialReference> newReference(const SpatialReference& system);
 Ref<ISpatialReference> newReference(const ReferenceState& state);
 
-Shape shapeOf(IGeometry* geometry);  // an envelope gives its rectangle, a bag the union of what it holds
-// The shape in another reference; without a reference on either side it is taken as it is.
+Shape shapeOf(IGeometry* geometry);  // the rectangle of an envelope; the union of the members of a geometry bag
+// Projects the shape into a reference. It stays as it is when either side has no reference.
 Shape shapeIn(IGeometry* geometry, ISpatialReference* reference);
 Shape shapeIn(IGeometry* geometry, const SpatialReference& system);
 Ref<IGeometry> newGeometry(const Shape& shape, ISpatialReference* reference = nullptr);
-// Both in one shape, or in a bag when they are of different kinds: an area, and what of a line lies outside of it.
+// Combines two shapes into one geometry, or into a bag when they are of different kinds, such as an area and the part
+// of a line outside of it.
 Ref<IGeometry> newUnion(const Shape& a, const Shape& b, ISpatialReference* reference);
 
-Box2 boxOf(IEnvelope* envelope);  // null is empty
+Box2 boxOf(IEnvelope* envelope);  // empty for null
 Ref<IEnvelope> newEnvelope(const Box2& box, ISpatialReference* reference = nullptr);
-Box2 boxIn(IEnvelope* envelope, ISpatialReference* reference);  // as shapeIn
-// The same in each turn of longitudes that `whole` reaches, which is a map in that reference: whoever looks there with one box
-// loses all on one side of the date line, or west of Greenwich. The first one is boxIn's.
+Box2 boxIn(IEnvelope* envelope, ISpatialReference* reference);  // projects like shapeIn
+// The envelope's box at each offset of 360 degrees at which it touches `whole`, the extent of a map in the reference. A
+// search with one box would miss everything on the other side of the date line, or west of Greenwich in maps from 0 to
+// 360. The first box is that of boxIn.
 std::vector<Box2> boxesIn(IEnvelope* envelope, ISpatialReference* reference, const Box2& whole);
 Ref<IPoint> newPoint(Coord coord, ISpatialReference* reference = nullptr);
 Ref<IPoint> newPoint(Coord coord, double z, ISpatialReference* reference = nullptr);
 
-// Gives every point a height: `missing` where it has none.
+// Adds heights to a geometry; points without one get `missing`.
 void makeZAware(IGeometry* geometry, double missing);
-// Into or out of the space of an image only that space knows the way. False when neither reference is such a one.
+// Projects a geometry into or out of an image space, which only the transform of that space can do. False when neither
+// reference is an image space.
 bool projectedByItsSpace(IGeometry* geometry, ISpatialReference* from, ISpatialReference* to);
 
 DatumTransformation transformationOf(IDatumTransformation* transformation);

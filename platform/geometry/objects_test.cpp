@@ -49,7 +49,8 @@ TEST(GeometryObjects, PersistInEveryForm) {
     checkPersisted(set);
 }
 
-// A code doesn't say all of these: a planet that the registry lacks, and a datum shift that the text fixes.
+// These systems can't be restored from their code alone: a planet that isn't in the registry, and a datum shift defined
+// in the text.
 TEST(GeometryObjects, KeepSystemsThatTheirCodeDoesNotTell) {
     const std::string mars = R"(GEOGCRS["Mars",DATUM["Mars",ELLIPSOID["Mars",3396190,169.894447223612]],)"
                              R"(CS[ellipsoidal,2],AXIS["latitude",north],AXIS["longitude",east],)"
@@ -79,7 +80,7 @@ TEST(GeometryObjects, ProjectEachOther) {
     EXPECT_NEAR(boxOf(area.get()).xMin, 428000, 1000);
     EXPECT_TRUE(area.query<IUnknown>());
 
-    // Longitudes from 0 to 360 for those who want them.
+    // References can have longitudes from 0 to 360.
     const Ref<ISpatialReference> east = newReference(SpatialReference::fromCode(4326));
     east->put_LeftLongitude(0);
     const Ref<IPoint> west = newPoint({-10, 5}, newReference(SpatialReference::fromCode(4269)).get());
@@ -100,7 +101,7 @@ TEST(GeometryObjects, TellTheirKind) {
     ASSERT_EQ(factory->CreateUnknown(reference.out()), S_OK);
     EXPECT_TRUE(reference.query<IUnknownCoordinateSystem>());
     EXPECT_EQ(factory->CreateFromCode(-5, reference.out()), E_INVALIDARG);
-    Ref<ISpatialReference> high, degrees;  // the grid of the first one's geoid isn't installed
+    Ref<ISpatialReference> high, degrees;  // `high` can't be used, as the grid of its geoid isn't installed
     ASSERT_EQ(factory->CreateFromText(Bstr("EPSG:4326+3855"), high.out()), S_OK);
     ASSERT_EQ(factory->CreateFromCode(4979, degrees.out()), S_OK);
     EXPECT_EQ(factory->ValidateTransformation(high.get(), degrees.get()), E_FAIL);
@@ -136,7 +137,7 @@ TEST(GeometryObjects, ComeApartIntoRings) {
         EXPECT_EQ(type, GeometryRing);
         EXPECT_EQ(exterior != 0, i == 0);
         checkPersisted(ring);
-        // Its points go into another one, as callers copy them.
+        // Copies the ring's points to another ring, as callers do.
         std::vector<WKSPoint> points(5);
         ASSERT_EQ(ring.query<IPointCollection>()->QueryPoints(0, 5, points.data()), S_OK);
         const auto filled = create<IPointCollection>(classes::Ring);
@@ -147,7 +148,7 @@ TEST(GeometryObjects, ComeApartIntoRings) {
     EXPECT_EQ(shapeOf(whole.get()), shapeOf(polygon.get()));
     EXPECT_EQ(parts->get_Geometry(2, Ref<IGeometry>().out()), E_INVALIDARG);
 
-    // A ring that is filled point by point needn't be closed by the caller.
+    // A ring that is filled point by point is closed automatically.
     const auto open = create<IPointCollection>(classes::Polygon);
     ASSERT_EQ(open->SetPoints(4, outer), S_OK);
     VARIANT_BOOL contains = 0;
@@ -164,7 +165,7 @@ TEST(GeometryObjects, ComeApartIntoRings) {
     ASSERT_EQ(open.query<IPolycurve>()->Generalize(1), S_OK);
     EXPECT_EQ(areaOf(shapeOf(open.query<IGeometry>().get())), 50);
 
-    // What is refused leaves nothing behind.
+    // An operation that fails leaves the shape unchanged.
     const Shape before = shapeOf(whole.get());
     EXPECT_EQ(whole.query<IGeometryCollection>()->AddGeometry(
                   newGeometry({.kind = ShapeKind::line, .points = {{0, 0}, {1, 1}}, .parts = {0}}).get()),
@@ -230,7 +231,7 @@ TEST(GeometryObjects, GoThroughPlainJson) {
         back->get_SpatialReference(reference.out());
         EXPECT_EQ(systemOf(reference.get()).code(), 32633);
     }
-    // What people write, and what is no shape of the kind.
+    // A hand-written text with an open ring, and texts that aren't polygons.
     const auto json = create<IJSONObject>(classes::JSONObject);
     Ref<IGeometry> read;
     json->ParseString(Bstr(R"({"rings":[[[0,0],[0,4],[4,4,7]]]})"));
@@ -273,7 +274,7 @@ TEST(GeometryObjects, KnowWhichHeightsAreMissing) {
     VARIANT_BOOL simple = VARIANT_TRUE;
     heights->get_ZSimple(&simple);
     EXPECT_FALSE(simple);
-    // A missing height takes neither the place nor the other heights with it.
+    // A point with a missing height is projected all the same, and the other heights are, too.
     const Ref<IGeometry> geometry = points.query<IGeometry>();
     geometry->putref_SpatialReference(newReference(SpatialReference::fromCode(4326, 5773)).get());
     ASSERT_EQ(
@@ -294,7 +295,7 @@ TEST(GeometryObjects, MeasureAlongTheGround) {
     const Ref<IPoint> from = newPoint({15, 50}, degrees.get()), to = newPoint({500000, 5649824}, utm.get());
     double distance = 0, azimuth = 0, back = 0;
     ASSERT_EQ(measure->GetDistance(degrees.get(), from.get(), to.get(), &distance), S_OK);
-    EXPECT_NEAR(distance, 111239, 5);  // a degree of latitude
+    EXPECT_NEAR(distance, 111239, 5);  // length of a degree of latitude
     ASSERT_EQ(measure->GetDistance(utm.get(), from.get(), to.get(), &distance), S_OK);
     EXPECT_NEAR(distance, 111239 * 0.9996, 5);
     ASSERT_EQ(measure->GetGeodesic(from.get(), to.get(), &distance, &azimuth, &back), S_OK);
@@ -324,7 +325,7 @@ TEST(GeometryObjects, MeasureAlongTheGround) {
     EXPECT_NEAR(width * 2, height, 0.5);
 }
 
-// An image of 100 by 100 cells, a tenth of a degree each, on the map at 10 east, 50 north.
+// The space of an image with 100 by 100 cells of a tenth of a degree, at 10 east, 50 north.
 class ImageSpace final : public Object<ImageSpace, ILocalCoordinateSystem> {
 public:
     Ref<ISpatialReference> map = newReference(SpatialReference::fromCode(4326));
@@ -379,7 +380,7 @@ TEST(GeometryObjects, AskImageSpacesForTheWay) {
     EXPECT_NEAR(boxIn(newEnvelope({0, 0, 10, 10}, image.get()).get(), image->map.get()).xMax, 11, 1e-9);
 }
 
-// Whoever looks for what lies in an area finds it on both sides of the date line, and in maps from 0 to 360.
+// Searches by area must find data on both sides of the date line, and in maps from 0 to 360.
 TEST(GeometryObjects, AreasLieInEachTurnOfLongitudes) {
     const SpatialReference degrees = SpatialReference::fromCode(4326);
     const Ref<ISpatialReference> reference = newReference(degrees);
@@ -407,7 +408,7 @@ TEST(GeometryObjects, UseTheTransformationThatWasChosen) {
                                  degrees = newReference(SpatialReference::fromCode(4326));
     const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
     Ref<IDatumTransformation> chosen, found;
-    ASSERT_EQ(factory->CreateTransformation(1311, chosen.out()), S_OK);  // for the North Sea
+    ASSERT_EQ(factory->CreateTransformation(1311, chosen.out()), S_OK);  // valid for the North Sea
     const auto set = create<IGeoTransformationOperationSet>(classes::TransformationSet);
     set->Set(TransformForward, chosen.get());
     vexaTransformDirection direction{};
@@ -426,7 +427,7 @@ TEST(GeometryObjects, UseTheTransformationThatWasChosen) {
     ASSERT_EQ(own.query<IGeometryEx>()->ProjectEx(degrees.get(), TransformForward, found.get()), S_OK);
     own->QueryCoords(&x2, &y);
     EXPECT_NEAR(x2, 10, 1e-7);
-    // Areas stay whole across the end of the turn, and lie in the one that the reference has.
+    // Areas across the date line stay in one piece, and follow the reference's range of longitudes.
     const Ref<ISpatialReference> east = newReference(SpatialReference::fromCode(4230));
     east->put_LeftLongitude(0);
     const Ref<IGeometry> pacific =

@@ -10,8 +10,8 @@
 namespace vexa {
 namespace {
 
-// Points are moved to their middle and brought to a size near 1 first: map coordinates in the millions would cost
-// digits.
+// Moves the points to their centroid and scales them to a size near 1, as in Hartley's normalisation (1997). Map
+// coordinates in the millions would lose digits in the equations.
 Affine normalizing(std::span<const Coord> points) {
     double x = 0, y = 0, size = 0;
     const auto count = static_cast<double>(points.size());

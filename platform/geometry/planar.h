@@ -1,5 +1,5 @@
-// Transformations of the plane that are fitted to pairs of points: six coefficients (shift, turn, scale, shear) or
-// eight (perspective as well).
+// Planar transformations fitted to pairs of points: affine with six coefficients (shift, rotation, scale, shear) and
+// projective with eight (perspective, too).
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -13,22 +13,25 @@ struct Affine {
     double a = 1, b = 0, c = 0, d = 0, e = 1, f = 0;
     Coord operator()(Coord p) const { return {a * p.x + b * p.y + c, d * p.x + e * p.y + f}; }
     double determinant() const { return a * e - b * d; }
-    Affine inverse() const;                            // raises E_FAIL when the plane falls together
-    Affine after(const Affine& first) const;           // the two in one
-    static Affine turn(Coord centre, double degrees);  // against the clock
+    Affine inverse() const;                            // raises E_FAIL when the matrix is singular
+    Affine after(const Affine& first) const;           // the combination: `first`, then this one
+    static Affine turn(Coord centre, double degrees);  // counterclockwise
     static Affine between(const Box2& from, const Box2& to);
 };
 
 // x' = (p0 x + p1 y + p2) / w,  y' = (p3 x + p4 y + p5) / w,  w = p6 x + p7 y + 1
 struct Projective {
     std::array<double, 8> p{1, 0, 0, 0, 1, 0, 0, 0};
-    double side = 0;                      // of w in front of the horizon, as points tell it; parameters alone don't: 0
-    Coord operator()(Coord point) const;  // not-a-number on the horizon, and behind it where that is known
+    // The sign of w in front of the horizon, where points have determined it; 0 when only the parameters are known.
+    double side = 0;
+    Coord operator()(Coord point) const;  // not-a-number on the horizon, and behind it when `side` is known
     Projective inverse() const;
-    Projective seeing(std::span<const Coord> points) const;  // the same, with these in front of the horizon
+    // The same transformation, with `side` set so that these points lie in front of the horizon.
+    Projective seeing(std::span<const Coord> points) const;
 };
 
-// Least squares. Raises E_INVALIDARG for too few points (3 and 4) or points that don't settle it (all on a line).
+// Least-squares fits. Raise E_INVALIDARG for too few points (less than 3 and 4) and for degenerate ones, such as points
+// on a line.
 Affine fitAffine(std::span<const Coord> from, std::span<const Coord> to);
 Projective fitProjective(std::span<const Coord> from, std::span<const Coord> to);
 
@@ -38,7 +41,7 @@ inline double rootMeanSquare(std::span<const double> values) {
     return values.empty() ? 0 : std::sqrt(sum / static_cast<double>(values.size()));
 }
 
-// How far each transformed point misses its target.
+// The distance of each transformed point from its target.
 template<class Transform>
 std::vector<double> residualsOf(const Transform& transform, std::span<const Coord> from, std::span<const Coord> to) {
     std::vector<double> misses;

@@ -85,7 +85,7 @@ public:
     static constexpr Versions versions{1};
     struct State {
         Projective forward;
-        std::vector<double> residuals, reverseResiduals;  // of the control points that it was fitted to
+        std::vector<double> residuals, reverseResiduals;  // at the control points of the fit
         void fields(auto& a) {
             a("Parameters", forward.p);
             a("Residuals", residuals);

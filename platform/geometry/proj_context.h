@@ -1,5 +1,5 @@
-// PROJ for the calling thread: it isn't safe for several at once. Grids are those that are installed, unless the
-// environment lets PROJ fetch others (PROJ_NETWORK).
+// Gives each thread its own PROJ context, as a context can't be shared by threads. Only installed grids are used,
+// unless the environment lets PROJ download others (PROJ_NETWORK).
 #pragma once
 
 #include "platform/com/error.h"
@@ -20,23 +20,23 @@ class SpatialReference;
 struct Box2;
 
 PJ_CONTEXT* projContext();
-std::string projError();  // of the last call
+std::string projError();  // text of the last error on this thread
 
 struct DestroyPj {
     void operator()(PJ* object) const { proj_destroy(object); }
 };
 using PjPtr = std::unique_ptr<PJ, DestroyPj>;
 
-// All ways between two systems that can be carried out here, the best one first. `area` in degrees; guesses pass over the
-// difference of two datums.
+// All usable operations between two systems, the best first. `area` is in degrees. `withGuesses` includes ballpark
+// operations, which ignore the difference between two datums.
 std::vector<PjPtr> operationsBetween(const SpatialReference& from, const SpatialReference& to, const Box2& area,
                                      bool withGuesses = false);
 
-// PROJ's objects are dear to make and belong to one thread: it keeps those that it used last. An object stays at least
-// until some hundred others were asked for.
+// Caches PROJ objects for a thread, as they are slow to create and can't be shared by threads. An object stays valid
+// until some hundred others have been requested.
 template<class Key> class PjCache {
 public:
-    PjCache() { projContext(); }  // ends after the objects
+    PjCache() { projContext(); }  // creates the context first, so that it is destroyed after the objects
     template<class Make> PJ* get(const Key& key, Make&& make) {
         if (const auto found = kept_.find(key); found != kept_.end()) {
             found->second.used = ++clock_;

@@ -11,8 +11,8 @@
 namespace vexa {
 namespace {
 
-// A host that starts programs forks, whatever its other threads are at. A child opens the database anew, so that this one
-// can be caught at it.
+// A host may fork while other threads open PROJ's database. The test does so in a child process, which opens the
+// database anew.
 TEST(ProjContext, HostsCanForkWhileOthersOpenTheDatabase) {
     const pid_t host = ::fork();
     if (!host) {
@@ -32,7 +32,7 @@ TEST(ProjContext, HostsCanForkWhileOthersOpenTheDatabase) {
     }
     int status = -1;
     ::waitpid(host, &status, 0);
-    ::kill(-host, SIGKILL);  // a child that hangs
+    ::kill(-host, SIGKILL);  // ends a child that hangs
     EXPECT_EQ(status, 0);
 }
 

@@ -21,7 +21,7 @@ PjPtr operationBetween(const SpatialReference& from, const SpatialReference& to,
     return PjPtr(plain ? proj_normalize_for_visualization(projContext(), plain.get()) : nullptr);
 }
 
-// PROJ also names operations that it can't carry out, such as those that need a date. They move no point at all.
+// PROJ also lists operations that it can't carry out, such as those that need a date. These fail for every point.
 bool canBeCarriedOut(PJ* operation) {
     proj_trans(operation, PJ_FWD, proj_coord(0, 0, 0, HUGE_VAL));
     return proj_errno(operation) != PROJ_ERR_OTHER_NO_INVERSE_OP;
@@ -32,7 +32,7 @@ PJ* operationOf(const SpatialReference& from, const SpatialReference& to) {
     return known->get({from.id(), to.id()}, [&] {
         PjPtr found = operationBetween(from, to, "ALLOW_BALLPARK=NO");
         if (found && !canBeCarriedOut(found.get())) found.reset();
-        if (!found && goesWithoutShift(from, to)) {
+        if (!found && worksWithoutDatumShift(from, to)) {
             found = operationBetween(from.withVertical(0), to.withVertical(0), "ALLOW_BALLPARK=YES");
             if (traces(1))
                 writeTrace("geometry.projection", "No transformation from " + from.name() + " to " + to.name() +
@@ -54,7 +54,7 @@ Projection::Projection(const SpatialReference& from, const SpatialReference& to)
     if (identity_) return;
     if (!from.isKnown() || !to.isKnown())
         fail(E_FAIL, "Nothing can be projected into or out of an unknown coordinate system.");
-    // Heights without a meaning in one of the two stay as they are.
+    // Heights stay unchanged when one of the references has no vertical system.
     if (from.verticalCode() == 0 || to.verticalCode() == 0) {
         from_ = from.withVertical(0);
         to_ = to.withVertical(0);
@@ -63,7 +63,7 @@ Projection::Projection(const SpatialReference& from, const SpatialReference& to)
     if (!identity_) operationOf(from_, to_);
 }
 
-bool goesWithoutShift(const SpatialReference& from, const SpatialReference& to) {
+bool worksWithoutDatumShift(const SpatialReference& from, const SpatialReference& to) {
     const int heights = from.verticalCode();
     return heights == to.verticalCode() && heights >= 0 && heights != SpatialReference::ellipsoidalHeights;
 }
@@ -73,11 +73,12 @@ void transformPoints(PJ* operation, vexaTransformDirection direction, double* x,
     const auto after = [step](double* first, size_t i) {
         return reinterpret_cast<double*>(reinterpret_cast<char*>(first) + i * step);
     };
-    constexpr size_t most = 4096;  // so that what comes back is still at hand when it is looked through
+    // Small blocks, which are still in the processor's cache when the results are checked.
+    constexpr size_t most = 4096;
     for (size_t begin = 0; begin < count; begin += most) {
         const size_t here = std::min(most, count - begin);
         double *const xs = after(x, begin), *const ys = after(y, begin), *const zs = z ? z + begin : nullptr;
-        // A height that isn't there must not take the place with it.
+        // PROJ fails for points with a missing height, so they are projected with height 0.
         std::array<double, most> heights;
         const bool missing = z && std::any_of(zs, zs + here, [](double height) { return std::isnan(height); });
         if (missing)
@@ -117,15 +118,16 @@ void ReturnTest::apply(std::span<const Coord> places, std::span<const Coord> bac
         double x = std::fabs(back[i].x - places[i].x);
         const double y = std::fabs(back[i].y - places[i].y);
         if (turn_ > 0 && x > turn_ / 2) x = std::fabs(std::remainder(x, turn_));
-        if (unit_ > 0) x *= unit_ * std::cos(places[i].y * unit_ * std::numbers::pi / 180);  // all are one at a pole
+        // Near the poles, a difference of longitude is a short distance on the ground, so it counts for less.
+        if (unit_ > 0) x *= unit_ * std::cos(places[i].y * unit_ * std::numbers::pi / 180);
         if (!(x < most_ && y < most_)) there[i] = {nan, nan};
     }
 }
 
 namespace {
 
-// Between two datums longitudes change by next to nothing; but they may pass the end of the turn, and close to a pole
-// they mean little. What was an area must stay one.
+// Projects the points of an area. Between geographic systems, longitudes hardly change, but may jump by 360 degrees at
+// the date line, and are unstable close to the poles. Both are corrected, so that the area stays in one piece.
 void projectArea(const Projection& projection, std::span<Coord> points, double* z) {
     const bool degreesToDegrees = projection.from().isGeographic() && projection.to().isGeographic() &&
                                   projection.from().unitFactor() == projection.to().unitFactor();
@@ -137,7 +139,8 @@ void projectArea(const Projection& projection, std::span<Coord> points, double* 
                 std::fabs(old[i].y) > 89.9 ? old[i].x : points[i].x + 360 * std::round((old[i].x - points[i].x) / 360);
 }
 
-// Whether an area in degrees may go beyond what the projection reaches. Nearly all lie where it is meant to be used.
+// Whether an area in degrees may go beyond the projection's valid area (horizon.h). Most areas lie within its area of
+// use, which is quick to test.
 bool mayLeaveHorizon(const Box2& degrees, const Projection& projection) {
     if (!projection.from().isGeographic() || !projection.to().isProjected()) return false;
     const auto area = projection.to().areaOfUse();
@@ -166,24 +169,24 @@ template<class Area> Area projectedInDegrees(const Area& area, const Projection&
     return scaled(to.isGeographic() ? folded(moved, leftLongitude) : moved, 1 / to.degreesPerUnit());
 }
 
-// Of an area that is projected to degrees.
+// Whether a box in a map contains a pole. `projection` leads from the map to degrees.
 bool holdsPole(const Box2& box, const Projection& projection, double pole) {
     const Coord place = projection.apply({0, pole}, TransformReverse);
     return box.contains(place) && std::fabs(projection.apply(place).y - pole) <= 1e-6;
 }
 
-// Degrees into a map of another datum, whose cut the area ends at: the shift between the datums would carry its edge across,
-// to the map's other end.
-class MoveToCut {
+// Projects areas from degrees to a map with another datum, when they end at the meridian where the map is cut. The
+// datum shift could move their edge across the cut, and thus to the opposite end of the map.
+class ProjectionToCut {
 public:
-    static std::optional<MoveToCut> of(const Projection& projection, const Box2& area) {
-        constexpr double most = 0.1;  // degrees that a shift may move
+    static std::optional<ProjectionToCut> of(const Projection& projection, const Box2& area) {
+        constexpr double most = 0.1;  // greater than any datum shift, in degrees
         const SpatialReference &from = projection.from(), &to = projection.to();
         if (!from.isGeographic() || !to.isProjected()) return std::nullopt;
         const double middle = area.centre().x, own = leftLongitudeOf(to),
                      left = own + middle - wrappedLongitude(middle, own);
         if ((area.xMin > left + most && area.xMax < left + 360 - most) || from.sameDatum(to)) return std::nullopt;
-        return MoveToCut(projection, left);
+        return ProjectionToCut(projection, left);
     }
     void operator()(std::span<Coord> points, double* z) const {
         constexpr double inside = 1e-9;
@@ -196,19 +199,19 @@ public:
     }
 
 private:
-    MoveToCut(const Projection& projection, double left)
+    ProjectionToCut(const Projection& projection, double left)
         : shift_(projection.from(), projection.to().geographic()), up_(shift_.to(), projection.to()), left_(left) {}
     Projection shift_, up_;
     double left_;
 };
 
-// The way of an area, on which what doesn't lead back becomes not-a-number.
-class TrueMove {
+// Projects an area, and sets points to not-a-number whose result doesn't lead back to them (ReturnTest).
+class CheckedProjection {
 public:
-    TrueMove(const Projection& projection, const Box2& area)
-        : projection_(projection), toCut_(MoveToCut::of(projection, area)), test_(projection.from()) {
+    CheckedProjection(const Projection& projection, const Box2& area)
+        : projection_(projection), toCut_(ProjectionToCut::of(projection, area)), test_(projection.from()) {
         if (!test_.isNeeded()) return;
-        // Where the corners lead back, all between them does: the outlines of maps bend outwards.
+        // When all corners lead back, everything between them does, since the outlines of maps are convex.
         Coord corners[] = {
             {area.xMin, area.yMin}, {area.xMin, area.yMax}, {area.xMax, area.yMin}, {area.xMax, area.yMax}};
         isTested_ = true;
@@ -227,20 +230,21 @@ public:
 
 private:
     const Projection projection_;
-    const std::optional<MoveToCut> toCut_;
+    const std::optional<ProjectionToCut> toCut_;
     const ReturnTest test_;
     bool isTested_ = false;
 };
 
-// The last places of the earth between neighbours in a square grid, one of which lies beside it: the rim of its disc, as a
-// satellite sees it.
-struct Rim {
+// Finds the edge of the earth's disc in maps that show the earth as from a satellite. Wherever one of two neighbours in
+// a grid lies beside the earth, bisection finds the last point on the earth between them.
+struct EarthEdge {
     std::vector<Coord> places;
-    std::vector<size_t> neighbours;  // of each, the one on the earth
+    std::vector<size_t> neighbours;  // for each place, the index of its neighbour on the earth
 };
-Rim rimIn(std::span<const Coord> grid, std::span<const Coord> onEarth, size_t row, const TrueMove& toEarth) {
+EarthEdge rimIn(std::span<const Coord> grid, std::span<const Coord> onEarth, size_t row,
+                const CheckedProjection& toEarth) {
     std::vector<Coord> earth(onEarth.begin(), onEarth.end());
-    Rim rim;
+    EarthEdge rim;
     std::vector<Coord> beside;
     for (size_t i = 0; i < grid.size(); ++i)
         for (const size_t next : {i % row + 1 < row ? i + 1 : i, i + row < grid.size() ? i + row : i}) {
@@ -274,17 +278,19 @@ std::vector<Coord> edgeOf(const Box2& box) {
     return edge;
 }
 
-// An area between two maps, the second of which cuts it along a meridian, or tears the pole in it apart: what lies at the
-// cut comes to the ends of the map, and between the places of a grid it would be missed. Empty for all others.
+// Handles a projected area that crosses the meridian at which the target map is cut, or contains a pole that the target
+// map shows as a line. Such areas reach to the ends of the map, which a grid of points would miss. The result is empty
+// for all other areas.
 Box2 acrossCut(const Box2& box, const Projection& projection) {
     const SpatialReference degrees = projection.from().geographic().inDegrees();
     const Projection down(projection.from().withVertical(0), degrees), up(degrees, projection.to().withVertical(0));
     const double left = leftLongitudeOf(projection.to());
     const bool hasPole = holdsPole(box, down, 90) || holdsPole(box, down, -90);
-    const TrueMove move(down, box);
+    const CheckedProjection move(down, box);
     std::vector<Coord> edge = edgeOf(box);
     move(edge);
-    if (std::ranges::any_of(edge, [](Coord p) { return std::isnan(p.x); })) {  // the first map ends inside of it
+    // The area is partly outside the valid area of the first map.
+    if (std::ranges::any_of(edge, [](Coord p) { return std::isnan(p.x); })) {
         constexpr double close = 1e-6;
         const Box2 there = projected(box, down);
         const bool isCut = wrappedLongitude(there.xMin + close, left) + there.width() > left + 360 + 2 * close;
@@ -340,9 +346,10 @@ Shape projected(const Shape& shape, const Projection& projection, double leftLon
         if (turned.partCount() != shape.partCount() || !related(horizon.degrees, Relation::contains, turned))
             within = intersectionOf(turned, horizon.degrees);
     }
-    const Shape result = moved(within, TrueMove(projection, extentOf(shape)), toLongitudes);
+    const Shape result = moved(within, CheckedProjection(projection, extentOf(shape)), toLongitudes);
     if (toLongitudes) return folded(result, leftLongitude);
-    // What lies across the end of a map that goes round comes to both of its ends, and not all along between them.
+    // An area across the cut of the target map becomes two pieces at its opposite ends, not a band across the whole
+    // map.
     if (const auto turn = projection.from().isProjected() ? turnOf(projection.to()) : std::nullopt;
         turn && extentOf(result).width() > (turn->second - turn->first) / 2 &&
         !acrossCut(extentOf(shape), projection).isEmpty()) {
@@ -364,10 +371,10 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
             grid.push_back({std::lerp(box.xMin, box.xMax, static_cast<double>(k) / steps),
                             std::lerp(box.yMin, box.yMax, static_cast<double>(i) / steps)});
     const std::vector<Coord> source = grid;
-    const TrueMove move(projection, box);
+    const CheckedProjection move(projection, box);
     move(grid);
     const bool toLongitudes = projection.to().isGeographic();
-    double begin = nan;  // of the row before, where the earth begins in it
+    double begin = nan;  // longitude at which the previous row of the grid begins
     for (size_t i = 0; toLongitudes && i <= steps; ++i) {
         const std::span<Coord> places = std::span(grid).subspan(i * row, row);
         const auto first = std::ranges::find_if(places, [](Coord p) { return !std::isnan(p.x); });
@@ -377,12 +384,12 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
         unwrapLongitudes(places);
     }
     Box2 result;
-    constexpr double farthest = 1e8;  // metres; a pole that lies at no end of the map has no place there
+    constexpr double farthest = 1e8;  // metres; a pole that projections put farther away isn't part of the map
     const double metres = toLongitudes ? 0 : projection.to().unitFactor();
     for (const Coord p : grid)
         if (!(std::hypot(p.x, p.y) * metres > farthest)) result.add(p);
     if (projection.from().isProjected() && std::ranges::any_of(grid, [](Coord p) { return std::isnan(p.x); })) {
-        Rim rim = rimIn(source, grid, row, move);
+        EarthEdge rim = rimIn(source, grid, row, move);
         projection.apply(rim.places);
         for (size_t i = 0; i < rim.places.size(); ++i) {
             Coord& place = rim.places[i];
@@ -416,13 +423,14 @@ double metresBetween(const SpatialReference& map, Coord a, Coord b) {
 
 namespace {
 
-// Maps that look down on a pole show it as any other place. Elsewhere it is a line or a sharp corner, or lies nowhere.
+// Whether a map shows the surroundings of a pole without distortion, as polar projections do. In other projections the
+// pole is a line, a sharp corner or infinitely far away.
 bool isPlainAround(const SpatialReference& map, double pole) {
     if (!map.isProjected()) return false;
     const double latitude = std::copysign(89, pole);
     Coord p[] = {{0, latitude}, {90, latitude}, {180, latitude}, {-90, latitude}};
     Projection(map.geographic().inDegrees(), map.withVertical(0)).apply(p);
-    const double across = std::hypot(p[0].x - p[2].x, p[0].y - p[2].y);  // two degrees
+    const double across = std::hypot(p[0].x - p[2].x, p[0].y - p[2].y);  // the distance across two degrees of latitude
     return across * map.unitFactor() < 1e7 &&
            std::hypot(p[0].x + p[2].x - p[1].x - p[3].x, p[0].y + p[2].y - p[1].y - p[3].y) <
                0.1 * across;  // false for not-a-number
@@ -432,17 +440,17 @@ bool isPlainAround(const SpatialReference& map, double pole) {
 
 namespace {
 
-// A cell around a place as another map shows it: the lengths of its middle lines there.
-class CellsElsewhere {
+// Measures a cell of one map in another map, by the distances between the midpoints of its opposite sides.
+class ProjectedCells {
 public:
-    CellsElsewhere(const Projection& projection, double width, double height)
+    ProjectedCells(const Projection& projection, double width, double height)
         : projection_(projection), width_(width), height_(height) {}
 
     bool isOnEarth(Coord place) const {
-        TrueMove(projection_, {place.x, place.y, place.x, place.y})({&place, 1});
+        CheckedProjection(projection_, {place.x, place.y, place.x, place.y})({&place, 1});
         return !std::isnan(place.x);
     }
-    // Whole: not torn apart by the end of the longitudes, nor by the map's.
+    // `isWhole` is false when the date line or the cut of the target map runs through the cell.
     struct Cell {
         Coord size;
         bool isWhole;
@@ -460,8 +468,8 @@ public:
         };
         Cell cell{{between(0, 1), between(2, 3)}, isWhole(0, 1) && isWhole(2, 3)};
         if (!cell.isWhole || !projection_.from().isProjected() || !projection_.to().isGeographic()) return cell;
-        // Close to the outline of some maps cells are long splinters in degrees, which lie side by side: their length says
-        // nothing of how finely they show the earth.
+        // Close to the edge of some maps, cells are long, thin and sheared in degrees. Their length says nothing about
+        // the resolution there, so the cell size is computed from their area and width.
         const double area = std::fabs((p[1].x - p[0].x) * (p[3].y - p[2].y) - (p[1].y - p[0].y) * (p[3].x - p[2].x));
         if (area > 0 && area < cell.size.x * cell.size.y / 8)
             cell.size.x = cell.size.y = area / std::min(cell.size.x, cell.size.y);
@@ -473,8 +481,8 @@ private:
     const double width_, height_;
 };
 
-// Where somebody uses the map, for those who don't say which part of it they mean.
-Coord usualPlace(const SpatialReference& from, const SpatialReference& to) {
+// The centre of the projection's area of use, for callers without an extent.
+Coord centreOfAreaOfUse(const SpatialReference& from, const SpatialReference& to) {
     const auto area = (from.isProjected() ? from : to).areaOfUse();
     const Coord place = area ? Coord{wrappedLongitude(area->xMin + wrappedLongitude(area->xMax - area->xMin, 0) / 2),
                                      (area->yMin + area->yMax) / 2}
@@ -482,8 +490,9 @@ Coord usualPlace(const SpatialReference& from, const SpatialReference& to) {
     return Projection(from.geographic().inDegrees(), from.withVertical(0)).apply(place);
 }
 
-// Of a map; all over it, or along the middle of degrees, whose cells are told for there.
-std::vector<Coord> placesAllOver(const Box2& extent, const Projection& down) {
+// Sample places for cell sizes: a grid over a projected map; for geographic extents a row at the middle latitude, which
+// their cell size refers to.
+std::vector<Coord> samplePlacesIn(const Box2& extent, const Projection& down) {
     constexpr int across = 5;
     std::vector<Coord> places;
     for (int i = 0; i < across * across; ++i) {
@@ -492,23 +501,24 @@ std::vector<Coord> placesAllOver(const Box2& extent, const Projection& down) {
             places.push_back({std::lerp(extent.xMin, extent.xMax, column), std::lerp(extent.yMin, extent.yMax, row)});
         else places.push_back({std::lerp(extent.xMin, extent.xMax, (i + 0.5) / (across * across)), extent.centre().y});
     }
-    if (down.from().isProjected())  // perhaps only a corner lies on the earth
+    if (down.from().isProjected())  // in case only a corner of the extent lies on the earth
         places.push_back(down.apply(projected(extent, down).centre(), TransformReverse));
     return places;
 }
 
 }  // namespace
 
-// The cell in the middle tells it. Where that lies beside the earth or is torn, or the area goes round a pole, close to which
-// degrees mean little, the usual one of many all over the area does.
+// The cell in the middle of the extent is measured. The median over many cells is taken instead when the middle lies
+// outside the earth or at a cut, or when the extent contains a pole, near which degrees of longitude are too short to
+// be meaningful.
 bool ProjectCellSize(double& width, double& height, const SpatialReference& from, const SpatialReference& to,
                      const Box2& extent) {
     if (from.sameAs(to, SpatialReference::exceptHeights)) return true;
     if (!from.isKnown() || !to.isKnown()) return false;
     try {
         const Projection projection(from.withVertical(0), to.withVertical(0));
-        const CellsElsewhere cells(projection, width, height);
-        const Coord middle = extent.isEmpty() ? usualPlace(from, to) : extent.centre();
+        const ProjectedCells cells(projection, width, height);
+        const Coord middle = extent.isEmpty() ? centreOfAreaOfUse(from, to) : extent.centre();
         const auto [first, isWhole] = cells.at(middle);
         Coord size = first;
         if (!extent.isEmpty()) {
@@ -518,7 +528,7 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
             };
             if (!isWhole || !cells.isOnEarth(middle) || goesRound(90) || goesRound(-90)) {
                 std::vector<double> widths, heights;
-                for (const Coord place : placesAllOver(extent, down))
+                for (const Coord place : samplePlacesIn(extent, down))
                     if (const auto cell = cells.at(place); cell.isWhole && cells.isOnEarth(place))
                         widths.push_back(cell.size.x), heights.push_back(cell.size.y);
                 if (!widths.empty()) size = {middleOf(widths), middleOf(heights)};

@@ -1,9 +1,9 @@
-// Coordinates from one reference to another and back.
+// Projects coordinates from one spatial reference to another and back.
 //
-// Between datums the best transformation is taken whose grids are installed. Where there is none (a sphere, an ellipsoid
-// without a datum, some surveys that a grid alone or a date ties to the others) longitudes and latitudes are taken over
-// as they are, as other programs do, and the trace says so. Heights are never guessed. What can't be projected becomes
-// not-a-number.
+// Between datums, the best transformation whose grids are installed is used. Some datums have no usable one: spheres,
+// ellipsoids without a datum, and datums whose only transformation needs a missing grid or a date. Longitudes and
+// latitudes are then kept unchanged, and the trace reports it. Heights are never kept in this way. Points that can't be
+// projected become not-a-number.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -16,7 +16,7 @@ namespace vexa {
 
 class Projection {
 public:
-    // Raises E_FAIL when the two can't be brought together. Between equal references nothing is done.
+    // Raises E_FAIL when there is no way between the references. Between equal references, points are left alone.
     Projection(const SpatialReference& from, const SpatialReference& to);
 
     const SpatialReference& from() const { return from_; }
@@ -24,7 +24,7 @@ public:
     bool isIdentity() const { return identity_; }
 
     void apply(std::span<Coord> points, double* z = nullptr, vexaTransformDirection direction = TransformForward) const;
-    // Separate arrays; z may be null.
+    // Takes coordinates in separate arrays; z may be null.
     void apply(double* x, double* y, double* z, size_t count,
                vexaTransformDirection direction = TransformForward) const;
     Coord apply(Coord point, vexaTransformDirection direction = TransformForward) const;
@@ -34,51 +34,57 @@ private:
     bool identity_;
 };
 
-// Whether places may be taken over where no transformation between the datums can be carried out: heights can't.
-bool goesWithoutShift(const SpatialReference& from, const SpatialReference& to);
+// Whether points may be projected without a datum shift when no transformation between the datums is usable. Not
+// allowed where heights would have to be converted.
+bool worksWithoutDatumShift(const SpatialReference& from, const SpatialReference& to);
 
-// Beyond its outline, or far from where it is meant to be used, a map may answer with a place that belongs to another one:
-// only what leads back again is true. Where a map goes round, as longitudes do, a whole turn leads back, too.
+// Outside its valid area a projection may return a place that really belongs to other coordinates. Such results are
+// found by projecting them back: only those that return to their start are right. Where x wraps around, as longitudes
+// do, a difference of a whole turn is allowed.
 class ReturnTest {
 public:
     explicit ReturnTest(const SpatialReference& map);
-    bool isNeeded() const { return needed_; }  // on an upright cylinder everything leads back
+    bool isNeeded() const { return needed_; }  // projections on an upright cylinder are always right
 
-    // `places` of the map have led to `there`, and that leads to `back`. What doesn't return becomes not-a-number. Between
-    // two datums the way back may be another one, some hundred metres apart.
+    // `places` in the map were projected to `there`, and from there back to `back`. Results that don't return become
+    // not-a-number. A tolerance of some hundred metres allows for another datum transformation on the way back.
     void apply(std::span<const Coord> places, std::span<const Coord> back, std::span<Coord> there) const;
 
 private:
-    double unit_ = 0, turn_ = 0, most_ = 0;  // degrees a unit, of a geographic system; and the map's own units
+    // Degrees per unit in a geographic system; width of 360 degrees and tolerance in the map's units.
+    double unit_ = 0, turn_ = 0, most_ = 0;
     bool needed_ = false;
 };
 
-// As moved_shape.h says.
+// Projects a shape as moved_shape.h describes.
 Shape projected(const Shape& shape, const Projection& projection, double leftLongitude = -180);
 void projectPoints(Shape& shape, const Projection& projection,
-                   double leftLongitude = -180);  // in place, point for point
-// The extent of the projected area, its bent edges and what lies inside it included. Across the end of the turn of
-// longitudes it goes on: from 179 to 181.
+                   double leftLongitude = -180);  // in place, without adding points to edges
+// The bounding box of the projected area, which takes account of curved edges and of extremes inside the area. Across
+// the date line it continues beyond 180 degrees: from 179 to 181.
 Box2 projected(const Box2& box, const Projection& projection, double leftLongitude = -180);
 
-// Into the turn of longitudes that begins at `leftLongitude`, which is in degrees whatever the reference counts in.
+// Moves longitudes into the 360 degrees that begin at `leftLongitude`, which is in degrees even when the reference has
+// other units.
 Shape folded(const Shape& shape, const SpatialReference& reference, double leftLongitude);
 Box2 folded(const Box2& box, const SpatialReference& reference, double leftLongitude);
-// A shape as a map sees it that shows `area`: one that goes on beyond 180 degrees has what lies there in its own turn.
+// Moves a shape to the longitudes that a map of `area` shows. When the area continues beyond 180 degrees, the shape
+// does, too.
 Shape inTurnOf(const Box2& area, const Shape& shape, const SpatialReference& reference);
 
-// The size of a cell in another reference, measured in the middle of `extent` (or of the area of use). False when it
-// can't be told.
+// Converts a cell size to another reference, measured in the middle of `extent`, or of the reference's area of use when
+// that is empty. False, with both sizes unchanged, when the conversion isn't possible.
 bool ProjectCellSize(double& width, double& height, const SpatialReference& from, const SpatialReference& to,
                      const Box2& extent = {});
 
-// How far two places of a reference lie apart: along the ground in metres in a geographic one, else in its own units.
+// The distance between two points: along the ellipsoid in metres for geographic references, otherwise in the
+// reference's units.
 double distanceIn(const SpatialReference& reference, Coord a, Coord b);
-// On the ground, in metres: a map may count in others, and stretch what it shows (by a half in the middle of Europe, as many maps of
-// the web do).
+// The distance on the ground in metres. It differs from the distance in the map where the map has other units or a
+// scale distortion; Web Mercator stretches lengths in central Europe by more than a half.
 double metresBetween(const SpatialReference& map, Coord a, Coord b);
 
-// What PROJ's `operation` (of the calling thread) makes of points that lie `step` bytes apart.
+// Applies a PROJ operation of the calling thread to points whose coordinates are `step` bytes apart.
 void transformPoints(PJconsts* operation, vexaTransformDirection direction, double* x, double* y, double* z,
                      size_t step, size_t count);
 inline void transformPoints(PJconsts* operation, vexaTransformDirection direction, std::span<Coord> points, double* z) {

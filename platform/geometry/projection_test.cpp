@@ -14,7 +14,7 @@ namespace {
 
 constexpr int heights = SpatialReference::ellipsoidalHeights, egm96 = 5773;
 
-// Each pair beside the plain pipeline that does the same by hand, from degrees or metres in the order x, y, z.
+// Each case compares a projection with an explicit PROJ pipeline, from degrees or metres in the order x, y, z.
 struct Pair {
     const char* name;
     int from, fromHeights, to, toHeights;
@@ -168,8 +168,8 @@ TEST(Projection, AgreesWithPlainPipelinesBothWays) {
 
 TEST(Projection, GoesOnWithoutAShiftWhereNoneCanBeHad) {
     const SpatialReference world = SpatialReference::fromCode(4326);
-    // An ellipsoid without a datum, China's system, the sphere of weather models; then systems with operations that need a
-    // date, or grids that aren't installed.
+    // An ellipsoid without a datum, China's system and the sphere of weather models; then systems whose operations need
+    // a date, or grids that aren't installed.
     for (const char* text : {"EPSG:4001", "EPSG:4555", "+proj=longlat +R=6371229 +no_defs +type=crs", "EPSG:8252",
                              "EPSG:9474", "EPSG:4122", "EPSG:8240"}) {
         const Coord place = Projection(SpatialReference::fromText(text), world).apply({110, 35});
@@ -188,7 +188,7 @@ TEST(Projection, GoesOnWithoutAShiftWhereNoneCanBeHad) {
 
 TEST(Projection, NeverPassesOverADatumInSilence) {
     EXPECT_THROW(Projection(SpatialReference(), SpatialReference::fromCode(4326)), Failure);
-    // The grid of this geoid isn't installed.
+    // The grid of this geoid (3855) isn't installed.
     EXPECT_THROW(Projection(SpatialReference::fromCode(4326, 3855), SpatialReference::fromCode(4326, heights)),
                  Failure);
     EXPECT_THROW(Projection(SpatialReference::fromCode(32633, 3855), SpatialReference::fromCode(4326, egm96)), Failure);
@@ -202,7 +202,7 @@ TEST(Projection, ServesArraysAndThreads) {
     for (int t = 0; t < 4; ++t)
         threads.emplace_back([&] {
             std::vector<double> x(250000, 15), y(250000, 50);
-            x[7] = 1e9;  // one that can't be projected spoils no other
+            x[7] = 1e9;  // a point that can't be projected doesn't affect others
             projection.apply(x.data(), y.data(), nullptr, x.size());
             EXPECT_TRUE(std::isnan(x[7]) && std::isnan(y[7]));
             x[7] = one.x;
@@ -221,7 +221,8 @@ TEST(Projection, FollowsBentEdges) {
     const Shape bent = projected(area, projection);
     EXPECT_GT(bent.points.size(), 20u);
     const Box2 extent = projected(Box2{0, 50, 20, 60}, projection);
-    EXPECT_NEAR(extent.yMin, projection.apply({10, 50}).y, 1);  // the parallel's lowest point lies in its middle
+    // The lowest point of the projected parallel is in its middle.
+    EXPECT_NEAR(extent.yMin, projection.apply({10, 50}).y, 1);
     EXPECT_TRUE(extent.grown(1, 1).contains({extentOf(bent).xMin, extentOf(bent).yMin}));
     double width = 0.001, height = 0.001;
     ASSERT_TRUE(ProjectCellSize(width, height, SpatialReference::fromCode(4326), SpatialReference::fromCode(32633),
@@ -231,7 +232,7 @@ TEST(Projection, FollowsBentEdges) {
     EXPECT_FALSE(ProjectCellSize(width, height, SpatialReference(), SpatialReference::fromCode(4326)));
 }
 
-// What lies across the end of the turn of longitudes or around a pole is still one area.
+// Areas that cross the date line or contain a pole stay in one piece.
 TEST(Projection, KeepsAreasWhole) {
     const SpatialReference degrees = SpatialReference::fromCode(4326), north = SpatialReference::fromCode(3413);
     const Projection zoneOne(SpatialReference::fromCode(32601), degrees);
@@ -258,7 +259,7 @@ TEST(Projection, KeepsAreasWhole) {
         EXPECT_NEAR(areaOf(projected(polygonOf(world), Projection(degrees, SpatialReference::fromCode(datum)))),
                     360 * 180, 10);
     }
-    // Its edges lie where the map of the web is cut, whatever datum counts them: some metres beside it.
+    // The areas end exactly at Web Mercator's cut. With another datum, the shift moves their edges by some metres.
     const Box2 inhabited{-180, -80, 180, 80};
     for (const int datum : {4326, 4322, 4230, 4267}) {
         const Projection toWeb(SpatialReference::fromCode(datum), SpatialReference::fromCode(3857));
@@ -270,7 +271,7 @@ TEST(Projection, KeepsAreasWhole) {
     }
 }
 
-// The middle of the area may be where longitudes end, or a pole.
+// The date line or a pole may run through the middle of the area.
 TEST(Projection, MeasuresCellsWhereTheyAreWhole) {
     const SpatialReference degrees = SpatialReference::fromCode(4326);
     double width = 1, height = 1;
@@ -285,7 +286,7 @@ TEST(Projection, MeasuresCellsWhereTheyAreWhole) {
     EXPECT_GT(std::min(width, height), 0.2);
 }
 
-// Wherever in it the pole lies, the cells of a map are as large in another one.
+// The cell size must not depend on where in the area the pole lies.
 TEST(Projection, MeasuresCellsAroundPolesAlike) {
     const struct {
         const char* name;
@@ -311,7 +312,8 @@ TEST(Projection, MeasuresCellsAroundPolesAlike) {
     }
 }
 
-// Tiles of ten degrees, only a part of which lies on the earth: its outline shears their cells, or leaves them a corner.
+// Tiles of ten degrees at the edge of the sinusoidal map, which are only partly on the earth. Their cells are sheared,
+// or only a corner is valid.
 TEST(Projection, MeasuresCellsAtTheOutlineOfTheMap) {
     const SpatialReference degrees = SpatialReference::fromCode(4326),
                            sinusoidal = SpatialReference::fromText("+proj=sinu +R=6371007.181 +units=m +type=crs");
@@ -326,7 +328,7 @@ TEST(Projection, MeasuresCellsAtTheOutlineOfTheMap) {
         }
 }
 
-// What a satellite sees of the earth ends at its rim, somewhere between the places that are looked at.
+// In a satellite's view, the earth's edge lies between the points of the sample grid.
 TEST(Projection, ReachesTheRimOfTheEarth) {
     const SpatialReference degrees = SpatialReference::fromCode(4326),
                            seen = SpatialReference::fromText(
@@ -337,7 +339,7 @@ TEST(Projection, ReachesTheRimOfTheEarth) {
     EXPECT_NEAR(disc.yMin, -81.2, 0.2);
     EXPECT_NEAR(disc.yMax, 81.2, 0.2);
 
-    // From above the Pacific, in a map that is cut there.
+    // A satellite above the Pacific sees areas on both sides of the date line, where the target map is cut.
     const SpatialReference pacific =
         SpatialReference::fromText("+proj=geos +h=35785831 +lon_0=-137 +ellps=GRS80 +units=m +type=crs");
     const Box2 both =
@@ -345,7 +347,7 @@ TEST(Projection, ReachesTheRimOfTheEarth) {
     EXPECT_NEAR(both.xMin, -20037508, 10);
     EXPECT_NEAR(both.xMax, 20037508, 10);
 
-    // What a camera sees at 180 degrees comes to both ends of a map of the web, in whatever datum it was cut.
+    // An image at 180 degrees appears at both ends of Web Mercator, with any datum.
     for (const auto& [code, box, latitude] : {std::tuple(32660, Box2{727300, 5198000, 729300, 5200000}, 46.93),
                                               {3460, {2132000, 3999000, 2134000, 4001000}, -17.0}}) {
         const Shape seenTwice =
@@ -354,7 +356,7 @@ TEST(Projection, ReachesTheRimOfTheEarth) {
         EXPECT_NEAR(areaOf(seenTwice), 2000 * 2000 / std::pow(std::cos(latitude * std::numbers::pi / 180), 2), 1e5);
     }
 
-    // A tile whose corner lies beyond, where the earth comes again.
+    // A corner of this tile lies beyond the map's edge, where the inverse projection repeats the earth.
     const Projection tiled(SpatialReference::fromText("+proj=sinu +R=6371007.181 +units=m +type=crs"), degrees);
     const Box2 tile{-20015109, -2223901, -17791208, -1111950};
     for (const Box2& area : {projected(tile, tiled), extentOf(projected(polygonOf(tile), tiled))}) {
@@ -389,7 +391,7 @@ TEST(SpatialReference, TellsWhatItIs) {
     EXPECT_EQ(utm.geographic().code(), 4326);
     EXPECT_TRUE(SpatialReference::fromText(utm.text()).sameAs(utm));
     EXPECT_TRUE(SpatialReference::fromText(utm.prjText()).sameAs(utm));
-    EXPECT_EQ(SpatialReference::fromText(utm.prjText()).code(), 32633);  // though the text doesn't say so
+    EXPECT_EQ(SpatialReference::fromText(utm.prjText()).code(), 32633);  // recognised, though the text has no code
     const std::string geoid =
         R"(,VERTCS["EGM96_Geoid",VDATUM["EGM96_Geoid"],PARAMETER["Vertical_Shift",0.0],PARAMETER["Direction",1.0],UNIT["Meter",1.0]])";
     EXPECT_EQ(SpatialReference::fromText(utm.prjText() + geoid).verticalCode(), egm96);
@@ -406,7 +408,8 @@ TEST(SpatialReference, TellsWhatItIs) {
         EXPECT_EQ(three.verticalCode(), heights);
     }
     EXPECT_NEAR(utm.areaOfUse()->xMin, 12, 1e-6);
-    // Through the text of .prj files and back: axes that are told in another order, a meridian in a system of grads.
+    // Writes and reads the text of .prj files, for systems with another order of axes, and with a prime meridian in a
+    // system of grads.
     for (const int code : {31286, 2122, 3031, 27572, 4807})
         EXPECT_TRUE(SpatialReference::fromText(SpatialReference::fromCode(code).prjText())
                         .sameAs(SpatialReference::fromCode(code)))
@@ -431,7 +434,7 @@ TEST(Geodesy, GoesThereAndBack) {
     const Coord target = geodesicTarget({10, 50}, 30, 1e6);
     EXPECT_NEAR(geodesicBetween({10, 50}, target).distance, 1e6, 1e-6);
 
-    // The same two places in maps that stretch them, or count in feet.
+    // The distance in metres must not depend on a map's scale distortion or its units.
     const SpatialReference degrees = SpatialReference::fromCode(4326);
     const Coord here{-97.5, 33}, there{-97.499, 33.001};
     const double metres = geodesicBetween(here, there).distance;

@@ -6,9 +6,9 @@
 namespace vexa {
 namespace {
 
-// Whether the codes alone bring the system back. They don't where a text has a datum shift of its own, or a code that
-// no registry here knows.
-bool isToldByCode(const SpatialReference& system) {
+// Whether the system can be restored from its codes alone. This isn't possible for a text with its own datum shift, or
+// with a code that isn't in the registries.
+bool isDefinedByCode(const SpatialReference& system) {
     if (system.code() == 0) return !system.isKnown();
     try {
         return SpatialReference::fromCode(system.code(), system.verticalCode()) == system;
@@ -17,7 +17,7 @@ bool isToldByCode(const SpatialReference& system) {
     }
 }
 
-// One class for every kind: what it answers tells which it is.
+// One class for all kinds of spatial references. It answers only the interfaces of its kind.
 class SpatialReferenceObject final
     : public Object<SpatialReferenceObject, ISpatialReference, IUnknownCoordinateSystem, IGeographicCoordinateSystem,
                     IProjectedCoordinateSystem, ISpatialReferenceRange, PersistedInText<SpatialReferenceObject>> {
@@ -28,7 +28,7 @@ public:
 
     struct State : ReferenceState {
         void fields(auto& a) {
-            std::string text = isToldByCode(system) ? std::string() : system.text();
+            std::string text = isDefinedByCode(system) ? std::string() : system.text();
             int32_t code = system.code(), vertical = system.verticalCode();
             a("Code", code);
             a("VerticalCode", vertical);

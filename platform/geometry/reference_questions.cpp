@@ -12,7 +12,7 @@ namespace {
 
 bool isSpace(ISpatialReference* reference) { return static_cast<bool>(queryAs<ILocalCoordinateSystem>(reference)); }
 
-// The spaces of images compare themselves.
+// Image spaces implement their own comparison.
 bool sameSpace(ISpatialReference* a, ISpatialReference* b) {
     const auto first = queryAs<IClone>(a), second = queryAs<IClone>(b);
     VARIANT_BOOL same = VARIANT_FALSE;

@@ -1,26 +1,29 @@
-// What the rest of the system asks about references as objects hold them. Null, the unknown system and the space of an
-// image are answers too: none of them raises an error.
+// Compares and queries spatial references as objects. Null, the unknown system and image spaces are valid arguments,
+// too, and raise no error.
 #pragma once
 
 #include "platform/geometry/objects.h"
 
 namespace vexa {
 
-bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b);       // null is unknown; names don't count
-bool IsEqualLeftLongitudeNoNames(ISpatialReference* a, ISpatialReference* b);  // nor does where the longitudes begin
+// Null equals the unknown system; names are ignored.
+bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b);
+// Like IsSameSpatialReference, but also ignores the longitude at which the range of 360 degrees begins.
+bool IsEqualLeftLongitudeNoNames(ISpatialReference* a, ISpatialReference* b);
 Ref<ISpatialReference> GetGeographicCoordinateSystem(ISpatialReference* reference);  // null when there is none
 
 bool HasVertical(ISpatialReference* reference);
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b);
-bool NeedVerticalProj(ISpatialReference* from, ISpatialReference* to);  // both count heights, and not alike
+// Whether both have vertical systems, and different ones.
+bool NeedVerticalProj(ISpatialReference* from, ISpatialReference* to);
 
-// The size of a cell in another reference, measured in the middle of the extent. False, and nothing changes, when it
-// can't be told.
+// Converts a cell size to another reference, measured in the middle of the extent. False, with both sizes unchanged,
+// when the conversion isn't possible.
 bool ProjectCellSize(IEnvelope* extent, ISpatialReference* to, double& width, double& height);
-// Metres for one unit of x and y: the mean of both in the middle of the extent.
+// Metres per map unit in the middle of the extent, as the mean of x and y.
 double ComputeMetersPerXYUnit(ISpatialReference* reference, const Box2& extent);
 
-// What stands for "no height" where a number must stand.
+// Stands for a missing height where a number is required.
 inline constexpr double UndefinedElevation = -9999;
 inline bool IsUndefinedElevation(double z) { return !(z > UndefinedElevation); }
 

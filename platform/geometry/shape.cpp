@@ -82,7 +82,7 @@ Box2 extentOf(const Shape& shape) {
 
 double signedArea(std::span<const Coord> ring) {
     if (ring.size() < 3) return 0;
-    const Coord o = ring[0];  // near the ring, so that large coordinates lose nothing
+    const Coord o = ring[0];  // coordinates relative to a point of the ring, which keeps precision
     double twice = 0;
     for (size_t i = 1; i + 1 < ring.size(); ++i)
         twice += (ring[i].x - o.x) * (ring[i + 1].y - o.y) - (ring[i + 1].x - o.x) * (ring[i].y - o.y);
@@ -110,8 +110,8 @@ std::vector<Box2> boxesOf(const Shape& polygon) {
     return boxes;
 }
 
-// A place in the midst of a ring. Whether the ring lies in another one is seen there and not at its corners: those that touch
-// the other's edge lie a little to either side of it once they were rounded or projected.
+// A point well inside a ring. Whether a ring lies inside another is tested there, not at its vertices: where rings
+// touch, rounding and projection may move vertices to the wrong side of the edge.
 Coord placeWithin(std::span<const Coord> ring, const Box2& box) {
     Coord place;
     double deepest = -1;
@@ -126,7 +126,7 @@ Coord placeWithin(std::span<const Coord> ring, const Box2& box) {
             if ((a.y > y) != (b.y > y)) crossings.push_back(a.x + (b.x - a.x) * (y - a.y) / (b.y - a.y));
         });
         std::ranges::sort(crossings);
-        Coord middle = box.centre();  // of what has no area
+        Coord middle = box.centre();  // for rings without an area
         double depth = 0;
         for (size_t i = 1; i < crossings.size(); i += 2)
             if (const double half = (crossings[i] - crossings[i - 1]) / 2; half > depth)
@@ -139,7 +139,8 @@ Coord placeWithin(std::span<const Coord> ring, const Box2& box) {
     return place;
 }
 
-// Which rings lie around others. Land cover comes as polygons with thousands of holes: each asks only the edges at its height.
+// Finds the rings that contain a given ring. Land cover polygons can have thousands of holes, so edges are indexed by
+// layers of y, and each ring only tests the edges in its layer.
 class RingsAround {
 public:
     explicit RingsAround(const Shape& polygon) : polygon_(polygon), boxes_(boxesOf(polygon)) {
@@ -152,7 +153,7 @@ public:
         double heights = 0;
         for (size_t i = 1; i < polygon.points.size(); ++i)
             heights += std::fabs(polygon.points[i].y - polygon.points[i - 1].y);
-        // As high as the edges are on average, so that these stand in two layers each.
+        // Layers are as high as the average edge, so that an edge is in two layers on average.
         const double layers = all.height() / heights * static_cast<double>(polygon.points.size());
         const size_t count = layers >= 1 && std::isfinite(layers) ? static_cast<size_t>(layers) : 1;
         bottom_ = all.yMin, perHeight_ = count > 1 ? static_cast<double>(count) / all.height() : 0;
@@ -185,9 +186,9 @@ public:
 private:
     struct Edge {
         int32_t ring;
-        uint32_t from, to;  // its points
+        uint32_t from, to;  // indices of its end points
     };
-    // Of two that have each other's middle the greater one lies around the other.
+    // When two rings contain each other's inner point, the larger one is the outer one.
     bool isAround(size_t ring, size_t other) const {
         return areas_[ring] >= areas_[other] && ringContains(polygon_.part(ring), places_[other]);
     }
@@ -200,7 +201,8 @@ private:
             const auto begin = static_cast<uint32_t>(polygon_.parts[ring]),
                        end = begin + static_cast<uint32_t>(polygon_.part(ring).size());
             for (uint32_t from = begin; from < end; ++from) {
-                const uint32_t to = from + 1 < end ? from + 1 : begin;  // of a closed ring that is the same place
+                // For a closed ring, `begin` has the same coordinates as the last point.
+                const uint32_t to = from + 1 < end ? from + 1 : begin;
                 const double a = polygon_.points[from].y, b = polygon_.points[to].y;
                 for (size_t layer = layerOf(std::min(a, b)); layer <= layerOf(std::max(a, b)); ++layer)
                     function(Edge{static_cast<int32_t>(ring), from, to}, layer);
@@ -210,10 +212,10 @@ private:
 
     const Shape& polygon_;
     const std::vector<Box2> boxes_;
-    std::vector<Coord> places_;  // within each ring
+    std::vector<Coord> places_;  // a point inside each ring
     std::vector<double> areas_;
     double bottom_ = 0, perHeight_ = 0;
-    std::vector<size_t> first_;  // of each layer's edges, which stand ring by ring
+    std::vector<size_t> first_;  // index of each layer's first edge; a layer's edges are sorted by ring
     std::vector<Edge> edges_;
 };
 
@@ -303,7 +305,7 @@ Shape densified(const Shape& shape, double most) {
                     {line[k - 1].x + t * (line[k].x - line[k - 1].x), line[k - 1].y + t * (line[k].y - line[k - 1].y)});
                 if (!shape.hasZ()) continue;
                 const double z =
-                    shape.z[first + k - 1];  // std::lerp would give the next height in place of not-a-number
+                    shape.z[first + k - 1];  // std::lerp would give the next height instead of not-a-number
                 dense.z.push_back(std::isnan(z) ? z : std::lerp(z, shape.z[first + k], t));
             }
             dense.points.push_back(line[k]);
@@ -313,12 +315,12 @@ Shape densified(const Shape& shape, double most) {
     return dense;
 }
 
-// Douglas and Peucker's rule; without recursion, as lines may be long.
+// The method of Douglas and Peucker (1973), without recursion, as lines may be long.
 std::vector<char> neededPoints(std::span<const Coord> line, double tolerance) {
     std::vector<char> keep(line.size(), 0);
     if (line.empty()) return keep;
     if (std::isnan(line.front().x) || std::isnan(line.back().x))
-        return std::vector<char>(line.size(), 1);  // nothing to measure against
+        return std::vector<char>(line.size(), 1);  // without end points there is no line to measure from
     keep.front() = keep.back() = 1;
     std::vector<std::pair<size_t, size_t>> open{{0, line.size() - 1}};
     while (!open.empty()) {
@@ -343,8 +345,8 @@ Shape generalized(const Shape& shape, double tolerance) {
         const auto line = shape.part(i);
         const size_t first = static_cast<size_t>(shape.parts[i]);
         std::vector<char> keep = neededPoints(line, tolerance);
-        if (shape.kind ==
-            ShapeKind::polygon) {  // a ring is two lines between two far points, or it would fall together
+        // A ring is split into two lines between points far apart, since it has no distance between its end points.
+        if (shape.kind == ShapeKind::polygon) {
             const auto far = std::max_element(line.begin(), line.end(), [&](Coord a, Coord b) {
                 return distance(a, line[0]) < distance(b, line[0]);
             });
@@ -353,7 +355,7 @@ Shape generalized(const Shape& shape, double tolerance) {
                        after = neededPoints(line.subspan(middle), tolerance);
             std::copy(before.begin(), before.end(), keep.begin());
             std::copy(after.begin(), after.end(), keep.begin() + static_cast<ptrdiff_t>(middle));
-            if (std::accumulate(keep.begin(), keep.end(), 0) < 4) continue;  // smaller than the tolerance
+            if (std::accumulate(keep.begin(), keep.end(), 0) < 4) continue;  // the ring is smaller than the tolerance
         }
         fewer.parts.push_back(static_cast<int32_t>(fewer.points.size()));
         for (size_t k = 0; k < line.size(); ++k) {

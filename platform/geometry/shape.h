@@ -1,8 +1,8 @@
-// Shapes as flat lists of coordinates: what every part of the system measures, cuts and projects. Plain values; nothing
-// here knows of objects or references. The hard questions (overlaps, relations, buffers) are in shape_algebra.h.
+// Shapes as flat lists of coordinates, for measuring, clipping and projecting. They are plain values without objects or
+// references. Overlays, spatial relations and buffers are in shape_algebra.h.
 //
-// A shape is points, or parts that begin at the places in `parts`: lines, or rings of a polygon. A ring ends where it
-// begins (its first point is repeated); inner rings are holes, whatever way round they go.
+// A shape has points alone, or parts whose first indices are in `parts`: lines, or rings of a polygon. The first point
+// of a ring is repeated at its end. Inner rings are holes, whatever their orientation.
 #pragma once
 
 #include <cmath>
@@ -34,7 +34,7 @@ struct Box2 {
     bool touches(const Box2& o) const { return xMin <= o.xMax && o.xMin <= xMax && yMin <= o.yMax && o.yMin <= yMax; }
     void add(Coord p);
     void add(const Box2& other);
-    Box2 common(const Box2& other) const;    // empty when they lie apart
+    Box2 common(const Box2& other) const;    // empty when the boxes don't overlap
     Box2 grown(double dx, double dy) const;  // empty when it shrinks to nothing
 };
 
@@ -43,8 +43,8 @@ enum class ShapeKind : int32_t { none = 0, point = 1, multipoint = 2, line = 3, 
 struct Shape {
     ShapeKind kind = ShapeKind::none;
     std::vector<Coord> points;
-    std::vector<double> z;       // empty, or a height for each point
-    std::vector<int32_t> parts;  // of lines and polygons: where each begins
+    std::vector<double> z;       // empty, or one height for each point
+    std::vector<int32_t> parts;  // for lines and polygons: the index of each part's first point
 
     bool isEmpty() const { return points.empty(); }
     bool hasZ() const { return !z.empty(); }
@@ -54,33 +54,34 @@ struct Shape {
                      last = i + 1 < parts.size() ? static_cast<size_t>(parts[i + 1]) : points.size();
         return {points.data() + first, last - first};
     }
-    void addPart(std::span<const Coord> coords);  // a ring is closed if it isn't
+    void addPart(std::span<const Coord> coords);  // closes rings that aren't closed
 
     bool operator==(const Shape&) const = default;
 };
 
 Shape pointShape(Coord p);
-Shape closed(Shape polygon);  // every ring ends where it begins
+Shape closed(Shape polygon);  // closes every ring
 Shape polygonOf(const Box2& box);
 
 Box2 extentOf(const Shape& shape);
-std::pair<double, double> heightsOf(
-    const Shape& shape);  // the lowest and the highest; not-a-number when there are none
-std::vector<std::vector<size_t>> ringsAround(
-    const Shape& polygon);                                // each ring: an odd number around it makes it a hole
-double areaOf(const Shape& shape);                        // holes taken away; 0 for what has no area
-double lengthOf(const Shape& shape);                      // of lines, or of the outline
+// The lowest and the highest z; not-a-number when there are no heights.
+std::pair<double, double> heightsOf(const Shape& shape);
+// For each ring, the rings that contain it. A ring inside an odd number of others is a hole.
+std::vector<std::vector<size_t>> ringsAround(const Shape& polygon);
+double areaOf(const Shape& shape);                        // without the holes; 0 for points and lines
+double lengthOf(const Shape& shape);                      // of lines, or of a polygon's rings
 Coord centroidOf(const Shape& shape);                     // of the area, else of the lines, else of the points
-double signedArea(std::span<const Coord> ring);           // above 0 when it goes round against the clock
+double signedArea(std::span<const Coord> ring);           // positive for counterclockwise rings
 bool ringContains(std::span<const Coord> ring, Coord p);  // inside, by the even-odd rule
 bool containsPoint(const Shape& polygon, Coord p);
 
 double distanceToSegment(Coord p, Coord a, Coord b);
-// No segment is longer than `most`.
+// Adds points so that no segment is longer than `most`.
 Shape densified(const Shape& shape, double most);
-// Which points of a line are needed so that none of the others lies farther than `tolerance` from it.
+// The points that a line needs to stay within `tolerance` of all others (Douglas and Peucker 1973); 1 for those to
+// keep.
 std::vector<char> neededPoints(std::span<const Coord> line, double tolerance);
-// Fewer points, none of the old ones farther than `tolerance` from the new shape.
+// Removes points by the same method: all old points lie within `tolerance` of the new shape.
 Shape generalized(const Shape& shape, double tolerance);
 
 }  // namespace vexa

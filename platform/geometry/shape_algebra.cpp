@@ -14,7 +14,7 @@
 namespace vexa {
 namespace {
 
-// One GEOS context a thread, which keeps the text of its last error.
+// The GEOS context of a thread, which stores the text of its last error.
 struct Context {
     Context() : handle(GEOS_init_r()) {
         GEOSContext_setErrorMessageHandler_r(
@@ -41,7 +41,7 @@ bool answer(char result) {
     return result == 1;
 }
 
-// Part `i` of a shape, with its heights.
+// The coordinates of part `i`, with heights if there are any.
 GEOSCoordSequence* sequence(const Shape& shape, size_t i) {
     static_assert(sizeof(Coord) == 2 * sizeof(double));
     const std::span<const Coord> coords = shape.part(i);
@@ -73,32 +73,34 @@ bool isInside(const Shape& rings, Coord point) {
     return inside;
 }
 
-// How often edges cross each other, from a sample of pairs: enough to tell thousands from billions.
+// Estimates how often edges cross each other from a random sample of pairs. It only has to distinguish thousands from
+// billions.
 double crossingsIn(const Shape& shape) {
     constexpr int pairs = 20000;
-    std::vector<const Coord*> ends;  // of edges; where they begin lies before
+    std::vector<const Coord*> ends;  // end points of edges; the start point precedes each in memory
     for (size_t i = 0; i < shape.partCount(); ++i)
         for (size_t k = 1; k < shape.part(i).size(); ++k) ends.push_back(&shape.part(i)[k]);
     const auto isLeft = [](const Coord* edge, Coord p) {
         return (edge->x - edge[-1].x) * (p.y - edge->y) > (edge->y - edge[-1].y) * (p.x - edge->x);
     };
-    const auto parts = [&](const Coord* edge, const Coord* other) {
+    const auto separates = [&](const Coord* edge, const Coord* other) {
         return isLeft(edge, other[-1]) != isLeft(edge, *other);
     };
     std::minstd_rand random;
     int found = 0;
     for (int i = 0; i < pairs; ++i) {
         const Coord *one = ends[random() % ends.size()], *other = ends[random() % ends.size()];
-        found += parts(one, other) && parts(other, one);
+        found += separates(one, other) && separates(other, one);
     }
     const auto count = static_cast<double>(ends.size());
-    return found < 10 ? 0 : count * count / 2 * found / pairs;  // a few may be there by chance
+    return found < 10 ? 0 : count * count / 2 * found / pairs;  // fewer hits are too uncertain
 }
 
-// The faces between all rings that are inside by the even-odd rule. GEOS's own repair works ring by ring and comes to the same,
-// but may take hours where one crosses itself a thousand times.
+// Repairs a self-intersecting polygon: divides the plane by all rings and keeps the faces that are inside by the
+// even-odd rule. GEOS's own repair gives the same result, but works ring by ring and may take hours for a ring that
+// crosses itself a thousand times.
 Geometry facesInside(const Shape& shape) {
-    constexpr double most = 3e6;  // take some 4 GB
+    constexpr double most = 3e6;  // crossings, which take about 4 GB of memory
     if (crossingsIn(shape) > most)
         fail(E_FAIL, "A shape crosses itself millions of times, which is too often to put it right.");
     GEOSContextHandle_t geos = context().handle;
@@ -118,15 +120,16 @@ Geometry facesInside(const Shape& shape) {
         if (isInside(shape, at)) inside.emplace_back(required(GEOSGeom_clone_r(geos, face)));
     }
     Geometry area = collect(GEOS_MULTIPOLYGON, std::move(inside));
-    // Where two edges lie on each other, both sides are inside.
+    // Faces on both sides of coinciding edges are inside, and have to be merged.
     return answer(GEOSisValid_r(geos, area.get())) ? std::move(area)
                                                    : Geometry(required(GEOSUnaryUnion_r(geos, area.get())));
 }
 
-// That may take seconds, and whoever works tile by tile asks for the same shape again and again.
-Geometry putRight(const Shape& shape) {
+// Repairs a polygon and caches the last result, as a repair may take seconds, and callers that work tile by tile ask
+// for the same shape again and again.
+Geometry repaired(const Shape& shape) {
     struct Last {
-        Last() { context(); }  // ends after this
+        Last() { context(); }  // creates the context first, so that it is destroyed after this object
         Shape shape;
         Geometry geometry;
     };
@@ -139,35 +142,36 @@ Geometry putRight(const Shape& shape) {
     return Geometry(required(GEOSGeom_clone_r(context().handle, last->geometry.get())));
 }
 
-// Rings become areas by the even-odd rule, whatever way round they go and however they are ordered. In most shapes holes follow
-// the ring around them, and go the other way.
+// Builds polygons from rings by the even-odd rule, whatever their order and orientation. It first assumes the usual
+// layout, in which holes follow their outer ring and have the opposite orientation. If this gives an invalid polygon,
+// the shape is repaired.
 Geometry areaOfRings(const Shape& shape) {
     GEOSContextHandle_t geos = context().handle;
     std::vector<Geometry> polygons;
-    std::vector<GEOSGeometry*> rings;  // of the next one
+    std::vector<GEOSGeometry*> rings;  // the outer ring and the holes of the next polygon
     const auto close = [&] {
         if (!rings.empty())
             polygons.emplace_back(required(
                 GEOSGeom_createPolygon_r(geos, rings[0], rings.data() + 1, static_cast<unsigned>(rings.size() - 1))));
         rings.clear();
     };
-    bool isClockwise = false;  // the first one, as are all that aren't holes
+    bool isClockwise = false;  // orientation of the first ring, and so of all outer rings
     for (size_t i = 0; i < shape.partCount(); ++i) {
         if (shape.part(i).size() < 4) continue;
-        const bool isSo = signedArea(shape.part(i)) < 0;
-        if (polygons.empty() && rings.empty()) isClockwise = isSo;
-        if (isSo == isClockwise) close();
+        const bool isRingClockwise = signedArea(shape.part(i)) < 0;
+        if (polygons.empty() && rings.empty()) isClockwise = isRingClockwise;
+        if (isRingClockwise == isClockwise) close();
         rings.push_back(required(GEOSGeom_createLinearRing_r(geos, sequence(shape, i))));
     }
     close();
     if (polygons.empty()) return Geometry(required(GEOSGeom_createEmptyPolygon_r(geos)));
     Geometry area = polygons.size() == 1 ? std::move(polygons[0]) : collect(GEOS_MULTIPOLYGON, std::move(polygons));
-    return answer(GEOSisValid_r(geos, area.get())) ? std::move(area) : putRight(shape);
+    return answer(GEOSisValid_r(geos, area.get())) ? std::move(area) : repaired(shape);
 }
 
 bool isFinite(Coord p) { return std::isfinite(p.x) && std::isfinite(p.y); }
 
-// Without the points that lie nowhere or endlessly far away.
+// The shape without points whose coordinates are infinite or not-a-number.
 Shape finitePart(const Shape& shape) {
     Shape kept{.kind = shape.kind};
     const auto keep = [&](size_t i) {
@@ -182,7 +186,7 @@ Shape finitePart(const Shape& shape) {
                            (part < shape.partCount() && static_cast<size_t>(shape.parts[part]) == i + 1);
         if (shape.kind != ShapeKind::polygon || !isEnd || kept.points.size() == first) continue;
         if (kept.points.back() == kept.points[first]) continue;
-        kept.points.push_back(kept.points[first]);  // its first or last point has gone
+        kept.points.push_back(kept.points[first]);  // closes the ring again if its first or last point was removed
         if (shape.hasZ()) kept.z.push_back(kept.z[first]);
     }
     return kept;
@@ -207,7 +211,7 @@ Geometry toGeos(const Shape& shape) {
     return collect(GEOS_MULTIPOINT, std::move(parts));
 }
 
-// Adds the points of a line, a ring or a single point, as they come or turned round.
+// Appends the points of a line, a ring or a single point, in reverse order if `turned`.
 void addPoints(Shape& shape, const GEOSGeometry* geometry, bool turned = false) {
     GEOSContextHandle_t geos = context().handle;
     const GEOSCoordSequence* sequence = GEOSGeom_getCoordSeq_r(geos, geometry);
@@ -237,8 +241,8 @@ void addRing(Shape& shape, const GEOSGeometry* ring, bool clockwise) {
     addPoints(shape, ring, clockwise == (against != 0));
 }
 
-// Takes out of a result all that is of the wanted kind.
-void gather(const GEOSGeometry* geometry, Shape& shape) {
+// Collects all parts of a result that are of the shape's kind.
+void collectParts(const GEOSGeometry* geometry, Shape& shape) {
     GEOSContextHandle_t geos = context().handle;
     if (answer(GEOSisEmpty_r(geos, geometry))) return;
     switch (GEOSGeomTypeId_r(geos, geometry)) {
@@ -257,18 +261,18 @@ void gather(const GEOSGeometry* geometry, Shape& shape) {
             return;
         default:
             for (int i = 0; i < GEOSGetNumGeometries_r(geos, geometry); ++i)
-                gather(GEOSGetGeometryN_r(geos, geometry, i), shape);
+                collectParts(GEOSGetGeometryN_r(geos, geometry, i), shape);
     }
 }
 
 Shape fromGeos(const GEOSGeometry* geometry, ShapeKind kind) {
     Shape shape{.kind = kind};
-    gather(geometry, shape);
+    collectParts(geometry, shape);
     if (kind == ShapeKind::point && shape.points.size() > 1) shape.kind = ShapeKind::multipoint;
     return shape;
 }
 
-ShapeKind lower(ShapeKind a, ShapeKind b) {
+ShapeKind lowerDimension(ShapeKind a, ShapeKind b) {
     return std::min(a, b) == ShapeKind::point ? ShapeKind::multipoint : std::min(a, b);
 }
 
@@ -278,9 +282,10 @@ Shape combine(const Shape& a, const Shape& b, Operation operation, ShapeKind kin
     return fromGeos(Geometry(required(operation(context().handle, first.get(), second.get()))).get(), kind);
 }
 
-// The same area within the window, by few points beyond it: of large polygons most windows show a little.
-Shape asSeenIn(const Box2& window, const Shape& polygon) {
-    const auto beyond = [&](Coord p) {  // which sides
+// Simplifies a polygon outside of a window without changing its area inside. This speeds up overlays, as a window
+// usually shows a small part of a large polygon.
+Shape simplifiedOutside(const Box2& window, const Shape& polygon) {
+    const auto beyond = [&](Coord p) {  // a bit for each side of the window that the point is beyond
         return (p.x < window.xMin) | (p.x > window.xMax) << 1 | (p.y < window.yMin) << 2 | (p.y > window.yMax) << 3;
     };
     Shape seen{.kind = polygon.kind};
@@ -288,7 +293,7 @@ Shape asSeenIn(const Box2& window, const Shape& polygon) {
         const std::span<const Coord> ring = polygon.part(part);
         const size_t start = seen.points.size();
         for (size_t i = 0; i < ring.size(); ++i) {
-            // A way that stays beyond one side may as well be straight.
+            // A point can be dropped when it and both neighbours lie beyond the same side of the window.
             const bool isBetween = i > 0 && i + 1 < ring.size();
             if (isBetween && beyond(seen.points.back()) & beyond(ring[i]) & beyond(ring[i + 1])) continue;
             seen.points.push_back(ring[i]);
@@ -309,9 +314,10 @@ Shape asSeenIn(const Box2& window, const Shape& polygon) {
 Shape intersectionOf(const Shape& a, const Shape& b) {
     const auto seenFrom = [](const Shape& one, const Shape& other) {
         constexpr size_t many = 1000;
-        return one.kind == ShapeKind::polygon && one.points.size() > many ? asSeenIn(extentOf(other), one) : one;
+        return one.kind == ShapeKind::polygon && one.points.size() > many ? simplifiedOutside(extentOf(other), one)
+                                                                          : one;
     };
-    return combine(seenFrom(a, b), seenFrom(b, a), &GEOSIntersection_r, lower(a.kind, b.kind));
+    return combine(seenFrom(a, b), seenFrom(b, a), &GEOSIntersection_r, lowerDimension(a.kind, b.kind));
 }
 Shape unionOf(const Shape& a, const Shape& b) { return combine(a, b, &GEOSUnion_r, std::max(a.kind, b.kind)); }
 Shape differenceOf(const Shape& a, const Shape& b) { return combine(a, b, &GEOSDifference_r, a.kind); }
@@ -362,25 +368,26 @@ bool isSimple(const Shape& shape) {
         const Geometry polygon(required(GEOSGeom_createPolygon_r(
             geos, required(GEOSGeom_createLinearRing_r(geos, sequence(shape, i))), nullptr, 0)));
         if (!answer(GEOSisValid_r(geos, polygon.get()))) return false;
-        area += -signedArea(ring);  // outer rings go clockwise
+        area += -signedArea(ring);  // outer rings are clockwise, so their signed area is negative
     }
     return area >= 0 && std::fabs(area - areaOf(madeSimple(shape))) <= 1e-9 * std::fabs(area);
 }
 
 namespace {
 
-// Many shapes in a row are asked about the same one: it is put right once, and made ready when it comes again.
-struct Remembered {
+// Callers often test many shapes against the same one. The last shape's GEOS geometry is cached, and prepared for fast
+// tests when the shape is used again.
+struct CachedGeometry {
     Shape shape;
     Geometry geometry;
     const GEOSPreparedGeometry* prepared = nullptr;
 
-    Remembered() { context(); }  // ends after this
-    ~Remembered() { forget(); }
+    CachedGeometry() { context(); }  // creates the context first, so that it is destroyed after this object
+    ~CachedGeometry() { forget(); }
     void forget() {
         if (prepared) GEOSPreparedGeom_destroy_r(context().handle, std::exchange(prepared, nullptr));
     }
-    const GEOSPreparedGeometry* readyFor(const Shape& asked) {
+    const GEOSPreparedGeometry* cachedFor(const Shape& asked) {
         if (geometry && shape == asked) {
             if (!prepared) prepared = GEOSPrepare_r(context().handle, geometry.get());
             return prepared;
@@ -400,8 +407,8 @@ bool related(const Shape& a, Relation relation, const Shape& b) {
         constexpr Question questions[] = {
             &GEOSPreparedContains_r, &GEOSPreparedWithin_r,  &GEOSPreparedCrosses_r,   &GEOSPreparedDisjoint_r, nullptr,
             &GEOSPreparedOverlaps_r, &GEOSPreparedTouches_r, &GEOSPreparedIntersects_r};
-        static thread_local ThreadValue<Remembered> last;
-        if (const GEOSPreparedGeometry* ready = last->readyFor(a))
+        static thread_local ThreadValue<CachedGeometry> last;
+        if (const GEOSPreparedGeometry* ready = last->cachedFor(a))
             return answer(questions[static_cast<int>(relation)](context().handle, ready, toGeos(b).get()));
     }
     using Predicate = char (*)(GEOSContextHandle_t, const GEOSGeometry*, const GEOSGeometry*);

@@ -1,5 +1,5 @@
-// What two shapes have to do with each other, and what comes of putting them together or cutting them. GEOS does the
-// hard part; shapes that cross themselves are put right first, and points that aren't finite are left out.
+// Spatial relations and overlays (union, intersection and so on) of two shapes, computed by GEOS. Self-intersecting
+// polygons are repaired first, and points with infinite or not-a-number coordinates are ignored.
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -9,23 +9,24 @@
 
 namespace vexa {
 
-Shape intersectionOf(const Shape& a, const Shape& b);  // of the lower dimension of the two
+Shape intersectionOf(const Shape& a, const Shape& b);  // its kind is the one of lower dimension
 Shape unionOf(const Shape& a, const Shape& b);
 Shape unionOf(std::span<const Shape> shapes);
 Shape differenceOf(const Shape& a, const Shape& b);
 Shape symmetricDifferenceOf(const Shape& a, const Shape& b);
 Shape bufferOf(const Shape& shape, double distance);
 Shape convexHullOf(const Shape& shape);
-Shape madeSimple(const Shape& shape);  // no ring crosses itself or another; outer rings clockwise, holes against it
+// The same shape without self-intersections and overlapping rings; outer rings are clockwise, holes counterclockwise.
+Shape madeSimple(const Shape& shape);
 bool isSimple(const Shape& shape);
 
 enum class Relation { contains, within, crosses, disjoint, equals, overlaps, touches, intersects };
 bool related(const Shape& a, Relation relation, const Shape& b);
-// By the nine characters of an intersection matrix, "T*F**FFF*" or "RELATE(G1, G2, 'T*F**FFF*')"; anything else is
-// refused.
+// Tests a DE-9IM pattern: nine characters such as "T*F**FFF*", or "RELATE(G1, G2, 'T*F**FFF*')". Other texts raise
+// E_INVALIDARG.
 bool related(const Shape& a, std::string_view matrix, const Shape& b);
 
-// One shape that is tested against many.
+// A shape that is prepared for tests against many others.
 class PreparedShape {
 public:
     explicit PreparedShape(const Shape& shape);

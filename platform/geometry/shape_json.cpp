@@ -33,14 +33,14 @@ Json placeOf(const Shape& shape, size_t i) {
     return place;
 }
 
-const Json& list(const Json& json) {
+const Json& checkedList(const Json& json) {
     if (!json.is_array()) fail(E_INVALIDARG, "The JSON text isn't that of a shape: a list is missing.");
     return json;
 }
 
-// Heights come with some points or with all; the others have none.
+// Heights may be given for some points only; the others get not-a-number.
 void addPlace(Shape& shape, const Json& place) {
-    if (list(place).size() < 2) fail(E_INVALIDARG, "A place in the JSON text needs two numbers.");
+    if (checkedList(place).size() < 2) fail(E_INVALIDARG, "A place in the JSON text needs two numbers.");
     shape.points.push_back({number(place[0]), number(place[1])});
     if (place.size() > 2) shape.z.resize(shape.points.size() - 1, nan), shape.z.push_back(number(place[2]));
     else if (shape.hasZ()) shape.z.push_back(nan);
@@ -94,12 +94,12 @@ Shape shapeFromPlainJson(const Json& json, ShapeKind kind) {
     if (found == json.end())
         fail(E_INVALIDARG,
              std::string("The JSON text has no \"") + listNameOf(kind) + "\", as this kind of shape does.");
-    for (const Json& one : list(*found)) {
+    for (const Json& one : checkedList(*found)) {
         if (kind == ShapeKind::multipoint) {
             addPlace(shape, one);
             continue;
         }
-        if (list(one).empty()) continue;
+        if (checkedList(one).empty()) continue;
         const size_t first = shape.points.size();
         shape.parts.push_back(static_cast<int32_t>(first));
         for (const Json& place : one) addPlace(shape, place);

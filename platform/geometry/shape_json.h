@@ -1,4 +1,4 @@
-// Shapes as plain JSON, without a type: who reads one says what it expects.
+// Shapes as plain JSON. The text doesn't name the kind of shape, so the reader says which one it expects.
 //
 //     point       {"x": 1, "y": 2, "z": 3}
 //     multipoint  {"points": [[1, 2], [3, 4, 5]]}
@@ -6,7 +6,7 @@
 //     polygon     {"rings": [[[0, 0], [0, 1], [1, 1], [0, 0]], ...]}
 //     rectangle   {"xmin": 0, "ymin": 0, "xmax": 1, "ymax": 1}    also read where a polygon is expected
 //
-// A height that is missing is null.
+// Missing heights are null.
 #pragma once
 
 #include "platform/core/json.h"
@@ -16,7 +16,7 @@ namespace vexa {
 
 Json toPlainJson(const Shape& shape);
 Json toPlainJson(const Box2& box);
-Shape shapeFromPlainJson(const Json& json, ShapeKind kind);  // raises E_INVALIDARG when it is none of that kind
+Shape shapeFromPlainJson(const Json& json, ShapeKind kind);  // raises E_INVALIDARG when the JSON isn't of that kind
 Box2 boxFromPlainJson(const Json& json);
 
 }  // namespace vexa

@@ -10,13 +10,13 @@ constexpr double nan = std::numeric_limits<double>::quiet_NaN();
 
 Ref<IGeometry> newPart(const Shape& shape, size_t index, bool isHole, ISpatialReference* reference);
 
-// Which rings of a polygon are holes. Hosts walk through thousands of them one by one.
+// Caches which rings of a polygon are holes, as hosts ask this for thousands of rings one by one.
 class Holes {
 public:
     Holes() = default;
-    Holes(const Holes&) {}  // a copy finds out for itself
+    Holes(const Holes&) {}  // a copy computes its own
     Holes& operator=(const Holes&) { return forget(), *this; }
-    void forget() {  // whenever the polygon changes
+    void forget() {  // called whenever the polygon changes
         const std::lock_guard lock(mutex_);
         isHole_.clear();
     }
@@ -28,11 +28,11 @@ public:
     }
 
 private:
-    std::mutex mutex_;  // any number of threads may read a polygon
+    std::mutex mutex_;  // several threads may read a polygon
     std::vector<bool> isHole_;
 };
 
-// Multipoints, lines and polygons: many points, in parts or not.
+// The common base of multipoints, lines and polygons.
 template<class Self, vexaGeometryType type, ShapeKind kind, class First = IGeometry>
 struct PointsGeometry : BasicGeometry<Self, First, type>,
                         IPointCollection,
@@ -45,8 +45,8 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
 
     struct State {
         Shape shape{.kind = kind};
-        bool zAware = false;  // also while there are no points yet
-        bool hole = false;    // of a ring
+        bool zAware = false;  // kept even while there are no points
+        bool hole = false;    // for a ring: whether it is a hole
         Ref<ISpatialReference> reference;
         Holes holes;
         void fields(auto& a) {
@@ -92,7 +92,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
         if (!has(index, 1)) return E_INVALIDARG;
         return guarded([&] {
             const Ref<IPoint> made = newPoint(at(index), zAt(index), state.reference.get());
-            if (knowsZ()) check(made.query<IZAware>()->put_ZAware(VARIANT_TRUE));
+            if (isZAware()) check(made.query<IZAware>()->put_ZAware(VARIANT_TRUE));
             return give(point, made);
         });
     }
@@ -119,7 +119,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
         for (int32_t i = 0; i < count; ++i) points[i] = {at(first + i).x, at(first + i).y, zAt(first + i)};
         return S_OK;
     }
-    HRESULT get_ZAware(VARIANT_BOOL* aware) override { return give(aware, knowsZ()); }
+    HRESULT get_ZAware(VARIANT_BOOL* aware) override { return give(aware, isZAware()); }
     HRESULT put_ZAware(VARIANT_BOOL aware) override {
         return guarded([&] {
             state.zAware = aware != 0;
@@ -128,8 +128,8 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
         });
     }
     HRESULT get_ZSimple(VARIANT_BOOL* simple) override {
-        return give(simple, knowsZ() && std::none_of(state.shape.z.begin(), state.shape.z.end(),
-                                                     [](double z) { return std::isnan(z); }));
+        return give(simple, isZAware() && std::none_of(state.shape.z.begin(), state.shape.z.end(),
+                                                       [](double z) { return std::isnan(z); }));
     }
 
     HRESULT get_GeometryCount(int32_t* count) override {
@@ -170,7 +170,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
 private:
     const Coord& at(int32_t i) const { return state.shape.points[static_cast<size_t>(i)]; }
     double zAt(int32_t i) const { return state.shape.hasZ() ? state.shape.z[static_cast<size_t>(i)] : nan; }
-    bool knowsZ() const { return state.zAware || state.shape.hasZ(); }
+    bool isZAware() const { return state.zAware || state.shape.hasZ(); }
     bool has(int32_t first, int32_t count) const {
         return first >= 0 && count >= 0 && int64_t{first} + count <= static_cast<int64_t>(state.shape.points.size());
     }
@@ -178,7 +178,7 @@ private:
         Shape& shape = state.shape;
         state.holes.forget();
         if (shape.parts.empty() && kind != ShapeKind::multipoint && !points.empty()) shape.parts = {0};
-        if (!heights.empty() || knowsZ()) {
+        if (!heights.empty() || isZAware()) {
             shape.z.resize(shape.points.size(), nan);
             shape.z.insert(shape.z.end(), heights.begin(), heights.end());
             shape.z.resize(shape.points.size() + points.size(), nan);
@@ -207,7 +207,7 @@ private:
     }
 };
 
-// Lines, rings and polygons.
+// The common base of lines, rings and polygons.
 template<class Self, vexaGeometryType type, ShapeKind kind, class First = IGeometry>
 struct PartsGeometry : PointsGeometry<Self, type, kind, First>, ISegmentCollection, ICurve, IPolycurve {
     using Lead = PointsGeometry<Self, type, kind, First>;
@@ -216,8 +216,8 @@ struct PartsGeometry : PointsGeometry<Self, type, kind, First>, ISegmentCollecti
     HRESULT AddPart(int32_t count, const WKSPoint* points) override {
         if (count < 1 || !points) return E_INVALIDARG;
         return guarded([&] {
-            held().addPart({reinterpret_cast<const Coord*>(points), static_cast<size_t>(count)});
-            if (held().hasZ()) held().z.resize(held().points.size(), nan);
+            shapeToChange().addPart({reinterpret_cast<const Coord*>(points), static_cast<size_t>(count)});
+            if (shapeToChange().hasZ()) shapeToChange().z.resize(shapeToChange().points.size(), nan);
         });
     }
     HRESULT SetRectangle(IEnvelope* envelope) override {
@@ -225,11 +225,11 @@ struct PartsGeometry : PointsGeometry<Self, type, kind, First>, ISegmentCollecti
         return guarded([&] {
             Shape rectangle = polygonOf(boxOf(envelope));
             rectangle.kind = kind;
-            held() = rectangle;
+            shapeToChange() = rectangle;
         });
     }
     HRESULT get_Length(double* length) override {
-        return guarded([&] { return give(length, lengthOf(whole())); });
+        return guarded([&] { return give(length, lengthOf(closedShape())); });
     }
     HRESULT get_IsClosed(VARIANT_BOOL* closed) override {
         const Shape& shape = static_cast<Self*>(this)->state.shape;
@@ -239,18 +239,18 @@ struct PartsGeometry : PointsGeometry<Self, type, kind, First>, ISegmentCollecti
         return give(closed, all);
     }
     HRESULT Densify(double greatestLength) override {
-        return guarded([&] { held() = densified(whole(), greatestLength); });
+        return guarded([&] { shapeToChange() = densified(closedShape(), greatestLength); });
     }
     HRESULT Generalize(double tolerance) override {
-        return guarded([&] { held() = generalized(whole(), tolerance); });
+        return guarded([&] { shapeToChange() = generalized(closedShape(), tolerance); });
     }
 
 private:
-    Shape& held() {  // to be changed
+    Shape& shapeToChange() {  // for changes
         static_cast<Self*>(this)->state.holes.forget();
         return static_cast<Self*>(this)->state.shape;
     }
-    Shape whole() { return static_cast<Self*>(this)->state.toShape(); }  // its rings closed
+    Shape closedShape() { return static_cast<Self*>(this)->state.toShape(); }  // with closed rings
 };
 
 class Multipoint final
@@ -276,7 +276,7 @@ public:
 };
 REGISTER_CLASS(Polygon);
 
-// One ring of a polygon. It knows whether it was a hole there; by itself it is an area like any other.
+// A ring of a polygon. It remembers whether it was a hole there, but by itself it is an area like any other.
 class Ring final : public Object<Ring, PartsGeometry<Ring, GeometryRing, ShapeKind::polygon>, IRing> {
 public:
     static constexpr Guid clsid = classes::Ring;
@@ -302,7 +302,7 @@ public:
             for (const auto& item : items) shapes.push_back(shapeIn(item.get(), reference.get()));
             return unionOf(shapes);
         }
-        // Of each by itself: put together, an area would swallow the lines beside it.
+        // The union of the members' extents. A union of the shapes would drop lines beside an area.
         Box2 extent() const {
             Box2 box;
             for (const auto& item : items) box.add(extentOf(shapeIn(item.get(), reference.get())));
@@ -370,7 +370,7 @@ Ref<IGeometry> newPart(const Shape& shape, size_t index, bool isHole, ISpatialRe
     if (shape.hasZ()) {
         const auto first = shape.z.begin() + shape.parts[index];
         part.z.assign(first, first + static_cast<ptrdiff_t>(points.size()));
-        part.z.resize(part.points.size(), *first);  // a ring that was open has its first point once more
+        part.z.resize(part.points.size(), *first);  // a ring that was closed automatically has one point more
     }
     if (shape.kind == ShapeKind::line) return filled<Polyline>(part, reference);
     const Ref<IGeometry> ring = filled<Ring>(part, reference);

@@ -21,7 +21,7 @@ std::vector<Coord> square(double x, double y, double size) {
 }
 std::vector<Coord> backwards(std::vector<Coord> ring) { return {ring.rbegin(), ring.rend()}; }
 
-// Well-known text for GEOS, with holes where `rings` says so: the first ring of each group is the outer one.
+// Difficult polygons, each with the well-known text of the same area as GEOS expects it.
 struct Nasty {
     const char* name;
     Shape shape;
@@ -88,13 +88,13 @@ TEST(Shape, MeasuresWithHoles) {
     EXPECT_DOUBLE_EQ(areaOf(nasty[1].shape), 84);
     EXPECT_DOUBLE_EQ(areaOf(nasty[2].shape), 84);
     EXPECT_DOUBLE_EQ(areaOf(nasty[4].shape), 40);
-    // Holes and neighbours that touch an edge lie a little to its other side once they are projected.
+    // Vertices of holes and neighbours that touch an edge may lie slightly beyond it after a projection.
     EXPECT_NEAR(areaOf(polygon({square(0, 0, 10), {{5, -1e-9}, {7, 3}, {3, 3}}})), 94, 1e-6);
     EXPECT_NEAR(areaOf(polygon({square(0, 0, 10), {{10 - 1e-9, 5}, {13, 7}, {13, 3}}})), 106, 1e-6);
     EXPECT_DOUBLE_EQ(lengthOf(nasty[1].shape), 56);
     EXPECT_NEAR(centroidOf(nasty[1].shape).x, (100 * 5 - 16 * 4) / 84.0, 1e-12);
     EXPECT_EQ(centroidOf({.kind = ShapeKind::multipoint, .points = {{0, 0}, {4, 2}}}), (Coord{2, 1}));
-    // Far from the origin nothing is lost.
+    // Coordinates far from the origin keep their precision.
     EXPECT_DOUBLE_EQ(areaOf(polygon({square(5e6, 6e6, 1)})), 1);
     EXPECT_TRUE(containsPoint(nasty[1].shape, {1, 1}));
     EXPECT_FALSE(containsPoint(nasty[1].shape, {3, 3}));
@@ -107,7 +107,7 @@ TEST(Shape, PutsCrossingRingsRight) {
     EXPECT_DOUBLE_EQ(areaOf(simple), 50);
     EXPECT_TRUE(isSimple(simple));
     EXPECT_LT(signedArea(simple.part(0)), 0);
-    const auto star = [](int64_t corners) {  // each next one is the one after the farthest
+    const auto star = [](int64_t corners) {  // a star polygon, in which each edge skips almost half of the corners
         std::vector<Coord> ring;
         for (int64_t i = 0; i <= corners; ++i) {
             const double angle =
@@ -118,7 +118,7 @@ TEST(Shape, PutsCrossingRingsRight) {
     };
     EXPECT_NEAR(areaOf(unionOf(star(101), star(101))), 8962.793, 0.001);  // every second face
     EXPECT_THROW(madeSimple(star(100'001)), Failure);                     // five billion crossings
-    // Of thousands of points only those near the other shape are looked at.
+    // An overlay with a window ignores most points outside of it.
     const Shape many = madeSimple(star(101)), window = polygonOf({70, -30, 99, 40});
     ASSERT_GT(many.points.size(), 1000u);
     EXPECT_NEAR(areaOf(intersectionOf(many, window)), areaOf(many) - areaOf(differenceOf(many, window)), 1e-6);
@@ -142,7 +142,7 @@ TEST(Shape, KeepsItsHeightsWhenItIsCut) {
 TEST(Shape, RefusesStoredPartsOfAnotherKind) {
     std::vector<uint8_t> bytes = toWkb({.kind = ShapeKind::multipoint, .points = {{1, 2}}});
     EXPECT_EQ(fromWkb(bytes).points.size(), 1u);
-    bytes[1] = 6;  // areas, it says now
+    bytes[1] = 6;  // changes the geometry type to multipolygon
     EXPECT_THROW(fromWkb(bytes), Failure);
 }
 

@@ -19,12 +19,13 @@
 namespace vexa {
 namespace {
 
-// PROJ opens its database under a lock that its own handler for forks takes, too: the child of a fork that comes in
-// between would hang before it began. So forks wait until it is open.
+// PROJ opens its database under a lock that its own fork handler takes, too. If the host forked in the meantime, the
+// child would hang at once. Therefore forks wait until the database is open.
 std::mutex opening;
 
-// With PROJ_NETWORK, PROJ takes all grids on its server for available. Where none can be had it notices too late to go another
-// way, and places would lie 100 m off. Any answer will do.
+// With PROJ_NETWORK, PROJ assumes that all grids on its server are available. If the server can't be reached, PROJ
+// notices too late to choose another operation, and results would be off by 100 m. Any HTTP answer shows that the
+// server can be reached.
 bool reachesGrids(PJ_CONTEXT* proj) {
     static const bool reaches = [&] {
         const CPLErrorStateBackuper before;
@@ -49,7 +50,7 @@ struct Context {
         const std::lock_guard lock(opening);
         handle = forksWait == 0 ? proj_context_create() : nullptr;
         if (!handle) throw std::bad_alloc();
-        proj_log_level(handle, PJ_LOG_NONE);  // callers hear of errors by result
+        proj_log_level(handle, PJ_LOG_NONE);  // errors are reported by results
         proj_context_get_database_path(handle);
     }
     ~Context() { proj_context_destroy(handle); }
@@ -60,7 +61,8 @@ Context& context() {
     return *here;
 }
 
-// The code that the object says, or that of the only registered one that it equals: .prj files say none.
+// The code that the object contains, or else the code of the registered system that it matches: .prj files have no
+// codes.
 int codeOf(const PJ* object) {
     if (const char* code = proj_get_id_code(object, 0)) return std::atoi(code);
     int* confidences = nullptr;
@@ -81,7 +83,7 @@ std::string wktOf(const PJ* object, PJ_WKT_TYPE type) {
     return text;
 }
 
-// The horizontal system inside one with heights or with a fixed datum shift.
+// Removes the vertical system and a fixed datum shift (bound CRS), and returns the horizontal system.
 PjPtr horizontalOf(PJ* object) {
     PJ_CONTEXT* proj = context().handle;
     PjPtr inner(proj_clone(proj, object));
@@ -93,8 +95,8 @@ PjPtr horizontalOf(PJ* object) {
     }
 }
 
-// In .prj files the prime meridian is told in degrees whatever the system counts in, and PROJ takes it for the system's
-// unit.
+// .prj files give the prime meridian in degrees, whatever the system's unit is, but PROJ reads it in the system's unit.
+// Converts the number accordingly.
 std::string withMeridianInItsUnit(std::string text) {
     const size_t meridian = text.find("PRIMEM["), number = text.find(',', meridian) + 1, end = text.find(']', number),
                  unit = text.find("UNIT[", end), factor = text.find(',', unit) + 1;
@@ -115,8 +117,8 @@ PjPtr create(const std::string& given) {
     return object;
 }
 
-// The same projected system, its axes in the order in which all coordinates come here; other texts don't tell it. Null
-// for other kinds.
+// The same projected system with the axis order easting, northing, which this library uses for all coordinates. Null
+// for other kinds of systems.
 PjPtr eastingFirst(const PJ* object) {
     PJ_CONTEXT* proj = context().handle;
     if (proj_get_type(object) != PJ_TYPE_PROJECTED_CRS) return nullptr;
@@ -132,7 +134,7 @@ PjPtr eastingFirst(const PJ* object) {
 }
 
 PjPtr fromAuthority(int code) {
-    // The wide world's codes first; some systems know further ones by numbers that don't meet them.
+    // EPSG codes come first. The other registry's own codes don't overlap with them.
     for (const char* authority : {"EPSG", "ESRI"})
         if (PJ* found = proj_create_from_database(context().handle, authority, std::to_string(code).c_str(),
                                                   PJ_CATEGORY_CRS, 0, nullptr))
@@ -159,7 +161,8 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
     const PjPtr horizontal = horizontalOf(object.get());
     definition->name = proj_get_name(horizontal.get());
     const PjPtr flat(proj_crs_demote_to_2D(proj, nullptr, horizontal.get()));
-    definition->code = codeOf(flat ? flat.get() : horizontal.get());  // heights have their own
+    // Looks the code up without the heights, as 3D systems have codes of their own.
+    definition->code = codeOf(flat ? flat.get() : horizontal.get());
     definition->verticalCode = verticalCode;
     switch (proj_get_type(horizontal.get())) {
         case PJ_TYPE_GEOGRAPHIC_2D_CRS:
@@ -187,7 +190,7 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
                                   nullptr, nullptr, nullptr);
     }
     if (const PjPtr ellipsoid{proj_get_ellipsoid(proj, horizontal.get())}) {
-        double inverse = 0;  // stays so for a sphere
+        double inverse = 0;  // PROJ leaves it at 0 for a sphere
         proj_ellipsoid_get_parameters(proj, ellipsoid.get(), &definition->ellipsoid.semiMajorAxis, nullptr, nullptr,
                                       &inverse);
         definition->ellipsoid.flattening = inverse > 0 ? 1 / inverse : 0;
@@ -196,7 +199,7 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
          {definition->unitFactor, definition->verticalUnitFactor, definition->ellipsoid.semiMajorAxis})
         if (!(factor > 0) || !std::isfinite(factor))
             fail(E_INVALIDARG, definition->name + " counts in an impossible unit, or on an ellipsoid without a size.");
-    // Equal texts share one definition, or every file that is read would bring a new one.
+    // Equal texts share one definition; otherwise every file that is read would create another.
     static std::mutex lock;
     static std::map<std::pair<std::string, int>, std::shared_ptr<const Definition>> known;
     std::lock_guard guard(lock);
@@ -209,8 +212,8 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
 
 namespace {
 
-// Working a definition out takes milliseconds, and stored shapes and rasters come by the thousand with the same few.
-template<class Key, class Make> SpatialReference remembered(const Key& key, Make&& make) {
+// Caches definitions, as creating one takes milliseconds, and thousands of stored shapes and rasters use the same few.
+template<class Key, class Make> SpatialReference cached(const Key& key, Make&& make) {
     static std::mutex lock;
     static std::map<Key, SpatialReference> known;
     {
@@ -226,13 +229,14 @@ template<class Key, class Make> SpatialReference remembered(const Key& key, Make
 }  // namespace
 
 SpatialReference SpatialReference::fromCode(int code, int verticalCode) {
-    return remembered(std::pair(code, verticalCode), [&] {
+    return cached(std::pair(code, verticalCode), [&] {
         const SpatialReference made = describe(fromAuthority(code).release(), 0);
-        return verticalCode != 0 ? made.withVertical(verticalCode) : made;  // some codes bring their heights with them
+        // Without a vertical code, the heights of codes for 3D and compound systems are kept.
+        return verticalCode != 0 ? made.withVertical(verticalCode) : made;
     });
 }
 SpatialReference SpatialReference::fromText(std::string_view text) {
-    return remembered(std::string(text), [&] { return describe(create(std::string(text)).release(), 0); });
+    return cached(std::string(text), [&] { return describe(create(std::string(text)).release(), 0); });
 }
 SpatialReference SpatialReference::fromPrjFile(const std::string& path) { return fromText(readFile(path)); }
 
@@ -244,9 +248,9 @@ PJ* SpatialReference::handle() const {
 
 std::string SpatialReference::prjText() const {
     if (!definition_) return "";
-    const PjPtr flat = horizontalOf(handle());  // owns the text
+    const PjPtr flat = horizontalOf(handle());  // owns the text that proj_as_wkt returns
     const char* text = proj_as_wkt(context().handle, flat.get(), PJ_WKT1_ESRI, nullptr);
-    return text ? text : wktOf(handle(), PJ_WKT2_2019);  // some systems are younger than that text form
+    return text ? text : wktOf(handle(), PJ_WKT2_2019);  // some newer systems can't be written in that variant
 }
 
 double SpatialReference::primeMeridian() const {
@@ -274,7 +278,7 @@ SpatialReference SpatialReference::geographic() const {
 
 double SpatialReference::degreesPerUnit() const {
     const double degrees = isGeographic() ? unitFactor() * 180 / std::numbers::pi : 1;
-    return std::fabs(degrees - 1) < 1e-9 ? 1 : degrees;  // texts round the factor
+    return std::fabs(degrees - 1) < 1e-9 ? 1 : degrees;  // removes rounding errors of the factor in texts
 }
 SpatialReference SpatialReference::inDegrees() const {
     if (degreesPerUnit() == 1) return *this;
@@ -286,7 +290,7 @@ SpatialReference SpatialReference::inDegrees() const {
 
 SpatialReference SpatialReference::withVertical(int verticalCode) const {
     if (!definition_ || verticalCode == definition_->verticalCode) return *this;
-    return remembered(std::pair(definition_->id, verticalCode), [&] {
+    return cached(std::pair(definition_->id, verticalCode), [&] {
         PJ_CONTEXT* proj = context().handle;
         PjPtr flat = horizontalOf(handle());
         if (PJ* two = proj_crs_demote_to_2D(proj, nullptr, flat.get())) flat.reset(two);

@@ -1,8 +1,8 @@
-// What coordinates mean: a coordinate system with its datum, and how heights are counted. A value that is cheap to copy
-// and never changes; PROJ stands behind it.
+// A spatial reference: a coordinate system with its datum, and a vertical system for heights. An immutable value that
+// is cheap to copy. PROJ does the work.
 //
-// Axes are always x (longitude, east) and y (latitude, north), whatever the authority says. An unknown reference is a
-// value too: nothing can be projected into or out of it.
+// The axis order is always x (longitude, easting), y (latitude, northing), whatever the authority defines. The unknown
+// reference is a valid value, but nothing can be projected into or out of it.
 #pragma once
 
 #include "platform/geometry/geodesy.h"
@@ -20,9 +20,9 @@ class SpatialReference {
 public:
     enum class Kind { unknown, geographic, projected, geocentric, local };
 
-    // Codes of vertical systems that aren't told by an authority: heights above the ellipsoid.
+    // Codes for vertical systems that have none in the registries: heights above the ellipsoid.
     static constexpr int ellipsoidalHeights = 115700;
-    static constexpr int unnamedHeights = -1;  // in a vertical system that no registry knows
+    static constexpr int unnamedHeights = -1;  // a vertical system that isn't in any registry
 
     SpatialReference() = default;
     static SpatialReference fromCode(int code, int verticalCode = 0);  // raises E_INVALIDARG for an unknown code
@@ -35,34 +35,34 @@ public:
     bool isProjected() const { return kind() == Kind::projected; }
 
     std::string name() const { return definition_ ? definition_->name : "Unknown"; }
-    int code() const { return definition_ ? definition_->code : 0; }                  // 0: none
-    int verticalCode() const { return definition_ ? definition_->verticalCode : 0; }  // 0: heights without a meaning
+    int code() const { return definition_ ? definition_->code : 0; }                  // 0 without a code
+    int verticalCode() const { return definition_ ? definition_->verticalCode : 0; }  // 0 without a vertical system
     std::string text() const { return definition_ ? definition_->text : ""; }         // WKT 2
-    std::string prjText() const;                                                      // as .prj files have it
+    std::string prjText() const;                                                      // the WKT variant of .prj files
 
-    double unitFactor() const { return definition_ ? definition_->unitFactor : 1; }  // metres or radians a unit
-    double verticalUnitFactor() const { return definition_ ? definition_->verticalUnitFactor : 1; }  // metres a unit
+    double unitFactor() const { return definition_ ? definition_->unitFactor : 1; }  // metres or radians per unit
+    double verticalUnitFactor() const { return definition_ ? definition_->verticalUnitFactor : 1; }  // metres per unit
     Ellipsoid ellipsoid() const { return definition_ ? definition_->ellipsoid : Ellipsoid(); }
     double semiMajorAxis() const { return ellipsoid().semiMajorAxis; }
-    double primeMeridian() const;           // where longitude 0 lies, in degrees east of Greenwich
-    std::optional<Box2> areaOfUse() const;  // in degrees; it may cross 180 (then xMin > xMax)
+    double primeMeridian() const;           // its longitude in degrees east of Greenwich
+    std::optional<Box2> areaOfUse() const;  // in degrees; xMin > xMax when it crosses 180 degrees
 
-    SpatialReference geographic() const;  // the geographic system below a projected one
-    // Some geographic systems count in grads. Whatever turns longitudes works in degrees: with this twin of theirs, and
-    // with coordinates that are multiplied first. Others are their own twin.
+    SpatialReference geographic() const;  // the geographic system that a projected one is based on
+    // The same system with degrees as its unit, for functions that wrap longitudes: some geographic systems use grads.
+    // Multiply their coordinates by `degreesPerUnit`.
     SpatialReference inDegrees() const;
     double degreesPerUnit() const;
-    SpatialReference withVertical(int verticalCode) const;  // 0 takes the heights' meaning away
+    SpatialReference withVertical(int verticalCode) const;  // 0 removes the vertical system
 
     enum Compare : unsigned { everything = 0, exceptHeights = 1 };
-    // The same system, whatever it is called and in whatever order its axes are described.
+    // Whether it is the same system; names and the defined order of axes are ignored.
     bool sameAs(const SpatialReference& other, Compare how = everything) const;
     bool operator==(const SpatialReference& other) const { return sameAs(other); }
-    bool sameDatum(const SpatialReference& other) const;  // nothing shifts between the two
+    bool sameDatum(const SpatialReference& other) const;  // no datum shift between the two
 
-    // PROJ's object for the calling thread. It stays with the thread.
+    // The PROJ object for the calling thread, which owns it.
     PJconsts* handle() const;
-    uint64_t id() const { return definition_ ? definition_->id : 0; }  // of this definition, in this process
+    uint64_t id() const { return definition_ ? definition_->id : 0; }  // identifies this definition within the process
 
 private:
     struct Definition {
@@ -77,7 +77,7 @@ private:
     std::shared_ptr<const Definition> definition_;
 };
 
-// Whether heights are counted alike: the same vertical system, or none in either.
+// Whether both have the same vertical system, or both have none.
 bool sameHeights(const SpatialReference& a, const SpatialReference& b);
 
 }  // namespace vexa

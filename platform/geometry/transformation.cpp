@@ -26,7 +26,7 @@ std::string pipelineOf(const PJ* operation) {
     return *text ? text : "+proj=noop";
 }
 
-std::string turned(const std::string& step) { return step.starts_with('-') ? step.substr(1) : "-" + step; }
+std::string reversedStep(const std::string& step) { return step.starts_with('-') ? step.substr(1) : "-" + step; }
 
 }  // namespace
 
@@ -69,7 +69,7 @@ DatumTransformation::DatumTransformation(std::string name, SpatialReference from
 DatumTransformation DatumTransformation::best(const SpatialReference& from, const SpatialReference& to,
                                               const Box2& area) {
     std::vector<PjPtr> found = operationsBetween(from, to, area);
-    if (found.empty() && goesWithoutShift(from, to))
+    if (found.empty() && worksWithoutDatumShift(from, to))
         found = operationsBetween(from.withVertical(0), to.withVertical(0), area, true);
     if (found.empty())
         fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
@@ -104,7 +104,7 @@ DatumTransformation DatumTransformation::followedBy(const DatumTransformation& n
 
 DatumTransformation DatumTransformation::inverse() const {
     std::vector<std::string> steps(steps_.rbegin(), steps_.rend());
-    std::transform(steps.begin(), steps.end(), steps.begin(), turned);
+    std::transform(steps.begin(), steps.end(), steps.begin(), reversedStep);
     return {name_, to_, from_, std::move(steps)};
 }
 

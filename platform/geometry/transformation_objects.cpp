@@ -71,7 +71,7 @@ public:
 };
 REGISTER_CLASS(DatumTransformationObject);
 
-// One set serves the whole process, so this class alone looks after several threads.
+// The process shares a single set, so this class must be safe for several threads, unlike others.
 class TransformationSet final
     : public Object<TransformationSet, IGeoTransformationOperationSet, PersistedInText<TransformationSet>> {
 public:
@@ -154,7 +154,7 @@ public:
 
 private:
     static constexpr ptrdiff_t none = -1;
-    // Equal ones count as the same: what was stored comes back as another object.
+    // Compares by value, since a stored transformation is loaded as another object.
     ptrdiff_t indexOf(vexaTransformDirection direction, IDatumTransformation* transformation) const {
         const DatumTransformation wanted = transformationOf(transformation);
         for (size_t i = 0; i < state.transformations.size(); ++i) {

@@ -16,8 +16,8 @@ using Wide = long double;
 int32_t next(int32_t side) { return side % 3 == 2 ? side - 2 : side + 1; }
 int32_t previous(int32_t side) { return side % 3 == 0 ? side + 2 : side - 1; }
 
-// Above 0 when c lies to the left of the way from a to b. The sign is right: what doubles can't settle is worked out
-// with more digits, or rounding would turn triangles inside out.
+// The orientation test: positive when c lies to the left of the line from a to b. Where doubles aren't precise enough
+// for the sign, it is computed with more digits, as a wrong sign would produce overlapping triangles.
 double turn(Coord a, Coord b, Coord c) {
     const double left = (a.x - c.x) * (b.y - c.y), right = (a.y - c.y) * (b.x - c.x), result = left - right;
     if (std::fabs(result) > 4e-16 * (std::fabs(left) + std::fabs(right))) return result;
@@ -34,8 +34,8 @@ template<class Number> Determinant<Number> circleDeterminant(Coord a, Coord b, C
             a2 * (size(bx * cy) + size(cx * by)) + b2 * (size(cx * ay) + size(ax * cy)) +
                 c2 * (size(ax * by) + size(bx * ay))};
 }
-// Whether p lies within the circle through a, b and c, which go round against the clock. Points on the circle don't, and
-// what can't be told counts as on it: so no side is turned back and forth for ever.
+// Whether p lies inside the circle through a, b and c, which are in counterclockwise order. Points on the circle aren't
+// inside, and neither are those too close to decide; otherwise edges could be flipped back and forth for ever.
 bool inCircle(Coord a, Coord b, Coord c, Coord p) {
     const auto fast = circleDeterminant<double>(a, b, c, p);
     if (std::fabs(fast.value) > 2e-15 * fast.error) return fast.value > 0;
@@ -52,8 +52,9 @@ double cross(Coord a, Coord b) { return a.x * b.y - a.y * b.x; }
 
 }  // namespace
 
-// Takes the points from left to right. Each new one lies outside of the net so far: it is joined to the part of the
-// outline that it sees, and sides are turned until no circle through a triangle holds another point.
+// Builds the Delaunay triangulation by inserting the points from left to right. Each new point lies outside the hull,
+// and is connected to all hull edges that it can see. Then edges are flipped until no triangle's circumcircle contains
+// another point (Lawson 1977).
 class TriangulationSweep {
 public:
     explicit TriangulationSweep(Triangulation& net)
@@ -61,7 +62,7 @@ public:
 
     void run() {
         const std::vector<int32_t> order = fromLeftToRight();
-        size_t begun = 2;  // as many of the first points as lie on a line
+        size_t begun = 2;  // number of collinear points at the start
         while (begun < order.size() && turnOf(order[0], order[1], order[begun]) == 0) ++begun;
         if (begun >= order.size()) return;
         corners_.reserve(order.size() * 6);
@@ -74,12 +75,12 @@ public:
     }
 
 private:
-    struct Hull {  // the outline, against the clock
+    struct Hull {  // the convex hull, counterclockwise
         int32_t next, previous, side;
     };
 
     std::vector<int32_t> fromLeftToRight() const {
-        struct Placed {  // millions are put in order three times as fast with their places at hand
+        struct Placed {  // coordinates beside the index make sorting three times as fast
             double x, y;
             int32_t index;
         };
@@ -132,7 +133,8 @@ private:
 
     void add(int32_t point, int32_t last) {
         int32_t right = last, left = last, open = -1;
-        // From the last point on against the clock, then the other way; each triangle shares a side with the one before.
+        // Connects the visible hull edges, first counterclockwise from the last point, then clockwise. Each triangle
+        // shares an edge with the one before.
         for (int32_t a = last, b; turnOf(a, b = outline_[a].next, point) < 0; a = left = b) {
             const int32_t side = addTriangle(b, a, point);
             join(side, outline_[a].side);
@@ -152,12 +154,12 @@ private:
         }
         follow(right, point);
         follow(point, left);
-        settle();
+        flipEdges();
     }
 
-    void settle() {
+    void flipEdges() {
         while (!unsettled_.empty()) {
-            const int32_t side = unsettled_.back(), twin = twins_[side];  // the new point is the side's third corner
+            const int32_t side = unsettled_.back(), twin = twins_[side];  // the new point is opposite this edge
             unsettled_.pop_back();
             if (twin < 0) continue;
             const int32_t before = previous(side), beyond = previous(twin);
@@ -200,7 +202,7 @@ void Triangulation::indexTriangles() {
     near_.assign(static_cast<size_t>(columns_) * static_cast<size_t>(rows_), -1);
     for (size_t side = 0; side < corners_.size(); side += 3)
         near_[cellOf(points_[corners_[side]])] = static_cast<int32_t>(side / 3);
-    // Cells without a triangle begin where their neighbour does.
+    // Cells without a triangle use that of the previous cell.
     int32_t last = 0;
     for (int32_t& cell : near_) last = cell = cell < 0 ? last : cell;
 }
@@ -216,7 +218,7 @@ int32_t Triangulation::triangleAt(Coord place) const {
             side = twins_[side];
             if (side < 0) return -1;
             side = next(side);
-            sidesInOrder = 1;  // the place lies on this side of the one that was crossed
+            sidesInOrder = 1;  // the place is on the inner side of the edge that was crossed
         }
     }
     return side / 3;
@@ -236,7 +238,7 @@ void Triangulation::linear(Coord place, Shares& shares) const {
 }
 
 void Triangulation::natural(Coord place, Shares& shares) const {
-    linear(place, shares);  // also what remains where a place lies on a point or on the outline
+    linear(place, shares);  // the result for places on a point or on the hull
     if (shares.empty()) return;
     const int32_t first = triangleAt(place) * 3;
     for (int32_t side = first; side < first + 3; ++side)
@@ -244,7 +246,8 @@ void Triangulation::natural(Coord place, Shares& shares) const {
             (twins_[side] < 0 && turn(points_[corners_[side]], points_[corners_[next(side)]], place) == 0))
             return;
 
-    // The outline of all triangles whose circles hold the place, against the clock.
+    // The boundary of the cavity, which consists of all triangles whose circumcircle contains the place;
+    // counterclockwise.
     std::vector<int32_t> outline, open{first + 2, first + 1, first};
     while (!open.empty()) {
         const int32_t side = open.back(), twin = twins_[side];
@@ -258,12 +261,12 @@ void Triangulation::natural(Coord place, Shares& shares) const {
         }
     }
 
-    const auto from = [&](int32_t side) {  // seen from the place, which keeps the digits
+    const auto from = [&](int32_t side) {  // coordinates relative to the place, which keeps precision
         const Coord p = points_[corners_[side]];
         return Coord{p.x - place.x, p.y - place.y};
     };
-    // What the place takes of a point's surroundings lies between the centres of the new circles on both sides of the
-    // point and those of the old ones around it.
+    // The area that the place takes from a point's Voronoi cell. Its corners are the centres of the new circumcircles
+    // on both sides of the point, and those of the cavity's old circumcircles around the point.
     Shares taken;
     double sum = 0;
     int32_t before = outline.back();

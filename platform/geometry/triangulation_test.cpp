@@ -22,7 +22,7 @@ std::vector<Coord> grid(int columns, int rows) {
     return points;
 }
 
-// The triangles fill the hull, all points are corners, and no circle through a triangle holds a point.
+// The triangles cover the convex hull, all points are corners, and no circumcircle contains another point.
 TEST(Triangulation, JoinsThePointsThatLieNearest) {
     std::vector<Coord> flat = scattered(20, 1);  // all but on a line
     for (Coord& p : flat) p.y = 1e-4 * (p.x - 5e6) * (p.x - 5e6 - 1000) / 1000;
@@ -74,7 +74,7 @@ TEST(Triangulation, PlanesStayPlanesInBothWays) {
     }
 }
 
-// Beside a count of the cells that would go over to the place.
+// Compares the weights with a count of grid cells that would change to the place's Voronoi cell.
 TEST(Triangulation, NaturalNeighboursShareByArea) {
     const std::vector<Coord> points = scattered(40, 4);
     const Triangulation net(points);

@@ -1,4 +1,4 @@
-// Arithmetic on directions and places in space: earth-centred points (Geocentric) and the vectors between them.
+// Vector arithmetic in three dimensions, for geocentric points and the vectors between them.
 #pragma once
 
 #include <array>

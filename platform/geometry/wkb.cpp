@@ -44,7 +44,7 @@ public:
     }
 
 private:
-    // Holes are written behind the ring that holds them: the innermost that lies around.
+    // Writes each hole after the innermost ring that contains it.
     void polygons() {
         const auto around = ringsAround(shape_);
         std::vector<std::vector<size_t>> groups;
@@ -95,11 +95,12 @@ public:
         const bool swap = take<uint8_t>(false) == 0;
         return (take<uint32_t>(swap) & 0x0FFFFFFFu) % 1000;
     }
-    // `within` is the type of the collection around it: 0 for none.
+    // `within` is the type of the surrounding collection, or 0.
     void read(Shape& shape, uint32_t within = 0) {
         const bool swap = take<uint8_t>(false) == 0;
         uint32_t type = take<uint32_t>(swap);
-        bool hasZ = (type & 0x80000000u) != 0, hasM = (type & 0x40000000u) != 0;  // the older way to say it
+        // Flags of the extended format (EWKB); ISO uses other type numbers.
+        bool hasZ = (type & 0x80000000u) != 0, hasM = (type & 0x40000000u) != 0;
         type &= 0x0FFFFFFFu;
         hasZ |= type / 1000 == 1 || type / 1000 == 3, hasM |= type / 1000 == 2 || type / 1000 == 3;
         type %= 1000;
@@ -116,7 +117,7 @@ public:
                 p.x = take<double>(swap), p.y = take<double>(swap);
                 const double z = hasZ ? take<double>(swap) : 0;
                 if (hasM) take<double>(swap);
-                if (type == point && std::isnan(p.x)) continue;  // an empty one
+                if (type == point && std::isnan(p.x)) continue;  // an empty point
                 shape.points.push_back(p);
                 if (hasZ) shape.z.push_back(z);
             }

@@ -1,5 +1,5 @@
-// Shapes of other programs that Shape has no form for: curves become lines of short segments, patches of a surface its
-// polygons, and of a collection the parts count that have the most dimensions.
+// Converts geometry types that Shape doesn't support: curves become lines of short segments, surfaces become polygons,
+// and of a collection only the parts with the highest dimension are kept.
 #include "platform/com/error.h"
 #include "platform/geometry/wkb.h"
 
@@ -46,7 +46,7 @@ void gather(OGRGeometryH geometry, Shape& whole) {
 }  // namespace
 
 Shape fromOtherWkb(std::span<const uint8_t> bytes) {
-    const CPLErrorHandlerPusher quiet(CPLQuietErrorHandler);  // what is wrong is raised
+    const CPLErrorHandlerPusher quiet(CPLQuietErrorHandler);  // errors are raised, not printed
     OGRGeometryH read = nullptr;
     if (OGR_G_CreateFromWkb(bytes.data(), nullptr, &read, static_cast<int>(bytes.size())) != OGRERR_NONE)
         fail(E_FAIL, "The stored shape is damaged or of an unknown kind.");

@@ -49,12 +49,12 @@ ImageOrder orderOf(const MosaicStore& store, const TableSchema& schema) {
                      definition::number(store, definition::ascending, 1) != 0, std::nullopt};
     const auto base = store.value(definition::orderBaseValue);
     if (base && !base->empty()) order.base = parseNumber(*base);
-    // Another program may have dropped the field.
+    // If another program has dropped the field that the definition names, the images keep the order of their rows.
     if (schema.find(order.field) < 0 && !equalNoCase(order.field, schema.idName)) order.field.clear();
     return order;
 }
 
-// With the bands that the mosaic gets.
+// The record with the bands, colours and descriptions that the image has in the mosaic, after its functions.
 ItemRecord asShown(ItemRecord item, const std::string& catalog) {
     if (item.showsImageItself()) return item;
     item.findFrom(catalog);
@@ -67,13 +67,13 @@ ItemRecord asShown(ItemRecord item, const std::string& catalog) {
             BandInfo& told = item.raster.bands[static_cast<size_t>(band - 1)];
             told.colorRole = colorRoleOf(*shown.source, band), told.hasColors = !item.colors.empty();
         }
-    } catch (const Failure& failure) {  // whoever reads it hears why
+    } catch (const Failure& failure) {  // reading the image will report the failure
         if (failure.code() == E_OUTOFMEMORY) throw;
     }
     return item;
 }
 
-// What the images have in common, without a look at their files.
+// A summary of all images of a catalog, read from its rows alone.
 struct Survey {
     Survey(const Table& catalog, const ImageOrder& order) {
         const TableSchema& schema = catalog.schema();
@@ -116,24 +116,24 @@ struct Survey {
             colorRoles.push_back(band.colorRole);
     }
     BandCount bandsOfFirst() const { return {static_cast<int32_t>(colorRoles.size()), colorRoles}; }
-    // What is opacity in one image and a colour in another is a colour of all.
+    // If the last band is opacity in some images and a colour in others, the mosaic shows it as a colour.
     std::vector<int32_t> rolesOfAll() const {
         std::vector<int32_t> roles = colorRoles;
-        if (std::ranges::any_of(kinds, [&](const Kind& one) { return one.bands.isAtOddsWith(bandsOfFirst()); }))
+        if (std::ranges::any_of(kinds, [&](const Kind& one) { return one.bands.differsInOpacityFrom(bandsOfFirst()); }))
             roles.back() = 0;
         return roles;
     }
     std::vector<Description> descriptions(bool keepsCodes) const {
         CommonDescriptions ofShown;
         for (const auto& [bands, ofThese] : described)
-            if (bands.goesWith(bandsOfFirst())) ofShown.add(ofThese);
+            if (bands.isCompatibleWith(bandsOfFirst())) ofShown.add(ofThese);
         return ofShown.descriptions(keepsCodes);
     }
     size_t count = 0;
-    double first = 0, finest = 0;     // cell sizes
-    bool colorsAreTold = true;        // older rows don't have them
-    CommonColors colors;              // of those whose values stand for some
-    std::vector<int32_t> colorRoles;  // of the first one's bands
+    double first = 0, finest = 0;     // cell sizes of the topmost image and of the finest
+    bool colorsAreTold = true;        // rows of older catalogs have no colours
+    CommonColors colors;              // of the images with a palette
+    std::vector<int32_t> colorRoles;  // of the topmost image's bands
     std::map<BandCount, CommonDescriptions> described;
     struct Kind {
         BandCount bands;
@@ -170,7 +170,7 @@ private:
     const std::vector<Description> descriptions_;
 };
 
-// Also when no image has been corrected yet: somebody may do it while the mosaic is shown.
+// The filter is set even if no image has been corrected yet: corrections may be made while the mosaic is shown.
 void correctColors(const Ref<IRaster>& mosaic, const MosaicStore& store) {
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
     const auto filter = create<IColorCorrectionFilter>(classes::ColorCorrectionFilter);
@@ -192,21 +192,21 @@ std::vector<MosaicStore::Refused> imagesOfOtherKinds(const MosaicStore& store) {
     const auto count = [](int32_t bands) { return std::to_string(bands) + (bands == 1 ? " band" : " bands"); };
     std::vector<MosaicStore::Refused> others;
     const BandCount first = images.bandsOfFirst();
-    const bool showsPalette =
-        std::ranges::any_of(images.kinds, [&](const auto& one) { return one.hasPalette && one.bands.goesWith(first); });
+    const bool showsPalette = std::ranges::any_of(
+        images.kinds, [&](const auto& one) { return one.hasPalette && one.bands.isCompatibleWith(first); });
     const bool showsLast = first.colors == first.all || std::ranges::none_of(images.kinds, [&](const auto& one) {
                                return one.bands.all == first.colors;
                            });
     for (const auto& [bands, hasPalette, image] : images.kinds)
-        if (bands.isAtOddsWith(first) && showsLast)
+        if (bands.differsInOpacityFrom(first) && showsLast)
             others.push_back({image, std::string("has ") + (bands.colors < bands.all ? "opacity" : "a colour") +
                                          " as its last band, and the first image has " +
                                          (bands.colors < bands.all ? "a colour" : "opacity") +
                                          " there: the mosaic shows both as a colour. A catalog of its own keeps it."});
-        else if (bands.goesWith(first) && showsPalette && !hasPalette)
+        else if (bands.isCompatibleWith(first) && showsPalette && !hasPalette)
             others.push_back(
                 {image, "has no colours of its own: its values are shown in those that they stand for in others."});
-        else if (!bands.goesWith(first))
+        else if (!bands.isCompatibleWith(first))
             others.push_back({image, "has " + count(bands.colors) + ", and the mosaic shows images with " +
                                          std::to_string(first.colors) +
                                          ". It stays in the catalog, but isn't shown; a catalog of its own shows it."});
@@ -227,10 +227,11 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
     check(mosaic->put_WhereClause(Bstr(shownImages)));
     check(whole.query<ICatalogRules>()->PutCatalogRules(order, clips));
     const bool keepsCodes = images.colorsAreTold && images.colors.agree();
-    if (!keepsCodes) check(mosaic->put_ColormapMode(3));  // new codes, so that each image keeps its own colours
+    if (!keepsCodes) check(mosaic->put_ColormapMode(3));  // each image keeps its own colours, under new codes
     if (catalog.schema().reference.isKnown()) check(whole.query<IRasterProps>()->put_SpatialReference(reference.get()));
-    // The cells are those of the first image, as long as they show what the others have. Small differences come from the
-    // references, and would only blur; and no raster has room for the finest cells over all of the earth.
+    // The cells have the size of the first image's cells, unless another image is clearly finer. Differences below 10 %
+    // come from the references alone, and resampling for them would only blur. DeriveCellSize answers E_FAIL where the
+    // finest cells would be too many, as over the whole earth.
     if (images.finest < images.first * 0.9)
         if (const HRESULT finer = whole.query<IMosaicRaster2>()->DeriveCellSize(1); finer != E_FAIL) check(finer);
     check(mosaic->put_MosaicOperatorType(

@@ -1,4 +1,4 @@
-// All images of a catalog as one raster. None is opened before its pixels are read (item_source.h).
+// All images of a catalog as one raster. An image is opened when its pixels are first read (item_source.h).
 #pragma once
 
 #include "platform/mosaic/mosaic_store.h"
@@ -6,21 +6,24 @@
 
 namespace vexa {
 
-// In the catalog's reference; the dataset's definition tells which image lies over which, and what becomes of overlaps.
-// Images that are set aside or don't go with the first one stay out. Raises E_FAIL when none is left.
+// The raster lies in the catalog's reference. The definition of the mosaic dataset says which image lies on top, and
+// how overlaps are combined. Images that are excluded, or whose bands don't match those of the first image, are left
+// out. Raises E_FAIL when no image remains.
 std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store);
 
-// A band that tells how opaque the pixels are is no colour: images with one lie beside others without. But many programs call
-// infrared so, as the fourth band: images with as many bands lie beside each other whatever these are called.
+// Counts bands with and without opacity. Images with an alpha band can be shown beside images without one. Many
+// programs also mark infrared as alpha if it is the fourth band. So images with the same number of bands match,
+// whatever their last band is called.
 struct BandCount {
     BandCount(int32_t bands, std::span<const int32_t> colorRoles);
     int32_t all, colors;
-    bool goesWith(const BandCount& other) const { return all == other.all || colors == other.colors; }
-    bool isAtOddsWith(const BandCount& other) const { return all == other.all && colors != other.colors; }
+    bool isCompatibleWith(const BandCount& other) const { return all == other.all || colors == other.colors; }
+    bool differsInOpacityFrom(const BandCount& other) const { return all == other.all && colors != other.colors; }
     auto operator<=>(const BandCount&) const = default;
 };
 
-// Those that stay out for their bands, or whose values are taken for something else, with a sentence about each.
+// Images that are left out for their number of bands, or whose values are shown as something else, with a sentence
+// about each.
 std::vector<MosaicStore::Refused> imagesOfOtherKinds(const MosaicStore& store);
 
 }  // namespace vexa

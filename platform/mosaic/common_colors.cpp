@@ -5,7 +5,8 @@
 namespace vexa {
 namespace {
 
-// Files make the colour of pixels without data transparent, which others may have as data.
+// Compares without opacity: files make the colour of their NoData code transparent, and other files may have data of
+// that code.
 bool sameColor(const ColorEntry& a, const ColorEntry& b) {
     return a.red == b.red && a.green == b.green && a.blue == b.blue;
 }
@@ -13,8 +14,8 @@ bool isBlack(const ColorEntry& color) { return sameColor(color, {0, 0, 0}); }
 
 }  // namespace
 
-// Files fill their palettes up with black, behind the last colour and between them: black counts as a colour only where a
-// single code in front of the last colour has it.
+// Files pad their palettes with black, after the last colour and in gaps. Black therefore counts as a colour only where
+// exactly one code before the last colour has it.
 void CommonColors::add(const Colors& palette) {
     const auto end = std::find_if_not(palette.rbegin(), palette.rend(), isBlack).base();
     const bool isFilled = std::count_if(palette.begin(), end, isBlack) > 1;

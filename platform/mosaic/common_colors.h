@@ -1,5 +1,5 @@
-// One palette for the images of a catalog. Classes are told by their codes, so these stay as they are where the images'
-// palettes don't contradict one another: one that has no colour for a code leaves it to the others.
+// One palette for the images of a catalog. Classes are identified by their codes, so codes are kept as long as no two
+// palettes give a code different colours. A code that a palette leaves out never contradicts another palette.
 #pragma once
 
 #include "platform/raster_store/raster_info.h"
@@ -9,7 +9,7 @@ namespace vexa {
 class CommonColors {
 public:
     void add(const Colors& palette);
-    // False: a code means different colours in two images.
+    // False when a code means different colours in two images.
     bool agree() const { return agree_; }
     const Colors& colors() const { return colors_; }
 

@@ -18,13 +18,14 @@ const std::vector<int64_t>* valuesOf(const AttributeTable& table) {
     return found == table.end() ? nullptr : std::get_if<std::vector<int64_t>>(&found->cells);
 }
 
-// Each image has its own counts.
-AttributeTable uncounted(AttributeTable table) {
-    std::erase_if(table, [](const AttributeColumn& column) { return tellsCounts(column.name); });
+// A table without its counts, which differ from image to image.
+AttributeTable withoutCounts(AttributeTable table) {
+    std::erase_if(table, [](const AttributeColumn& column) { return isCountColumn(column.name); });
     return table;
 }
 
-// A name that an image lacks is left to the others. False when a code means two classes.
+// Adds the class names of an image. A code that only one side names keeps that name. False when a code means two
+// classes.
 bool addNames(std::vector<std::string>& all, const std::vector<std::string>& names) {
     all.resize(std::max(all.size(), names.size()));
     for (size_t code = 0; code < names.size(); ++code) {
@@ -34,11 +35,11 @@ bool addNames(std::vector<std::string>& all, const std::vector<std::string>& nam
     return true;
 }
 
-// The same for rows.
+// Adds the rows of an attribute table by their "Value". False when two tables contradict each other.
 bool addRows(AttributeTable& all, const AttributeTable& rows) {
     if (rows.empty()) return true;
     if (all.empty()) return all = rows, true;
-    // A table that was only counted tells nothing of the classes that others name.
+    // A table that has only codes and counts says nothing about classes, so it contradicts no other table.
     if (rows.size() == 1 && all.size() > 1) return true;
     if (all.size() == 1 && rows.size() > 1) return all = rows, true;
     const bool sameFields = std::ranges::equal(all, rows, [](const AttributeColumn& a, const AttributeColumn& b) {
@@ -70,7 +71,7 @@ bool addRows(AttributeTable& all, const AttributeTable& rows) {
 void CommonDescriptions::add(const std::vector<Description>& image) {
     if (!common_) {
         common_ = image;
-        for (Description& one : *common_) one.table = uncounted(std::move(one.table));
+        for (Description& one : *common_) one.table = withoutCounts(std::move(one.table));
         return;
     }
     common_->resize(std::min(common_->size(), image.size()));
@@ -82,7 +83,7 @@ void CommonDescriptions::add(const std::vector<Description>& image) {
         if (all.unit != one.unit) all.unit.clear();
         scalesAgree_ = scalesAgree_ && all.scale == one.scale && all.offset == one.offset;
         namesAgree_ = namesAgree_ && addNames(all.classNames, one.classNames);
-        tablesAgree_ = tablesAgree_ && addRows(all.table, uncounted(one.table));
+        tablesAgree_ = tablesAgree_ && addRows(all.table, withoutCounts(one.table));
     }
 }
 

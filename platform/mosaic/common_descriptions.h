@@ -1,4 +1,4 @@
-// What the images of a catalog say of their bands, as far as it is true of all of them.
+// The descriptions of bands on which all images of a catalog agree.
 #pragma once
 
 #include "platform/raster_store/descriptions.h"
@@ -11,7 +11,8 @@ class CommonDescriptions {
 public:
     void add(const std::vector<Description>& image);
     void add(const CommonDescriptions& others);
-    // Classes count only where images share their codes. Where stored numbers mean different ones, the mosaic shows these.
+    // `keepsCodes`: the mosaic shows the codes of the images unchanged. Otherwise class names and attribute tables are
+    // left out, because they describe other codes.
     std::vector<Description> descriptions(bool keepsCodes) const;
 
 private:

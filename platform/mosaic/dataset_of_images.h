@@ -1,5 +1,5 @@
-// A dataset that shows the pixels of others: a catalog, or an image in one. Pyramids are built and deleted with the files
-// that the pixels come from; how the whole lies and is cut into tiles is told by the dataset inside of it.
+// Base class of datasets that show the pixels of other datasets: a catalog, or an image in a catalog. Pyramids are
+// built and deleted in the files that hold the pixels. Questions about grid and tiles go to the dataset inside.
 #pragma once
 
 #include <vexa/mosaic.h>

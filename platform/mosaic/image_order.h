@@ -1,4 +1,5 @@
-// Which image of a catalog lies on top: the first. Whoever puts the images of a catalog together asks here.
+// Says which image of a catalog lies on top: the first in this order. All code that mosaics the images of a catalog
+// uses it.
 #pragma once
 
 #include <vexa/ref.h>
@@ -17,11 +18,13 @@
 namespace vexa {
 
 struct ImageOrder {
-    std::string field;  // none: as the rows come
+    std::string field;  // empty: in the order of the rows
     bool isAscending = true;
-    std::optional<double> base;  // then by the distance of the field's value from it; rows without any come last
+    // If set, images are sorted by the distance of the field's value from it. Rows without a number come last.
+    std::optional<double> base;
 
-    // The places of rows that come by their ids, with the field's value in each. Those that are alike stay as they come.
+    // Sorts rows, given the field's value for each in the order of their ids. Returns their indices; rows with equal
+    // values keep their order.
     std::vector<size_t> sorted(std::span<const Variant> values) const {
         std::vector<size_t> places(values.size());
         std::iota(places.begin(), places.end(), 0);
@@ -37,7 +40,7 @@ struct ImageOrder {
 
 private:
     struct Key {
-        int kind = 0;  // what is empty comes before numbers, and these before texts
+        int kind = 0;  // empty values come before numbers, and numbers before texts
         double number = 0;
         std::string text;
         auto operator<=>(const Key&) const = default;
@@ -51,7 +54,7 @@ private:
     }
 };
 
-// Between our own libraries alone: what hosts can't say of the catalog of a mosaic.
+// Rules that the public interfaces of a mosaic can't express. Used between the system's own libraries alone.
 struct ICatalogRules : IUnknown {
     static constexpr Guid iid{"9B1D3C07-52F4-4E0B-8C55-6A0E2F4B7D11"};
     virtual HRESULT PutCatalogRules(const ImageOrder& order, bool clipsToFootprints) = 0;

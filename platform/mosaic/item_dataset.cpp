@@ -27,7 +27,7 @@
 namespace vexa {
 namespace {
 
-// The datasets at the ends of a chain.
+// The datasets at the ends of a chain, which aren't computed from others.
 std::vector<Ref<IRasterDataset>> datasetsBelow(IUnknown* item) {
     struct Ends final : ForeachOperator {
         HRESULT Operate(IUnknown* node) override {
@@ -84,7 +84,8 @@ public:
             check(within<IGeoDataset2>()->get_GeodataXform(xform.out()));
             Variant ground;
             if (chain.arguments->GetValue(Bstr("DEM"), ground.out()) != S_OK || lostGroundOf(ground).empty())
-                changed.xform = PackObject(xform.get());  // else the row knows its place better
+                // Without its elevation model the image would get a worse place, so the row keeps the present one.
+                changed.xform = PackObject(xform.get());
             changed.function = PackObject(newTemplate(chain).get());
             changed.properties.clear();
             Variant names, values;
@@ -95,7 +96,7 @@ public:
             takeTables(changed);
             place_.store(changed, changed.xform != record_.xform);
             record_ = std::move(changed);
-            tellStatistics();
+            showStatistics();
         });
     }
     HRESULT get_Files(IStringArray** paths) override {
@@ -112,7 +113,8 @@ public:
         });
     }
 
-    // IGeoDatasetSchemaEdit2: in this catalog, whose row is stored at once. The image's own file stays as it is.
+    // IGeoDatasetSchemaEdit2: changes the place of the image in this catalog, and stores the row at once. The image's
+    // own file isn't changed.
     HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) override { return get_CanAlterGeodataXform(can); }
     HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* can) override {
         return guarded([&] { return give(can, geometry() != nullptr); });
@@ -154,7 +156,7 @@ public:
             take(std::move(record), std::move(place));
         });
     }
-    // By which it opens again; that of the image where no catalog in a file has it.
+    // The path by which the item opens again. If its catalog is in no file, that is the path of the image.
     HRESULT get_CompleteName(BSTR* path) override {
         return give(path, place_.path().empty() ? record_.raster.path : place_.path());
     }
@@ -167,7 +169,7 @@ protected:
     void lastRelease() override { inside_.end(); }
     IUnknown* whole() const override { return outer(); }
 
-    // Key properties that the image is given stand in the row at once.
+    // Key properties that hosts set on the item are stored in the row at once.
     Ref<IPropertySet> ownProperties() override {
         Ref<IPropertySet> properties;
         ready();
@@ -184,7 +186,7 @@ protected:
     void fill() override {
         const bool isHeld = !record_.file.empty();
         if (record_.raster.path.empty() && !isHeld) fail(E_PENDING, "The item isn't open yet.");
-        // An image that is out of reach still is what the catalog knows of it; only its pixels can't be read.
+        // An image that can't be reached still shows what the catalog knows of it; only reading its pixels fails.
         const bool isThere = !isHeld && (IsRasterPath(record_.raster.path) ||
                                          datasetClass(record_.raster.path) != classes::RasterDataset);
         image_ = (isThere ? openDataset(record_.raster.path) : newItemPixels(record_)).query<IUnknown>();
@@ -192,7 +194,7 @@ protected:
         if (record_.function.empty()) {
             chain.function = create<IUnknown>(classes::GeometricFunction);
             chain.arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
-            // Of a photo the catalog alone knows where it was taken.
+            // Only the catalog knows the place of an image without georeferencing, such as a photo.
             Ref<IGeodataXform> own;
             if (const auto image = image_.query<IGeoDataset2>()) check(image->get_GeodataXform(own.out()));
             if (const Ref<IUnknown> known = UnpackObject(record_.xform); known && !own)
@@ -209,13 +211,13 @@ protected:
         chain.properties = newPropertySet();
         for (const auto& [name, value] : record_.properties) setProperty(chain.properties.get(), name, value);
         check(within<IFunctionRasterDataset>()->Init(newTemplate(chain).get(), nullptr));
-        record_.learnStatistics();
-        tellStatistics();
-        tellTables();
+        record_.loadNewerStatistics();
+        showStatistics();
+        showTables();
     }
 
 private:
-    // Heights that lay beside the catalog may have moved with it, though the images didn't.
+    // Finds an elevation model that was moved together with the catalog, though the images weren't.
     void findGround(const Ref<IRasterFunctionArguments>& arguments) const {
         Variant ground;
         if (arguments->GetValue(Bstr("DEM"), ground.out()) != S_OK || lostGroundOf(ground).empty()) return;
@@ -226,8 +228,9 @@ private:
         check(name->get_Name(file.out()));
         check(name->get_WorkspaceName(workspace.out()));
         if (place_.catalog.empty() || !workspace) return;
-        // It was called from wherever the adjustment was started: "proj/ground.tif" lies in "proj" itself. Where the catalog has
-        // stayed, that would be another file.
+        // The name may be relative to the folder in which the adjustment was started: "proj/ground.tif" is "ground.tif"
+        // beside a catalog in "proj". So leading folders are dropped until a file is found. If the catalog wasn't
+        // moved, this would find an unrelated file.
         std::string own = file.str();
         while (!own.empty() && !fileExists(joinPath(folder, own)))
             own = record_.liesAsBefore(place_.catalog) || own.find('/') == std::string::npos
@@ -238,8 +241,9 @@ private:
         check(name->put_Name(Bstr(own)));
     }
 
-    // What the bands tell is the row's, as long as the function only puts the image somewhere; null where it does more.
-    std::shared_ptr<RasterSource> toldBands() {
+    // The bands in which statistics and tables of the row are shown. Null if the function computes new values: the
+    // row's don't apply to them.
+    std::shared_ptr<RasterSource> bandsOfRow() {
         Ref<IRasterFunctionArguments> arguments;
         Bstr name;
         check(within<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()));
@@ -248,17 +252,17 @@ private:
         const auto shown = isComputedRaster(name.str()) ? RasterSource::open(name.str()) : nullptr;
         return shown && shown->info()->bands.size() == record_.raster.bands.size() ? shown : nullptr;
     }
-    void tellStatistics() {
+    void showStatistics() {
         std::vector<StatisticsOfBand> known;
         for (size_t i = 0; i < record_.raster.bands.size(); ++i)
             if (const auto& statistics = record_.raster.bands[i].statistics)
                 known.push_back({static_cast<int32_t>(i) + 1, *statistics,
                                  i < record_.histograms.size() ? record_.histograms[i] : std::nullopt});
         if (known.empty()) return;
-        if (const auto shown = toldBands()) shown->setStatistics(known);
+        if (const auto shown = bandsOfRow()) shown->setStatistics(known);
     }
     void takeStatistics(ItemRecord& record) {
-        const auto shown = toldBands();
+        const auto shown = bandsOfRow();
         if (!shown) return;
         record.histograms.resize(record.raster.bands.size());
         for (size_t i = 0; i < record.raster.bands.size(); ++i) {
@@ -270,9 +274,10 @@ private:
         }
     }
 
-    // Attribute tables that were made for the image in its catalog. One that its file has comes first.
-    void tellTables() {
-        const auto shown = toldBands();
+    // Shows the attribute tables that were made for the image in this catalog. A table in the image's own file takes
+    // precedence.
+    void showTables() {
+        const auto shown = bandsOfRow();
         if (!shown) return;
         for (size_t band = 1; band < record_.descriptions.size() && band <= shown->info()->bands.size(); ++band)
             if (const AttributeTable& table = record_.descriptions[band].table;
@@ -280,7 +285,7 @@ private:
                 shown->setTable(static_cast<int32_t>(band), table);
     }
     void takeTables(ItemRecord& record) {
-        const auto shown = toldBands();
+        const auto shown = bandsOfRow();
         if (!shown) return;
         const std::vector<BandInfo> bands = shown->info()->bands;
         if (std::ranges::any_of(bands, &BandInfo::hasTable))  // rows of older versions have no descriptions
@@ -297,7 +302,7 @@ private:
         return arguments.query<IGeometricFunctionArguments>();
     }
 
-    // The row says where the image is, so that it is found again after it was moved.
+    // The arguments without the image itself: the row holds its path, and follows it when it is moved.
     Ref<IRasterFunctionArguments> withoutImage(const Ref<IRasterFunctionArguments>& arguments) const {
         Guid kind;
         check(arguments.query<IClassID>()->get_ClassID(&kind));

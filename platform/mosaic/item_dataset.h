@@ -1,5 +1,5 @@
-// An image of a catalog as a dataset: GeometricFunction over the image's own, so that it can be put into another place
-// without any change of its files. What was changed of that is kept in the catalog's row.
+// An image of a catalog as a dataset: a GeometricFunction over the image's own dataset, so that the image can be
+// georeferenced anew without a change of its files. Changes are kept in the row of the catalog.
 #pragma once
 
 #include <vexa/dataset.h>
@@ -11,6 +11,6 @@ namespace vexa {
 
 Ref<IRasterDataset> newItemDataset(ItemRecord record, ItemPlace place);
 bool keepsOwnStatistics(IRasterDataset* item);               // see ItemRecord
-Ref<IName> newItemName(ItemRecord record, ItemPlace place);  // opens the same
+Ref<IName> newItemName(ItemRecord record, ItemPlace place);  // opens the same dataset
 
 }  // namespace vexa

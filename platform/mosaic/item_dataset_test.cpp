@@ -1,4 +1,4 @@
-// Single images of a catalog, as those work on them who register images.
+// Images of a catalog as datasets, used as in an image registration.
 #include <vexa/function_raster.h>
 #include <vexa/xforms.h>
 
@@ -77,7 +77,7 @@ TEST_F(ItemDatasetTest, IsTheSameByEveryRoad) {
         EXPECT_EQ(valuesOf(files.get()), std::vector<std::string>{path("b.tif")});
     }
 
-    // A worker gets the name, packed, and needs no catalog.
+    // A worker gets the packed name, and opens the image without the catalog.
     Ref<IName> name;
     ASSERT_EQ(items[0].query<IDataset>()->get_FullName(name.out()), S_OK);
     int64_t id = 0;
@@ -100,7 +100,8 @@ TEST_F(ItemDatasetTest, IsTheSameByEveryRoad) {
     EXPECT_EQ(MosaicStore::open(path("away.qmd")).catalog().count(), 2);
 }
 
-// A function raster is an image like others, and one that is made of its own catalog is told, not read for ever.
+// A function raster is an image like any other. One that is computed from its own catalog raises an error instead of an
+// endless recursion.
 TEST_F(ItemDatasetTest, IsAFunctionRaster) {
     const std::string a = image("a.tif", 500000, 7), b = image("b.tif", 500200, 9);
     RasterSource::open(b)->buildPyramids(Resampling::nearest, 1);
@@ -126,7 +127,7 @@ TEST_F(ItemDatasetTest, IsAFunctionRaster) {
     EXPECT_THROW(valueAt(open(), 25, 5), Failure);
 }
 
-// In the order in which a block adjustment does it: the image is saved while a cursor holds its row.
+// The same order as in a block adjustment: the image is saved while a cursor is at its row.
 TEST_F(ItemDatasetTest, KeepsAnAdjustment) {
     MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 7)});
     const auto change = [&] {
@@ -185,7 +186,7 @@ TEST_F(ItemDatasetTest, KeepsAnAdjustment) {
     EXPECT_TRUE(value.object<IPolynomialXform>());
     EXPECT_NEAR(extentOfDataset(city).xMin, 501000, 1e-3) << "the whole shows the image there, too";
 
-    // The catalog knows the image when it is out of reach, and finds it again where it was moved.
+    // The catalog describes the image even when its file can't be reached, and finds it after it was moved.
     std::filesystem::create_directory(path("new"));
     std::filesystem::rename(path("a.tif"), path("new/a.tif"));
     ASSERT_EQ(rowOf(city, 1).query<IRasterCatalogItem>()->get_RasterDataset(item.out()), S_OK);
@@ -229,8 +230,8 @@ TEST_F(ItemDatasetTest, TakesAnotherPlaceAndProperties) {
     EXPECT_EQ(clouds, Variant(0.5));
 }
 
-// A correction leads from where the file lay to the map. Who writes other pixels, or the same place with other round-off, has
-// moved nothing.
+// A correction leads from the file's georeference to the map. It stays valid if the file gets other pixels, or the same
+// georeference with other rounding.
 TEST_F(ItemDatasetTest, CorrectsFilesOnlyWhereTheyLay) {
     MosaicStore city = MosaicStore::create(path("City.qmd"), utm33);
     city.add({image("a.tif", 500000, 7)});
@@ -252,7 +253,7 @@ TEST_F(ItemDatasetTest, CorrectsFilesOnlyWhereTheyLay) {
     row.values[alignment] = int64_t{2};
     catalog.update(row);
 
-    // Another clip of the same map is no other place.
+    // A clip of the same map keeps the correction.
     image("whole.tif", 500000, 7);
     files::remove(path("a.tif"));
     saveRaster(*RasterSource::open(path("whole.tif")), path("a.tif"), formatNamed("TIFF"),
@@ -285,7 +286,7 @@ TEST_F(ItemDatasetTest, CorrectsFilesOnlyWhereTheyLay) {
         EXPECT_EQ(clouds, Variant(0.5));
     }
 
-    // One that was aligned keeps its coordinates, and says how far they are off.
+    // An aligned image keeps its own coordinates, and has a transform from these to the map.
     const auto corrected = item();
     Ref<IRasterFunctionArguments> arguments;
     check(corrected.query<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()));
@@ -301,7 +302,8 @@ TEST_F(ItemDatasetTest, CorrectsFilesOnlyWhereTheyLay) {
     EXPECT_EQ(points.count({.where = "Status = 1"}), 1);
 }
 
-// Those that the image had when it came, those that its file has got since, and those that were computed from the item.
+// There are three kinds: those from before the image was added, those that its file has got since, and those that were
+// computed from the item.
 TEST_F(ItemDatasetTest, TellsStatisticsOfItsRow) {
     const auto compute = [](const Ref<IUnknown>& dataset) {
         Ref<IRasterBand> band;
@@ -348,7 +350,7 @@ TEST_F(ItemDatasetTest, TellsStatisticsOfItsRow) {
     }
 }
 
-// A map server opens a mosaic once, and all of its threads ask for the first tile at the same time.
+// A map server opens a mosaic once, and all of its threads ask for their first tile at the same time.
 TEST_F(ItemDatasetTest, ThreadsMayShareWhatFillsItself) {
     MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 7), image("b.tif", 500100, 8)});
     for (int run = 0; run < 20; ++run) {

@@ -1,5 +1,5 @@
-// The name of an image in a catalog. It carries the image's record, so whoever gets it packed reads the image without the
-// catalog's database, which belongs to another thread.
+// The name of an image in a catalog. It contains the image's record, so that another thread or process can open the
+// image without the catalog's database, which belongs to the thread that opened it.
 #include <vexa/mosaic.h>
 
 #include "platform/core/path.h"
@@ -20,7 +20,7 @@ public:
     struct State {
         std::string catalog, table, category = "Raster Dataset";
         int64_t id = 0;
-        std::vector<uint8_t> record;  // empty: the catalog has it
+        std::vector<uint8_t> record;  // packed; empty: it is read from the catalog
         void fields(auto& a) {
             a("Catalog", catalog);
             a("Table", table);
@@ -30,7 +30,7 @@ public:
         }
     };
     State state;
-    Ref<ITable> rows;  // on the thread that made the name
+    Ref<ITable> rows;  // set on the thread that made the name
 
     // IItemName
     HRESULT put_ID(int64_t id) override {

@@ -34,7 +34,7 @@ ItemPlace ItemPlace::find(const std::string& catalog, const std::string& conditi
 }
 
 std::string ItemPlace::path() const {
-    const bool isElsewhere = !table.empty() && !table.ends_with("_CAT");  // names may leave the catalog's own table out
+    const bool isElsewhere = !table.empty() && !table.ends_with("_CAT");  // a name may omit the catalog's own table
     return catalog.empty() || isElsewhere ? "" : catalog + "/Raster.OBJECTID=" + std::to_string(id);
 }
 

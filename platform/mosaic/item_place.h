@@ -1,5 +1,5 @@
-// Where an image stands in a catalog: by names that other threads and processes understand, and by the table itself on the
-// thread that has it open.
+// The row of an image in a catalog. `catalog`, `table` and `id` are valid in any thread and process; `rows` is the open
+// table, for the thread that opened it.
 #pragma once
 
 #include <vexa/ref.h>
@@ -10,17 +10,17 @@
 namespace vexa {
 
 struct ItemPlace {
-    std::string catalog, table;  // the file, and its table; empty when the table is in no file
+    std::string catalog, table;  // the file and its table; empty when the table is in no file
     int64_t id = 0;
     Ref<ITable> rows;
 
     static ItemPlace of(IRow* row);
-    // The first row that a condition holds for. Raises E_FAIL when there is none.
+    // The first row that meets a condition (SQL). Raises E_FAIL when there is none.
     static ItemPlace find(const std::string& catalog, const std::string& condition);
 
-    std::string path() const;                            // by which the image opens; none for rows of other tables
-    Ref<IRow> row();                                     // opens the catalog when that is needed
-    void store(const ItemRecord& record, bool isMoved);  // whose footprint then follows
+    std::string path() const;                            // opens the image; empty for rows of other tables
+    Ref<IRow> row();                                     // opens the catalog if needed
+    void store(const ItemRecord& record, bool isMoved);  // `isMoved`: updates the footprint, too
 };
 
 }  // namespace vexa

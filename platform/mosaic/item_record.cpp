@@ -42,7 +42,7 @@ namespace {
 constexpr int32_t currentVersion = 6;
 constexpr size_t mostBins = 256;
 
-// One list for both ways: `a` is what a field list meets.
+// Each pass... function serves reading and writing: `a` is the reader or writer that goes through a list of fields.
 template<class A, class T, class Each> void passList(A& a, std::vector<T>& items, Each&& each) {
     auto count = static_cast<int32_t>(items.size());
     a("Count", count);
@@ -58,7 +58,7 @@ template<class A, class T, class Each> void passOptional(A& a, std::optional<T>&
 }
 
 void passReference(auto& a, SpatialReference& reference) {
-    // A code alone would lose the meaning of the heights.
+    // A code doesn't contain the vertical reference.
     int32_t code = reference.verticalCode() ? 0 : reference.code();
     std::string text = code ? "" : reference.text();
     a("Code", code);
@@ -98,7 +98,8 @@ void passBand(auto& a, BandInfo& band) {
 void passHistogram(auto& a, BandHistogram& histogram) {
     a("Minimum", histogram.minimum);
     a("Maximum", histogram.maximum);
-    // Seven bits a byte, the last with the eighth: most counts need two or three.
+    // Counts in groups of seven bits, the lowest first; the eighth bit marks the last byte of a count. Most counts take
+    // two or three bytes.
     std::vector<uint8_t> bytes;
     for (uint64_t count : histogram.counts) {
         for (; count > 127; count >>= 7) bytes.push_back(count & 127);
@@ -186,8 +187,9 @@ void passPlaces(auto& a, ItemRecord& record) {
     a("Twin", record.twin);
 }
 
-// Small rasters without holes whose bands tell nothing of themselves, as thousands of rows have them. The row tells the
-// reference, which would take most of the time in the file. Empty for others.
+// A GeoTIFF in memory for a small raster with a known reference, without NoData and descriptions; empty for any other.
+// Catalogs have thousands of such rows. The reference is kept in the row alone, since writing it would take most of the
+// time.
 std::vector<uint8_t> smallFile(const PixelSource& source) {
     const auto shape = source.shape();
     const rstPixelType type = shape->type();
@@ -217,26 +219,27 @@ std::optional<BandHistogram> histogramOf(const RasterSource& source, size_t band
     return histogram;
 }
 
-// A catalog keeps what was computed from all of its pixels until its images change, or their colours. Rows of others never
-// hold that, so that it is asked for each time.
+// Opens an image with its statistics. A catalog among the images stores statistics of all its pixels until its images
+// or their colours change. Rows of other catalogs never hold these, so they are read each time.
 std::shared_ptr<RasterSource> openWithStatistics(const std::string& path) {
     if (!IsMosaicDataset(path)) return RasterSource::open(path);
     const auto pixels = pixelsBehind(Variant(path));
     const std::string name = nameOf(pixels);
-    if (const auto known = MosaicStore::open(path).statistics()) files::write(notesOn(name), *known);
+    if (const auto known = MosaicStore::open(path).statistics()) files::write(auxFileInMemory(name), *known);
     return RasterSource::open(name);
 }
 
-// A catalog is read from any folder, and what its rows name is opened without a look at what else it may be called. Parts of
-// files and products keep the names by which they were given.
+// The name of an image as the row keeps it: absolute, because the catalog is opened from any folder, and by the plain
+// path of a file where possible. Parts of files and products keep the names that they were given.
 std::string nameInRow(const std::string& image) {
     if (fileExists(image)) return absolutePath(image);
-    const std::string file = rasterNamed(image);  // the only variable of a file is the file
+    const std::string file = rasterNamed(image);  // a file with a single variable is named by the file alone
     return fromAnyFolder(fileExists(file) ? file : image);
 }
 
-// What a function or transform names, the ground below the image above all, may have moved with it.
-void follow(Variant& stored, const std::string& from, const std::string& to) {
+// Updates the paths in a stored function or transform, above all that of the elevation model, after the image's folder
+// has moved.
+void updatePaths(Variant& stored, const std::string& from, const std::string& to) {
     const std::vector<uint8_t> bytes = stored.empty() ? std::vector<uint8_t>() : stored.list<uint8_t>();
     const std::u16string wide = toUtf16(from), within = toUtf16(splitPath(from).name + "/");  // "proj/ground.tif"
     const auto mentions = [&](const void* text, size_t size) {
@@ -250,7 +253,7 @@ void follow(Variant& stored, const std::string& from, const std::string& to) {
     stored = PackObject(UnpackObject(stored).get());
 }
 
-// A file, or a part of one or of a product that is called by its path.
+// True for a file, and for a part of a file or product that is named by a path.
 bool isThere(const std::string& path) {
     return fileExists(path) || !splitVariablePath(path).file.empty() || isSensorProduct(splitPath(path).folder);
 }
@@ -264,17 +267,18 @@ int64_t timeOf(const std::string& file) {
     return stamp.seconds * 1'000'000'000 + stamp.nanoseconds;
 }
 
-// Tiles of two years may have one name and size: some of the bytes tell them apart.
+// Identifies a file by its size and 4096 bytes of its middle: tiles of two years may have the same name and size.
 int64_t contentOf(const std::string& file) {
     std::error_code none;
-    // Closing the file of a catalog would take away the locks that SQLite has on it.
+    // A catalog is a SQLite database: opening and closing its file here would release SQLite's locks on it (POSIX).
     if (!std::filesystem::is_regular_file(file, none) || IsMosaicDataset(file)) return 0;
     const uint64_t size = stampOf(file).size;
     std::string some(4096, '\0');
     std::ifstream(file, std::ios::binary)
         .seekg(static_cast<std::streamoff>(size / 2))
         .read(some.data(), static_cast<std::streamsize>(some.size()));
-    uint64_t hash = 0xcbf29ce484222325 ^ size;  // the same in every version and process
+    // FNV-1a; the result is stored, so it mustn't depend on version or process.
+    uint64_t hash = 0xcbf29ce484222325 ^ size;
     for (const char byte : some) hash = (hash ^ static_cast<uint8_t>(byte)) * 0x100000001b3;
     return static_cast<int64_t>(hash);
 }
@@ -284,10 +288,10 @@ int64_t contentOf(const std::string& file) {
 ItemRecord ItemRecord::of(const std::string& image) {
     const std::string path = nameInRow(image);
     const auto source = openImage(path);
-    source->checkIsWhole();  // or whatever looks at the whole catalog would fail at it
+    source->checkIsWhole();  // a damaged image would make any later work on the whole catalog fail
     ItemRecord record{.raster = *source->info(), .stamp = source->stamp()};
     record.raster.path = path;
-    // Virtual rasters are built anew with more files.
+    // A virtual raster keeps its own file when the files below it change, so all of them count.
     if (const auto files = companionsOf(path); record.raster.driver == "VRT" && !files.empty())
         record.stamp = stampOfAll(files);
     record.content = contentOf(ExtractFileName(path));
@@ -297,7 +301,7 @@ ItemRecord ItemRecord::of(const std::string& image) {
     if (const auto own = dataset.query<IRasterDatasetPrivate>()) check(own->put_Registered(VARIANT_FALSE));
     check(dataset->OpenFromFile(Bstr(path)));
     check(dataset.query<IGeoDataset2>()->get_GeodataXform(xform.out()));
-    // Photos lie where they were taken.
+    // Photos are placed by the position and direction in their EXIF data.
     if (!xform && !record.raster.transform && source->metadata().contains("EXIF_GPSLatitude"))
         if (const auto camera = create<ICustomXform>(classes::FrameXform);
             camera->Initialize(Bstr(path), nullptr) == S_OK)
@@ -327,20 +331,21 @@ ItemRecord ItemRecord::holding(const SourceBands& pixels) {
     }
     const MemoryFolder folder;
     const std::string path = folder.path + "/pixels.tif";
-    // Blocks without any pixel take no room, but tiles that a small raster doesn't fill take more than itself.
+    // Blocks without valid pixels take no room in a sparse file. Tiles are larger than a small raster.
     const GridGeometry grid = pixels.source->shape()->grid;
     const bool isSmall = grid.columns <= 512 || grid.rows <= 512;
     const auto saved = saveRaster(*RasterSource::open(nameOf(pixels.source)), path, formatNamed("TIFF"),
                                   {.options = {"SPARSE_OK=TRUE", isSmall ? "TILED=NO" : "TILED=YES"}});
     ItemRecord record = of(path);
     record.raster.path.clear();
-    // Attribute tables would lie beside the file.
+    // The format would need a second file for attribute tables, and the row holds only one. So the record keeps the
+    // tables.
     const std::vector<Description> told = descriptionsOf(*pixels.source);
     for (size_t i = 0; i < std::min(told.size(), record.descriptions.size()); ++i)
         record.descriptions[i].table = told[i].table;
     const std::string bytes = files::read(path);
     record.file.assign(bytes.begin(), bytes.end());
-    // What a format can't hold goes into files beside it, which the row doesn't have.
+    // NoData values that the format can't hold went into a second file, which the row can't keep.
     if (openImage(record.file)->shape()->bands != saved->shape()->bands)
         fail(E_FAIL, "A row can't hold rasters whose bands have different NoData values.");
     return record;
@@ -366,9 +371,9 @@ bool ItemRecord::keepsOwnStatistics() const {
     const Guid kind = datasetClass(raster.path);
     return kind == classes::RasterDataset || kind == classes::MosaicDataset;
 }
-void ItemRecord::learnStatistics() {
+void ItemRecord::loadNewerStatistics() {
     if (!keepsOwnStatistics()) return;
-    // They may be those of an earlier image.
+    // The statistics may be those of an earlier version of the file.
     if (stampOfPixels() != 0 && RasterSource::open(raster, stamp)->stamp() != stamp) {
         histograms.clear();
         for (BandInfo& band : raster.bands) band.statistics.reset(), band.hasHistogram = false;
@@ -386,7 +391,7 @@ void ItemRecord::learnStatistics() {
     }
 }
 
-void ItemRecord::leadFrom(const std::string& catalog) {
+void ItemRecord::storeRelativePath(const std::string& catalog) {
     const std::string file = ExtractFileName(raster.path);
     seenFrom = isThere(file) ? pathFrom(catalog, file) : "";
 }
@@ -398,7 +403,7 @@ bool ItemRecord::Place::hasFile() const { return timeOf(ExtractFileName(path)) =
 
 void ItemRecord::moveWith(const std::string& catalog) {
     if (seenFrom.empty() || catalog.empty()) return;
-    // By names alone, as it was told; the disk is asked only for catalogs that were moved.
+    // Compares paths first: the disk is accessed only if the catalog was moved.
     const std::string folder = splitPath(absolutePath(catalog)).folder,
                       path = std::filesystem::path(joinPath(folder, seenFrom)).lexically_normal().string();
     if (path == raster.path) return;
@@ -430,7 +435,7 @@ void ItemRecord::moveTo(const std::string& path) {
     raster.path = path;
     while (from.has_relative_path() && from.filename() == to.filename())
         from = from.parent_path(), to = to.parent_path();
-    for (Variant* stored : {&xform, &function}) follow(*stored, from.string(), to.string());
+    for (Variant* stored : {&xform, &function}) updatePaths(*stored, from.string(), to.string());
 }
 
 bool ItemRecord::isGone() const {
@@ -445,9 +450,10 @@ std::vector<uint8_t> ItemRecord::pack() const {
     StreamWriter out(stream.get());
     out.put(currentVersion);
     StreamSaver saver(out, currentVersion);
-    ItemRecord copy = *this;  // the list takes what it may change
+    ItemRecord copy = *this;  // the field lists take references that aren't const
     passRecord(saver, copy);
-    // Where older versions read no more, but for a number by which one of them knows images again: without it, by their stamp.
+    // Older versions of this library ignore all that follows. One of them reads a number here to recognise the image
+    // by; a 0 makes it use the stamp instead.
     if (time != 0 || twin != 0) {
         out.put(int64_t{0});
         passPlaces(saver, copy);

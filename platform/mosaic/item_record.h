@@ -1,6 +1,6 @@
-// What a catalog keeps of each of its images: where the pixels are and all that is said of them, packed into the row. So
-// whoever goes through a catalog of 100,000 images opens no file, and gets the same answers when the images are out of
-// reach.
+// The record that a catalog keeps of each image, packed into its row: where the pixels are, and all descriptions. Code
+// that goes through a catalog of 100,000 images opens no file, and gets the same answers when the images can't be
+// reached.
 #pragma once
 
 #include <vexa/raster.h>
@@ -15,61 +15,66 @@ namespace vexa {
 
 struct ItemRecord {
     RasterInfo raster;     // its path leads to the pixels
-    std::string seenFrom;  // the same path, from the folder of the catalog; empty where nobody said it
-    // A histogram for each band, of at most 256 bins: longer ones would make the rows too long.
+    std::string seenFrom;  // the same path relative to the folder of the catalog; empty if it is unknown
+    // A histogram for each band, reduced to 256 bins to keep the rows short.
     std::vector<std::optional<BandHistogram>> histograms;
-    std::map<std::string, Variant> properties;  // texts, numbers and arrays of them; the file has the others
-    Variant xform;  // from the image's own coordinates to the map, packed; empty when these are the map's
-    // The raster function that puts the image into its place, packed. Empty until somebody has changed that; its raster is
-    // the image unless it says another.
+    // Only texts, numbers and arrays of them; other properties stay in the file.
+    std::map<std::string, Variant> properties;
+    Variant xform;  // from the image's own coordinates to the map, packed; empty when they are the same
+    // The raster function that places the image, packed. Empty until it is changed. Its raster is the image, unless the
+    // arguments name another one.
     Variant function;
-    Colors colors;                          // for which the values of the only band stand
-    std::vector<Description> descriptions;  // the image's own, then each band's; none in older rows
-    int64_t stamp = 0;  // that the image's files had when they were described; 0: nobody can tell by them
-    // Of the image's own file, which keeps them wherever it goes: of its size and some of its bytes; and when it was changed
-    // last, in nanoseconds. 0: there is none, or the row is an older one.
+    Colors colors;                          // the palette of an image with a single band
+    std::vector<Description> descriptions;  // of the image, then of each band; empty in older rows
+    // The stamp of the image's files when they were described. 0: changes of the files can't be detected by it.
+    int64_t stamp = 0;
+    // These two identify the image's own file after it was moved: a hash of its size and some of its bytes, and the
+    // time of its last change in nanoseconds. 0: there is no such file, or the row is an older one.
     int64_t content = 0, time = 0;
     struct Place {
         std::string path;
         int64_t time = 0;
-        bool hasFile() const;  // still the same one
+        bool hasFile() const;  // the file there is still the same
     };
-    std::vector<Place> elsewhere;  // where the same file lay before; it may be there still, on a disk that was away
-    int64_t twin = 0;  // the row of another image of the same name and place, which is shown while this one is gone
-    std::optional<double> date;  // when it was taken; stands in a field of its own, and isn't packed
-    std::vector<uint8_t> file;   // a GeoTIFF with the pixels, when the row holds them itself; there is no path then
+    // Earlier places of the same file. It may be there again, on a disk that was disconnected.
+    std::vector<Place> elsewhere;
+    int64_t twin = 0;  // row of another image with the same name and place, which is shown while this one is missing
+    std::optional<double> date;  // date of acquisition; stored in a field of its own, so it isn't packed
+    std::vector<uint8_t> file;   // a GeoTIFF with the pixels, if the row holds them itself; `raster.path` is empty then
 
-    static ItemRecord of(const std::string& image);        // opens it
-    static ItemRecord holding(const SourceBands& pixels);  // a copy of them
+    static ItemRecord of(const std::string& image);        // opens the image
+    static ItemRecord holding(const SourceBands& pixels);  // holds a copy of the pixels
 
-    // The stamp, while its files say all of an image; 0 where these show other files, and it has to be described each time.
+    // The stamp if it detects every change of the image. 0 for virtual rasters, whose pixels come from other files:
+    // they have to be described each time.
     int64_t stampOfPixels() const { return raster.driver == "VRT" ? 0 : stamp; }
 
-    // Whether it shows the pixels of the image itself, where `xform` puts them. A function may do more, or show another one.
+    // Tells whether the item shows the unchanged pixels of the image, only placed by `xform`. A function may compute
+    // other pixels, or show another raster.
     bool showsImageItself() const;
 
-    // Whether what is computed from the pixels can stand with the image's file. That of function rasters, parts of products and
-    // images in archives is lost with the open dataset, unless the row keeps it.
+    // Tells whether statistics can be stored with the image's file. For function rasters, parts of products and images
+    // in archives they are lost with the open dataset, unless the row keeps them.
     bool keepsOwnStatistics() const;
-    // Takes over what was computed from the pixels since then, and stands in the image's file. What was known of them before
-    // the file changed is forgotten.
-    void learnStatistics();
-    bool hasStatistics() const;  // with histograms, of all bands
+    // Reads statistics that were computed since the row was written, and are stored with the image's file. Statistics
+    // from before the file changed are dropped.
+    void loadNewerStatistics();
+    bool hasStatistics() const;  // of all bands, with histograms
 
-    // For a catalog at this path. One that was moved or copied together with its images finds them there, and others where
-    // they were.
-    void leadFrom(const std::string& catalog);
+    // `storeRelativePath` makes the path relative to a catalog. `findFrom` finds the image again for a catalog that was
+    // moved or copied together with it; images that weren't moved are found where they were.
+    void storeRelativePath(const std::string& catalog);
     void findFrom(const std::string& catalog);
-    bool liesAsBefore(const std::string& catalog) const;  // beside it
+    bool liesAsBefore(const std::string& catalog) const;  // relative to the catalog
 
-    // Whether there is nothing where its file was, nor a link. The disk may also be away.
+    // True if neither the file nor a link exists at its path. Its disk may also be disconnected.
     bool isGone() const;
-    void moveTo(const std::string& path);  // what else lay in the folder has moved along
-    // What a row knows of other places of its image, and of its twin.
+    void moveTo(const std::string& path);  // files that the transform or function names in the same folder move along
+    // Takes over the earlier places and the twin that another version of this row knows.
     void rememberPlaces(const ItemRecord& before);
 
     std::vector<uint8_t> pack() const;
-    static ItemRecord unpack(std::span<const uint8_t> bytes);  // raises E_FAIL for what is damaged
+    static ItemRecord unpack(std::span<const uint8_t> bytes);  // raises E_FAIL for a damaged record
 
 private:
     void moveWith(const std::string& catalog);

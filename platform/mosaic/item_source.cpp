@@ -27,26 +27,26 @@
 namespace vexa {
 namespace {
 
-// A function raster, or another catalog.
+// True for a function raster or another catalog.
 bool isComputedPath(const std::string& path) { return datasetClass(path) != classes::RasterDataset; }
 
-constexpr size_t mostOpen = 500;  // of which the idle handles are closed when there are too many
+constexpr size_t mostOpen = 500;  // more files than this are closed once they are idle
 
 struct OpenFile {
     std::thread::id by;
     std::shared_ptr<RasterSource> file;
 };
-// Of all catalogs, in the order in which they were opened. Never destroyed: sources may outlive the end of main.
+// Open files of all catalogs, the oldest first. Never destroyed: sources may outlive main.
 std::mutex& recentMutex = *new std::mutex;
 auto& recent = *new std::deque<OpenFile>;
 
 void keepOpen(const std::shared_ptr<RasterSource>& file) {
-    std::vector<std::shared_ptr<RasterSource>> closed;  // when the lock is gone
+    std::vector<std::shared_ptr<RasterSource>> closed;  // destroyed after the lock is released
     const std::lock_guard lock(recentMutex);
     const auto here = std::this_thread::get_id();
     recent.push_back({here, file});
-    // Each thread closes those that it has opened, if it comes by soon: where it gave back the memory of another one, both would
-    // wait for each other.
+    // Each thread closes the files that it has opened itself, unless there are more than 100 too many. Memory that is
+    // freed by another thread than its own makes both threads wait for the allocator.
     for (size_t i = 0; i + mostOpen < recent.size();) {
         if (recent[i].by != here && recent.size() <= mostOpen + 100) {
             ++i;
@@ -57,9 +57,9 @@ void keepOpen(const std::shared_ptr<RasterSource>& file) {
     }
 }
 
-// Some are computed by what a library of classes made, and mustn't outlive it.
+// Computed images run code of a class library, so they are closed before it is unloaded.
 const Keeper keeper([] {
-    std::deque<OpenFile> closed;  // when the lock is gone
+    std::deque<OpenFile> closed;  // destroyed after the lock is released
     const std::lock_guard lock(recentMutex);
     closed.swap(recent);
 });
@@ -67,7 +67,7 @@ const Keeper keeper([] {
 class ItemSource;
 std::atomic<uint64_t> movedImages = 0;
 
-// Those that are shared, by the hashes of the image's path and of all that its row says. Never destroyed, either.
+// The shared sources, by the hashes of the image's path and of the packed row. Never destroyed, like `recent`.
 using SharedBy = std::pair<size_t, size_t>;
 std::mutex& sharedMutex = *new std::mutex;
 auto& shared = *new std::map<SharedBy, std::weak_ptr<const ItemSource>>;
@@ -89,13 +89,13 @@ public:
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     bool isSerial() const override {
-        const Deeper here;
+        const DepthGuard here;
         return isComputed() && open()->isSerial();
     }
     bool isCostly() const override { return isComputed(); }
     Colors colors(int32_t band) const override {
         if (!item_.raster.bands.at(static_cast<size_t>(band) - 1).hasColors) return {};
-        return item_.colors.empty() ? open()->colors(band) : item_.colors;  // older rows don't tell them
+        return item_.colors.empty() ? open()->colors(band) : item_.colors;  // rows of older versions have no colours
     }
     int32_t colorRole(int32_t band) const override {
         return item_.raster.bands.at(static_cast<size_t>(band) - 1).colorRole;
@@ -106,13 +106,16 @@ private:
     bool isComputed() const { return isComputedPath(item_.raster.path); }
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        const Deeper here;  // a function raster can show the very catalog that it is an image of
+        const DepthGuard here;  // a function raster can show the very catalog that it is an image of
         const std::shared_ptr<RasterSource> file = open();
         file->read(first, area, planes, resampling);
-        if (!isWhereItWas(*file)) noteAsMoved();  // shown as the catalog knows it, which may be beyond change
+        // A file that was georeferenced anew is still shown at the place in the row, because the catalog may be
+        // read-only.
+        if (!isWhereItWas(*file)) noteAsMoved();
     }
 
-    // After a look at the file, which reading it takes.
+    // Tells whether the file is still placed as it was when it was opened. Called after a read, which updates the
+    // file's shape.
     bool isWhereItWas(const RasterSource& file) const {
         const uint64_t moves = RasterSource::moves();
         if (moves == movesSeen_) return true;
@@ -155,13 +158,13 @@ private:
         return file;
     }
 
-    const ItemRecord item_;  // of which only what reading needs is kept
+    const ItemRecord item_;  // without the fields that reading doesn't need
     const std::shared_ptr<const SourceShape> shape_;
     const std::optional<SharedBy> key_;
     mutable std::mutex mutex_;
     mutable std::weak_ptr<RasterSource> file_;
-    mutable std::shared_ptr<const SourceShape> opened_;  // how it lay then
-    mutable std::atomic<uint64_t> movesSeen_ = 0;        // of any raster
+    mutable std::shared_ptr<const SourceShape> opened_;  // the file's shape when it was opened
+    mutable std::atomic<uint64_t> movesSeen_ = 0;        // the count of moves of any raster at the last look
     mutable std::atomic<bool> isMoved_ = false;
 };
 
@@ -178,7 +181,7 @@ MemoryFolder::~MemoryFolder() { VSIRmdirRecursive(path.c_str()); }
 
 std::shared_ptr<RasterSource> openImage(std::span<const uint8_t> file) {
     struct Opened {
-        MemoryFolder folder;  // goes after the source
+        MemoryFolder folder;  // declared first, so that it is deleted after the source is closed
         std::shared_ptr<RasterSource> source;
     };
     const auto opened = std::make_shared<Opened>();
@@ -194,7 +197,7 @@ std::shared_ptr<const PixelSource> newItemSource(ItemRecord item) {
 
 std::shared_ptr<const PixelSource> sharedItemSource(ItemRecord item, std::span<const uint8_t> packed) {
     const std::hash<std::string_view> hashOf;
-    const SharedBy key{hashOf(item.raster.path),  // which follows from where the catalog lies, too
+    const SharedBy key{hashOf(item.raster.path),  // the path also depends on where the catalog lies
                        hashOf({reinterpret_cast<const char*>(packed.data()), packed.size()})};
     {
         const std::lock_guard lock(sharedMutex);
@@ -203,7 +206,7 @@ std::shared_ptr<const PixelSource> sharedItemSource(ItemRecord item, std::span<c
     const auto made = std::make_shared<const ItemSource>(std::move(item), key);
     const std::lock_guard lock(sharedMutex);
     auto& place = shared[key];
-    if (auto sooner = place.lock()) return sooner;  // of another thread
+    if (auto sooner = place.lock()) return sooner;  // another thread was faster
     place = made;
     return made;
 }

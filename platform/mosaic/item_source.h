@@ -1,5 +1,5 @@
-// The pixels of an image that a catalog describes. Its file is opened when somebody reads them, and only those that were
-// read last stay open: a mosaic of 100,000 images neither waits for them all nor runs out of file handles.
+// The pixels of an image that a catalog describes. The file is opened when pixels are first read, and only the most
+// recently opened files stay open: a mosaic of 100,000 images opens at once and doesn't run out of file handles.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -12,11 +12,12 @@
 
 namespace vexa {
 
-// A function raster is read as what it computes.
+// Opens an image. A function raster or a catalog is opened as the pixels that it computes.
 std::shared_ptr<RasterSource> openImage(const std::string& path);
-std::shared_ptr<RasterSource> openImage(std::span<const uint8_t> file);  // in memory, as long as it is read
+// Opens a file in memory, which exists as long as the source.
+std::shared_ptr<RasterSource> openImage(std::span<const uint8_t> file);
 
-// For files that GDAL alone sees.
+// A temporary folder in GDAL's memory file system.
 struct MemoryFolder {
     MemoryFolder();
     ~MemoryFolder();
@@ -24,13 +25,16 @@ struct MemoryFolder {
     const std::string path;
 };
 
-// Reading raises E_FAIL when the file was another raster when it was opened; one that moves later stays where the row has it.
+// Reading raises E_FAIL if the file's grid or bands aren't those of the row when it is opened. If the file is
+// georeferenced anew later, the image stays where the row has it.
 std::shared_ptr<const PixelSource> newItemSource(ItemRecord item);
-// The same for all who read this row at the moment: a catalog of 100,000 images may be open many times. `packed` is what the row
-// holds, so that one who finds it changed gets another.
+// A source that is shared by all current readers of the row: a catalog of 100,000 images may be open many times.
+// `packed` is the content of the row; after a change of the row, readers get a new source.
 std::shared_ptr<const PixelSource> sharedItemSource(ItemRecord item, std::span<const uint8_t> packed);
-uint64_t imagesFoundElsewhere();  // so many until now: whoever shows a catalog follows its images then
-// As a dataset, without a place in any workspace.
+// Counts the images that were found to differ from their rows. When it grows, code that shows a catalog updates its
+// images.
+uint64_t imagesFoundElsewhere();
+// The image as a dataset that isn't registered in any workspace.
 Ref<IRasterDataset2> newItemPixels(ItemRecord item);
 
 }  // namespace vexa

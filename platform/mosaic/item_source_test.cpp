@@ -15,7 +15,7 @@ protected:
     }
 };
 
-// However many images are read, few stay open; one that has made room for others is opened anew.
+// Many images are read, but few files stay open. Closed ones are opened again on demand.
 TEST_F(ItemSourceTest, KeepsFewFilesOpen) {
     constexpr int images = 600;
     std::vector<std::shared_ptr<const PixelSource>> sources;
@@ -35,7 +35,7 @@ TEST_F(ItemSourceTest, KeepsFewFilesOpen) {
     EXPECT_THROW(sources[1]->read(1, {0, 0, 8, 8}, read.plane()), Failure) << "another raster has its place";
 }
 
-// Catalogs may be open many times, and each change of a row counts for those who read it later.
+// All readers of a row share a source. After a change of the row, new readers get a new one.
 TEST_F(ItemSourceTest, IsSharedWhileItsRowSaysTheSame) {
     ItemRecord item{.raster = *write("a.tif", 8)};
     const auto shared = [&] { return sharedItemSource(item, item.pack()); };
@@ -45,7 +45,7 @@ TEST_F(ItemSourceTest, IsSharedWhileItsRowSaysTheSame) {
     const auto changed = shared();
     EXPECT_EQ(changed->shape()->bands[0].noData, 7);
     const std::vector<uint8_t> packed = item.pack();
-    item.raster.path = path("b.tif");  // where the catalog was moved to
+    item.raster.path = path("b.tif");  // the path after the catalog was moved
     EXPECT_NE(sharedItemSource(item, packed), changed);
     const std::weak_ptr<const PixelSource> gone = std::exchange(first, nullptr);
     EXPECT_TRUE(gone.expired());

@@ -1,5 +1,5 @@
-// What a band tells besides its pixels goes along while it stays the same band, whatever the road; and images of a mosaic
-// that tell different things still show one ground.
+// A band keeps its scale, colours and descriptions as long as its values keep their meaning, in whatever way it is
+// copied. A mosaic of images with different properties is shown correctly.
 #include <vexa/dataset.h>
 #include <vexa/dataset_edit.h>
 #include <vexa/focal_filters.h>
@@ -207,7 +207,8 @@ TEST_F(KeptMeaning, PicturesStayPictures) {
     }
 }
 
-// Steps between pixels are no opacity, nor do they lie above the zero of a scale. A stretch has one of all that is opaque.
+// Slopes and differences of a band are neither opacity nor heights, so they lose its role, scale and offset. A
+// stretched image is opaque.
 TEST_F(KeptMeaning, OtherValuesAreVisibleAndWithoutScale) {
     const std::string photo = picture("photo.tif", 0, {3, 4, 5, 6}),
                       heights = image("heights.tif", 0, 5, {.descriptions = {{}, {.scale = 0.1, .offset = 50}}});
@@ -237,8 +238,8 @@ TEST_F(KeptMeaning, OtherValuesAreVisibleAndWithoutScale) {
         std::filesystem::remove(path("a.tif"));
     }
     check(steps->put_KernelType(SmoothMean));
-    check(steps.query<IRasterConvolutionFilter>()->ScaleKernel(0.99));  // as when a host has rounded its ninths
-    // One value that becomes another marks holes.
+    check(steps.query<IRasterConvolutionFilter>()->ScaleKernel(0.99));  // a kernel whose ninths were rounded by a host
+    // A filter that only turns a value into NoData keeps the scale.
     const auto marks = create<IRemapFilter>(classes::RemapFilter);
     check(marks->AddClass(0, 0, 99));
     const Ref<IRaster> marked = full(heights);
@@ -249,7 +250,7 @@ TEST_F(KeptMeaning, OtherValuesAreVisibleAndWithoutScale) {
     EXPECT_TRUE(descriptionsOf(*RasterSource::open(saved(smooth, "a.tif"))).at(1).hasScale());
 }
 
-// Codes that are packed with a loss would stand for any colours.
+// Lossy compression changes codes of colours, so the colours themselves are written.
 TEST_F(KeptMeaning, PalettesBecomeColors) {
     const std::string codes = image("codes.tif", 0, 1, {.colors = {{0, 0, 0}, {10, 100, 200}}});
     const auto packed = create<IRasterStorageDef>(classes::RasterStorageDef);
@@ -267,7 +268,7 @@ TEST_F(KeptMeaning, PalettesBecomeColors) {
     EXPECT_NEAR(*static_cast<const double*>(pixel.plane().pixels), 200, 8);
 }
 
-// Its row knows of the file alone.
+// The function of an image changes its values, but its row describes the file.
 TEST_F(KeptMeaning, WhatAnImageShowsBehindItsFunction) {
     const NewRaster heights{.descriptions = {{}, {.scale = 0.1, .offset = 50}}},
         palette{.colors = {{0, 0, 0}, {10, 100, 200}}};
@@ -275,7 +276,7 @@ TEST_F(KeptMeaning, WhatAnImageShowsBehindItsFunction) {
         std::string image;
         Guid function;
         size_t bands;
-        double value;  // that the last one means
+        double value;  // of the last band, with its scale applied
     } cases[]{{image("heights.tif", 0, 200, heights), classes::ArithmeticFunction, 1, 73},
               {image("codes.tif", 0, 1, palette), classes::ColormapToRGBFunction, 3, 200}};
     for (const auto& one : cases) {
@@ -328,7 +329,7 @@ TEST_F(KeptMeaning, PixelsBecomeThoseOfFilesWithAnotherScale) {
     check(to->OpenFromFile(Bstr(plain)));
     check(filled->Generate(from.get(), nullptr, to.get(), nullptr));
     EXPECT_EQ(valueIn(plain), 60);
-    // Reflectances would all be 0 there.
+    // Reflectances would all be rounded to 0.
     const std::string reflectances =
         image("light.tif", 0, 200, {.type = PT_S16, .descriptions = {{}, {.scale = 0.0001}}});
     const auto light = create<IRasterDataset>(classes::RasterDataset);
@@ -340,7 +341,8 @@ TEST_F(KeptMeaning, PixelsBecomeThoseOfFilesWithAnotherScale) {
     EXPECT_EQ(valueIn(plain), 60);
 }
 
-// A class that has the value of the holes is none to the file; heights keep theirs, and so do pictures that are filled in.
+// The source's pixels are 0, which is the NoData value of the target file. Classes become invalid. Heights get the
+// nearest other value, and so do pictures when a target is filled.
 TEST_F(KeptMeaning, ValuesOfHolesThatAreGivenOn) {
     for (const bool isFilled : {true, false})
         for (const auto& [type, bands, expected] :
@@ -383,12 +385,12 @@ TEST_F(KeptMeaning, OpacityIsNoColor) {
     ASSERT_EQ(others.size(), 1u);
     EXPECT_EQ(others[0].image, path("gray.tif"));
 
-    // Many programs call infrared so, too.
+    // Many programs mark infrared as opacity, too.
     std::vector<std::string> infrared{picture("a.tif", 0, {3, 4, 5, 0}), picture("b.tif", 100, {3, 4, 5, 6})};
     for (const char* name : {"Infrared.qmd", "Reversed.qmd"}) {
         const SourceBands shown = pixelsOf(full(mosaicOf(name, infrared)).get());
         EXPECT_EQ(std::pair(shown.count, shown.source->shape()->grid.columns), std::pair(4, 20)) << name;
-        EXPECT_EQ(colorRoleOf(*shown.source, 4), 0) << name;  // nobody may take it for opacity
+        EXPECT_EQ(colorRoleOf(*shown.source, 4), 0) << name;  // the mosaic must not use it as opacity
         const auto named = imagesOfOtherKinds(MosaicStore::open(path(name)));
         ASSERT_EQ(named.size(), 1u) << name;
         EXPECT_EQ(named[0].image, infrared[1]);
@@ -396,7 +398,7 @@ TEST_F(KeptMeaning, OpacityIsNoColor) {
     }
 }
 
-// One image has a value for its holes, its neighbour doesn't: what lacks one of its colours is still a pixel.
+// One image has a NoData value, and its neighbour has none. A pixel that is 0 in a single colour is still valid.
 TEST_F(KeptMeaning, StrongColorsAreNoHoles) {
     RasterWriter writer(path("a.tif"), formatNamed("TIFF"),
                         {.columns = 2,
@@ -430,7 +432,7 @@ TEST_F(KeptMeaning, ImagesThatAreMovedLater) {
     };
     const auto properties = [&] { return item().query<IRasterKeyProperties>(); };
     check(properties()->SetProperty(Bstr("Strip"), Variant(7)));
-    // What was computed of an image leaves its place alone, also where somebody has drawn another footprint.
+    // New statistics of an image don't change its place, nor a footprint that was drawn by hand.
     const auto footprint = [&] { return extentOf(MosaicStore::open(path("City.qmd")).catalog().get(2)->shape); };
     const Box2 drawn{110, 4999910, 190, 4999990};
     Table rows = MosaicStore::open(path("City.qmd")).catalog();

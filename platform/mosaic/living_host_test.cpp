@@ -1,4 +1,4 @@
-// Hosts that live on while catalogs change under them, and the library comes and goes.
+// Hosts keep running while catalogs change, and while the library is loaded and unloaded.
 #include <vexa/function_raster.h>
 #include <vexa/mosaic_raster.h>
 #include <vexa/statistics.h>
@@ -47,7 +47,8 @@ TEST_F(LivingHost, ShowsTheImagesThatTheCatalogHasNow) {
     check(rowOf(city, 2)->Delete());
     EXPECT_EQ(shown(), 5);
     EXPECT_EQ(valueAt(city), 5);
-    std::jthread([&] { put(rowOf(open(), 1), "Category", 1); }).join();  // by a connection of its own, as others do
+    // This uses a connection of its own, like another program.
+    std::jthread([&] { put(rowOf(open(), 1), "Category", 1); }).join();
     EXPECT_EQ(valueAt(city), 7);
 
     Ref<IFeatureClass> before;
@@ -62,7 +63,7 @@ TEST_F(LivingHost, ShowsTheImagesThatTheCatalogHasNow) {
     EXPECT_EQ(before->RowCount(nullptr, &count), E_FAIL) << "its file is gone";
 }
 
-// Columns are counted in the grid that the host was told, until it asks anew.
+// Columns refer to the grid that the host has seen, until it asks for the grid again.
 TEST_F(LivingHost, ReadsEachPlaceWhereItWasTold) {
     const auto pixel = [](const Ref<IRaster>& raster, int32_t column) {
         Ref<IPixelBlock> block;
@@ -76,7 +77,7 @@ TEST_F(LivingHost, ReadsEachPlaceWhereItWasTold) {
     MosaicStore::create(path("City.qmd"), utm33).add({east});
     const auto city = open();
     const std::function<void()> changes[] = {
-        [&] { std::jthread([&] { MosaicStore::open(path("City.qmd")).add({west}); }).join(); },  // as others do
+        [&] { std::jthread([&] { MosaicStore::open(path("City.qmd")).add({west}); }).join(); },  // like another program
         [&] { put(rowOf(city, 2), "Category", 5); }};
     double told = 500000;
     for (const auto& change : changes) {
@@ -90,7 +91,7 @@ TEST_F(LivingHost, ReadsEachPlaceWhereItWasTold) {
         check(members->Add(asked.get()));
         check(joined.query<IMosaicRasterImpl>()->InitFromArguments(members.get(), nullptr));
         ASSERT_EQ(left(joined), told);
-        Ref<IRaster> held;  // one that nobody has seen since stays as it was given
+        Ref<IRaster> held;  // this member isn't asked for anything after the change, so it keeps its grid
         check(joined.query<IRasterCollection>()->get_Raster(0, held.out()));
         const int32_t inEast = told == 500000 ? 5 : 15;
         change();
@@ -108,7 +109,7 @@ TEST_F(LivingHost, ReadsEachPlaceWhereItWasTold) {
         }
     }
 
-    // A file that another one replaces, which lies elsewhere.
+    // A file is replaced by another one with a different georeference.
     image("a.tif", 500000, 7);
     Ref<IRaster> fixed;
     const Ref<IUnknown> dataset = openDataset(path("a.tif"));
@@ -121,13 +122,13 @@ TEST_F(LivingHost, ReadsEachPlaceWhereItWasTold) {
     EXPECT_EQ(pixel(fixed, 7), 9);
 }
 
-// Another program corrects the place of a file, and what it shows, or what lies beside it. Whatever shows the file, and whatever is
-// asked of that first, tells what is there now.
+// Another program changes the georeference of a file, its pixels or its companions. All objects that show the file
+// return the new state, whichever property is asked first.
 TEST_F(LivingHost, ShowsWhatOthersHaveMadeOfAFile) {
     struct Shown {
         const char* name;
         Ref<IUnknown> object;
-        int more;  // than the file has
+        int more;  // larger than the file's value by this
     };
     const auto rasterOf = [](const Ref<IUnknown>& object) {
         Ref<IRaster> raster = object.query<IRaster>();
@@ -174,7 +175,7 @@ TEST_F(LivingHost, ShowsWhatOthersHaveMadeOfAFile) {
             const std::string asked = question.first;
             const int right = asked == "extent" ? left : shown.more + (asked == "pyramid" ? zoomed : value);
             int answer = 0;
-            for (int turn = 0; turn < 100; ++turn) {  // a busy machine looks seldom
+            for (int turn = 0; turn < 100; ++turn) {  // on a busy machine files are checked less often
                 answer = question.second(shown.object);
                 if (answer == right || (answer == -1 && asked == "statistics")) return;
                 std::this_thread::sleep_for(std::chrono::milliseconds(50));
@@ -214,7 +215,8 @@ TEST_F(LivingHost, ShowsWhatOthersHaveMadeOfAFile) {
     }
 }
 
-// While somebody else writes into a catalog, or where it lies beyond change, an image that was moved is shown as before.
+// An image was moved while another program writes to the catalog, or while the catalog is read-only. It is shown as
+// before.
 TEST_F(LivingHost, NeitherWaitsForAMovedImageNorLosesIt) {
     const std::string file = image("a.tif", 500000, 7);
     MosaicStore::create(path("City.qmd"), utm33).add({file});
@@ -233,14 +235,15 @@ TEST_F(LivingHost, NeitherWaitsForAMovedImageNorLosesIt) {
             EXPECT_EQ(extentOfDataset(city).xMin, 500000) << turn;
         }
     }
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));  // who waits does so for 30
+    // Waiting for the other writer would take 30 seconds.
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
     for (int turn = 0; turn < 100 && extentOfDataset(city).xMin == 500000; ++turn)
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     EXPECT_EQ(extentOfDataset(city).xMin, 500100);
     EXPECT_EQ(valueAt(city), 7);
 }
 
-// A host reads a raster, and a mosaic that has it, while its catalog grows.
+// One thread reads a raster, another a mosaic with it, while the catalog grows.
 TEST_F(LivingHost, ReadsARasterAndItsMosaicAtOnce) {
     MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 11)});
     Ref<IRaster> layer;
@@ -250,7 +253,7 @@ TEST_F(LivingHost, ReadsARasterAndItsMosaicAtOnce) {
     Ref<IRaster> held;
     check(members->Append(layer.get()));
     check(members->get_Raster(0, held.out()));
-    // Who hasn't asked a mosaic anything yet gets the place that it has then.
+    // The mosaic gets its grid when it is first asked for anything.
     int32_t columns = 0;
     check(joined.query<IRasterProps>()->get_Width(&columns));
     std::atomic<bool> stop = false;

@@ -1,5 +1,5 @@
-// A stored catalog of images as hosts hold it. mosaic_store.h keeps the catalog; for all that raster datasets do it takes
-// in an ordinary one, which reads the pixels of all images as those of one file.
+// A stored catalog of images as a dataset. mosaic_store.h keeps the catalog. An ordinary raster dataset inside reads
+// the pixels of all images like those of one file, and answers what all raster datasets do.
 #include <vexa/mosaic.h>
 
 #include "platform/com/activation.h"
@@ -36,7 +36,7 @@
 namespace vexa {
 namespace {
 
-// The images one by one, each opened when it is its turn.
+// Enumerates the images as datasets; each is opened when its turn comes.
 class ItemEnumerator final : public Object<ItemEnumerator, IEnumDataset> {
 public:
     explicit ItemEnumerator(Ref<ITable> catalog) : catalog_(std::move(catalog)) { check(start()); }
@@ -72,7 +72,7 @@ public:
     static constexpr auto className = "MosaicDataset";
     static constexpr bool raisesErrors = true;
 
-    // Stored, it is its path.
+    // The stored form of a mosaic dataset is its path.
     static constexpr Versions versions{1};
     struct State {
         std::string path;
@@ -86,10 +86,11 @@ public:
         return guarded([&] {
             const std::string file = absolutePath(bstrToUtf8(path));
             const auto [folder, name] = splitPath(file);
-            if (!IsMosaicDataset(folder) || fileExists(file)) return take(followed(MosaicStore::open(file)), file);
+            if (!IsMosaicDataset(folder) || fileExists(file))
+                return take(withImagesUpdated(MosaicStore::open(file)), file);
             MosaicStore found = MosaicStore::open(folder);
             if (!equalNoCase(name, found.name())) fail(E_FAIL, folder + " holds no mosaic dataset " + name + ".");
-            take(followed(std::move(found)), folder);
+            take(withImagesUpdated(std::move(found)), folder);
         });
     }
     HRESULT get_Catalog(IFeatureClass** catalog) override {
@@ -134,18 +135,20 @@ public:
         *members = nullptr;
         return guarded([&] { return give(members, make<ItemEnumerator>(newTable(store().catalog(), here().home))); });
     }
-    // Its own changes are kept as they come, and each image saves itself; but not what was computed from all pixels.
+    // Stores the statistics of the whole mosaic. Changes of the catalog are stored when they are made, and each image
+    // saves itself.
     HRESULT Save() override {
         return guarded([&] {
             store();
-            if (pixels_ && files::facts(notesOn(shownAs_))) store().setStatistics(files::read(notesOn(shownAs_)));
+            if (pixels_ && files::facts(auxFileInMemory(shownAs_)))
+                store().setStatistics(files::read(auxFileInMemory(shownAs_)));
         });
     }
     HRESULT get_Files(IStringArray** paths) override {
         return guarded([&] { return store(), give(paths, newStringArray(std::vector{state.path})); });
     }
 
-    // IFunctionRasterDataset: there is no function, but properties and a description.
+    // IFunctionRasterDataset: a catalog has no function, but it has properties and a raster description.
     HRESULT get_Template(IFunctionTemplate** chain) override { return give(chain, Ref<IFunctionTemplate>()); }
     HRESULT Init(IUnknown*, IUnknown*) override { return E_NOTIMPL; }
     HRESULT get_Function(IUnknown** function) override { return give(function, Ref<IUnknown>()); }
@@ -221,7 +224,7 @@ public:
     }
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetMosaic); }
     HRESULT get_Category(BSTR* category) override { return give(category, messageText(message::mosaicDataset)); }
-    // Its own database, where callers make tables.
+    // The catalog's own database, in which callers create tables.
     HRESULT get_Workspace(IWorkspace** workspace) override {
         return guarded([&] { return give(workspace, here().home.query<IWorkspace>()); });
     }
@@ -239,11 +242,13 @@ protected:
     }
     void lastRelease() override { inside_.end(); }
     IUnknown* whole() const override { return outer(); }
-    // Rows are hidden, changed and deleted through the catalog itself, too, by this process and others.
+    // Updates the pixels after changes of the catalog. Rows may also be hidden, changed or deleted through the table
+    // itself, by this process or another one.
     void ready() override {
         if (shownFiles_ != 0 && (followed_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_)) {
             const std::lock_guard turn(inside_.filling());
-            if (followed_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_) followed(store(), false);
+            if (followed_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_)
+                withImagesUpdated(store(), false);
         }
         if (shownFiles_ != 0 && stateOfFiles() != shownFiles_) {
             const std::lock_guard turn(inside_.filling());
@@ -253,14 +258,14 @@ protected:
         }
         DatasetOfImages::ready();
     }
-    // Shows the images that the catalog has now.
+    // Creates the pixels from the images that the catalog has now.
     void fill() override {
         const int64_t files = stateOfFiles();
         const uint64_t rows = store().stateOfShown();
         pixels_ = newCatalogSource(store());
         check(within<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
         shownAs_ = nameOf(pixels_);
-        if (const auto known = store().statistics()) files::write(notesOn(shownAs_), *known);
+        if (const auto known = store().statistics()) files::write(auxFileInMemory(shownAs_), *known);
         check(within<IRasterDataset2>()->OpenFromFile(Bstr(shownAs_)));
         shownFiles_ = files, shownRows_ = rows;
     }
@@ -270,7 +275,7 @@ protected:
         fillAnew();
     }
 
-    // One text in the catalog keeps them all, so that types and letter case come back as they were.
+    // All properties are stored as one text, which keeps their types and letter case.
     static constexpr auto propertiesName = "Properties";
     Ref<IPropertySet> ownProperties() override {
         const std::lock_guard turn(inside_.filling());
@@ -316,26 +321,27 @@ private:
             if (reasons) give(reasons, newStringArray(texts));
         });
     }
-    // A catalog that can't be written still shows what it knows. A small one looks at the files of its images now and then; a large
-    // one would keep its readers waiting, and does it when one of them was found elsewhere. Readers don't wait for writers, either.
-    MosaicStore followed(MosaicStore store, bool waits = true) {
+    // Updates the rows of images whose files have changed. A catalog that can't be written is shown as it is. Small
+    // catalogs check their files at intervals. Large ones would keep their readers waiting, so they check only after an
+    // image was found to differ from its row. With `waits` false, a reader doesn't wait for another writer.
+    MosaicStore withImagesUpdated(MosaicStore store, bool waits = true) {
         const int64_t start = hundredthsOfSecond();
         nextLook_ = std::numeric_limits<int64_t>::max();
         followed_ = imagesFoundElsewhere();
         try {
             const bool isDone = store.followImages(waits);
             const int64_t images = store.catalog().count();
-            if (images <= 100 || !isDone) nextLook_ = nextLookAfter(start, 2 + images / 2);
+            if (images <= 100 || !isDone) nextLook_ = nextCheckAfter(start, 2 + images / 2);
         } catch (const Failure& failure) {
             if (failure.code() == E_OUTOFMEMORY) throw;
             if (traces(1)) writeTrace("mosaic.follow", failure.text());
         }
         return store;
     }
-    // A database belongs to one thread at a time: those that share the dataset have it open for themselves.
+    // SQLite connections belong to one thread, so each thread that uses the dataset opens the database for itself.
     struct Opened {
         MosaicStore store;
-        Ref<IFeatureWorkspace> home;  // one for all tables, as it knows which transactions were started
+        Ref<IFeatureWorkspace> home;  // shared by all tables: it knows which transactions were started
 
         explicit Opened(MosaicStore opened) : store(std::move(opened)), home(newWorkspace(store.database())) {}
     };
@@ -361,15 +367,15 @@ private:
 
     mutable std::mutex opening_;
     mutable std::map<std::thread::id, Opened> opened_;
-    // Changes with each write into the catalog's file, or the log beside it.
+    // Changes with each write into the catalog's file, or into SQLite's log beside it.
     int64_t stateOfFiles() const { return stampOfAll({stampOf(state.path), stampOf(state.path + "-wal")}); }
 
-    std::atomic<int64_t> shownFiles_ = 0;  // as they were when the images below were read; 0: never
-    std::atomic<uint64_t> followed_ = 0;   // the images that were found elsewhere until then
-    std::atomic<int64_t> nextLook_ = 0;    // for others
-    uint64_t shownRows_ = 0;               // belongs to who fills the dataset inside, and so does all below
+    std::atomic<int64_t> shownFiles_ = 0;  // their state when the images were last read; 0: never
+    std::atomic<uint64_t> followed_ = 0;   // imagesFoundElsewhere() at the last check of the images' files
+    std::atomic<int64_t> nextLook_ = 0;    // time of the next check of the images' files
+    uint64_t shownRows_ = 0;               // this and all members below are guarded by inside_.filling()
     std::shared_ptr<const PixelSource> pixels_;
-    std::string shownAs_;  // by which the dataset inside reads them
+    std::string shownAs_;  // the name by which the dataset inside opens `pixels_`
     Ref<IPropertySet> properties_;
 };
 REGISTER_CLASS(MosaicDataset);

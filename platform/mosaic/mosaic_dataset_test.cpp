@@ -1,4 +1,4 @@
-// Mosaic datasets as hosts use them.
+// Mosaic datasets through their public interfaces.
 #include <vexa/mosaic.h>
 
 #include "platform/com/activation.h"
@@ -81,7 +81,7 @@ TEST_F(MosaicDatasetTest, GivesTheRastersOfItsRows) {
     row->get_OID(&id);
     EXPECT_EQ(catalog.query<IRasterCatalog>()->GetRasterDataset(id, raster.out()), S_OK);
 
-    // A row that nobody gave an image, and a table without any.
+    // A row without an image, and a table without images.
     ASSERT_EQ(catalog->CreateRowBuffer(row.out()), S_OK);
     EXPECT_EQ(row.query<IRasterCatalogItem>()->get_RasterDataset(raster.out()), S_FALSE);
     EXPECT_FALSE(raster);
@@ -90,10 +90,10 @@ TEST_F(MosaicDatasetTest, GivesTheRastersOfItsRows) {
     EXPECT_FALSE(pairs.query<IRasterCatalog>());
 }
 
-// The images read as one, as GDAL's virtual raster shows them: that lays each file over those before it.
+// The mosaic is compared with GDAL's virtual raster of the same files, in which later files lie on top.
 TEST_F(MosaicDatasetTest, ReadsAsOneRaster) {
     std::vector<std::string> tiles;
-    for (int i = 0; i < 9; ++i) {  // 40 x 40 cells each, 10 of them over the next
+    for (int i = 0; i < 9; ++i) {  // 40 x 40 cells each, 10 of which overlap the next
         const GridGeometry grid{500000.0 + i % 3 * 300, 5000000.0 - i / 3 * 300, 10, 10, 40, 40};
         tiles.push_back(path("t" + std::to_string(i) + ".tif"));
         RasterWriter writer(tiles.back(), formatNamed("TIFF"),
@@ -119,7 +119,7 @@ TEST_F(MosaicDatasetTest, ReadsAsOneRaster) {
         MosaicStore city = MosaicStore::create(path("City.qmd"), SpatialReference::fromCode(32633));
         city.add(tiles);
     }
-    for (const char* rule : {"2", "1"}) {  // the last on top, the first on top
+    for (const char* rule : {"2", "1"}) {  // the last image on top, then the first
         MosaicStore::open(path("City.qmd")).setValue("Operator", rule);
         std::vector<const char*> names;
         for (const std::string& tile : tiles) names.push_back(tile.c_str());
@@ -153,7 +153,7 @@ TEST_F(MosaicDatasetTest, ReadsAsOneRaster) {
                 wrong += plane.valid.isValid(i) != (wanted[i] != 0) || (wanted[i] != 0 && got[i] != wanted[i]);
             EXPECT_EQ(wrong, 0) << rule << " at " << x << ", " << y;
         }
-        Ref<IRasterBand> band;  // of a raster in no file
+        Ref<IRasterBand> band;  // the mosaic has no file of pixels
         VARIANT_BOOL has = VARIANT_FALSE;
         ASSERT_EQ(city.query<IRasterBandCollection>()->Item(0, band.out()), S_OK);
         ASSERT_EQ(band->ComputeStatsAndHist(), S_OK);

@@ -1,4 +1,4 @@
-// How a mosaic dataset shows its images, as names and values in its own table.
+// Settings that say how a mosaic dataset shows its images, stored as names and values in a table of the catalog.
 #pragma once
 
 #include <vexa/mosaic.h>
@@ -95,6 +95,7 @@ protected:
     virtual void definitionChanged() = 0;
 
 private:
+    // The coarsest cell size at which all images are still shown.
     static double coarsestOfAll(const MosaicStore& store) {
         double coarsest = 0;
         const Table images = store.catalog();

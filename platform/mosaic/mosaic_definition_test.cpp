@@ -1,4 +1,4 @@
-// How the images of a mosaic dataset are shown together, and what is kept beside them.
+// The settings that say how a mosaic dataset shows its images, and the data that is stored with them.
 #include <vexa/colormap.h>
 #include <vexa/empty_raster.h>
 #include <vexa/function_raster.h>
@@ -84,7 +84,7 @@ TEST_F(MosaicDefinitionTest, ClipsImages) {
     EXPECT_EQ(valueAt(city, 7, 2), 7);
     EXPECT_EQ(valueAt(city, 7, 7), 9);
     EXPECT_EQ(valueAt(city, 9, 2), 9);
-    {  // another program takes the other one's footprint away
+    {  // another program removes the footprint of the other image
         MosaicStore store = MosaicStore::open(path("City.qmd"));
         Table rows = store.catalog();
         Row row = rows.get(2).value();
@@ -200,7 +200,7 @@ TEST_F(MosaicDefinitionTest, HoldsPixelsInItsTables) {
         }
 }
 
-// A place is kept for a raster whose pixels come later, by another value in its row.
+// A loader reserves a place for a raster whose pixels are written later.
 TEST_F(MosaicDefinitionTest, TakesRastersFromALoader) {
     const auto city = open();
     Ref<ITable> table;
@@ -246,7 +246,7 @@ TEST_F(MosaicDefinitionTest, TakesRastersFromALoader) {
         E_INVALIDARG)
         << "it has other pixels";
 
-    // However large, a place takes no room.
+    // A reserved place takes no room, however large it is.
     const auto later = create<IRasterValueLoading>(classes::RasterValue);
     check(loader->putref_Pixels(nullptr));
     for (const auto put : {&IEmptyRasterLoaderHelper::put_ColumnCount, &IEmptyRasterLoaderHelper::put_RowCount})
@@ -255,7 +255,7 @@ TEST_F(MosaicDefinitionTest, TakesRastersFromALoader) {
     EXPECT_LT(later.query<IKeptInRow>()->bytes().size(), 10000u);
 }
 
-// Whatever came in first, the whole has the cells of the finest image.
+// The mosaic has the cells of the finest image, whichever was added first.
 TEST_F(MosaicDefinitionTest, LosesNoDetail) {
     const std::string coarse =
         image("coarse.tif", 0, 30, {.transform = transformOf({500000, 5000000, 40, 40, 10, 10})});
@@ -269,7 +269,7 @@ TEST_F(MosaicDefinitionTest, LosesNoDetail) {
     EXPECT_EQ(width, 40);
     EXPECT_EQ(valueAt(town, 39, 39), 30);
 
-    // Unless no raster had room for them.
+    // This cell size is ignored, because the mosaic would have too many cells.
     const std::string tiny =
         image("tiny.tif", 0, 40, {.transform = transformOf({500000, 5000000, 1e-7, 1e-7, 10, 10})});
     ASSERT_EQ(MosaicStore::open(path("Town.qmd")).add({tiny}).ids.size(), 1u);
@@ -278,7 +278,7 @@ TEST_F(MosaicDefinitionTest, LosesNoDetail) {
     EXPECT_EQ(valueAt(again, 9, 9), 30);
 }
 
-// Images that don't lie upright in the map, and one whose values are codes for colours.
+// The images are rotated, placed by control points, and a raster with a palette.
 TEST_F(MosaicDefinitionTest, ShowsImagesWhereTheyAre) {
     const std::string turned = image("turned.tif", 0, 50, {.transform = {{501000, 10, 10, 5000000, 10, -10}}}),
                       points = image("points.tif", 0, 60, {.transform = {{0, 1, 0, 0, 0, 1}}}),
@@ -329,7 +329,7 @@ TEST_F(MosaicDefinitionTest, ShowsImagesWhereTheyAre) {
     EXPECT_TRUE(colors);
 }
 
-// Codes mean other colours in each image: all show in their own, also beside one that is gone.
+// The same code has another colour in each image. All are shown in their own colours, also if one file is missing.
 TEST_F(MosaicDefinitionTest, ShowsEachImageInItsOwnColours) {
     const ColorEntry red{200, 0, 0}, green{0, 200, 0}, blue{0, 0, 200};
     const Colors palettes[] = {{red, green}, {green, red}, {green, blue}, {red, green}};
@@ -337,7 +337,7 @@ TEST_F(MosaicDefinitionTest, ShowsEachImageInItsOwnColours) {
     for (int i = 0; i < 4; ++i)
         town.add({image(std::to_string(i) + ".tif", 500000 + i * 100, 1, {.colors = palettes[i]})});
     for (const bool isFirstThere : {true, false}) {
-        if (!isFirstThere) {  // and older rows don't tell its colours
+        if (!isFirstThere) {  // and rows of older versions have no colours
             std::filesystem::remove(path("0.tif"));
             Table rows = town.catalog();
             const auto field = static_cast<size_t>(rows.schema().findRaster());
@@ -366,7 +366,7 @@ TEST_F(MosaicDefinitionTest, ShowsEachImageInItsOwnColours) {
     }
 }
 
-// Classes are told by their codes: these stay where one palette only lacks what another has, or two classes look alike.
+// Codes are kept if a palette only lacks colours of another one, or if two classes look alike.
 TEST_F(MosaicDefinitionTest, KeepsCodesThatMeanTheSameInAllImages) {
     const ColorEntry red{200, 0, 0}, green{0, 200, 0}, blue{0, 0, 200}, none{0, 0, 0};
     MosaicStore town = MosaicStore::create(path("Town.qmd"), utm33);
@@ -378,7 +378,7 @@ TEST_F(MosaicDefinitionTest, KeepsCodesThatMeanTheSameInAllImages) {
     EXPECT_EQ(valueAt(city, 10), 2);
 }
 
-// Its name ends with the process, and whoever opened the catalog afterwards would fail at that row.
+// The name of a computed raster is only valid in this process. A row with it could never be opened again.
 TEST_F(MosaicDefinitionTest, RowsRefuseComputedRastersThatNoFileHolds) {
     const auto image = create<IRasterDataset2>(classes::RasterDataset);
     check(image->OpenFromFile(Bstr(path("a.tif"))));

@@ -43,13 +43,13 @@ constexpr std::string_view prefix = "QMD_", catalogEnding = "_CAT";
 TableSchema catalogSchema(const SpatialReference& reference) {
     return {.fields = {{"Raster", FieldType::raster},
                        {"Name", FieldType::text},
-                       {"LowPS", FieldType::real},  // the finest and the coarsest cell size that the image has
+                       {"LowPS", FieldType::real},  // the finest and the coarsest cell size of the image
                        {"HighPS", FieldType::real},
-                       {"MinPS", FieldType::real},  // for other programs; here a MaxPS of 0 says that it doesn't show
+                       {"MinPS", FieldType::real},  // read by other programs; here a MaxPS of 0 hides the image
                        {"MaxPS", FieldType::real},
                        {"Category", FieldType::integer},
                        {"AcquisitionDate", FieldType::date},
-                       {"ItemTS", FieldType::real}},  // when its colours were corrected last
+                       {"ItemTS", FieldType::real}},  // when its colours were last corrected
             .shape = ShapeKind::polygon,
             .reference = reference};
 }
@@ -69,13 +69,14 @@ struct Place {
     double finest = 0, coarsest = 0;  // cell sizes
 };
 
-// Through the image's transform, in which straight edges may bend. Gives the reference on its other side.
+// Moves the footprint through the image's transform, which may bend straight edges. Returns the reference of the
+// result.
 SpatialReference move(Place& place, double& width, double& height, const ItemRecord& item) {
     const auto xform = UnpackObject(item.xform).query<IGeodataXform>();
     if (!xform) fail(E_FAIL, "What brings the image into the map is no transform.");
     const Box2 area = extentOf(place.footprint);
     check(xform->TransformCellsize(TransformForward, &width, &height, newEnvelope(area).get()));
-    if (xform.query<IFrameXform>()) {  // what a camera shows may end at the horizon
+    if (xform.query<IFrameXform>()) {  // the view of an oblique photo may end at the horizon
         Ref<IGeometry> seen;
         check(xform.query<IGeodataXform2>()->ComputeFootprint(
             TransformForward, newEnvelope(area).query<IGeometry>().get(), 64, seen.out()));
@@ -98,8 +99,9 @@ SpatialReference move(Place& place, double& width, double& height, const ItemRec
 Place placeOf(const ItemRecord& item, const SpatialReference& catalog) {
     const RasterInfo& raster = item.raster;
     if (item.xform.empty() && !raster.transform && catalog.isKnown()) {
+        // Initialize raises an error that says what a photo lacks.
         const auto told = item.properties.lower_bound("EXIF_");
-        if (told != item.properties.end() && told->first.starts_with("EXIF_"))  // a photo, which lacks something
+        if (told != item.properties.end() && told->first.starts_with("EXIF_"))  // a photo
             check(create<ICustomXform>(classes::FrameXform)->Initialize(Bstr(raster.path), nullptr));
         fail(E_FAIL, "The image has no place in the map.");
     }
@@ -108,7 +110,7 @@ Place placeOf(const ItemRecord& item, const SpatialReference& catalog) {
     double width = grid.cellWidth, height = grid.cellHeight;
     const SpatialReference reference = item.xform.empty() ? raster.reference : move(place, width, height, item);
 
-    // An image that doesn't tell its reference is taken to be in that of the catalog, and the other way round.
+    // If the image or the catalog has no reference, both are taken to be in the same.
     if (reference.isKnown() && catalog.isKnown()) {
         const bool isMeasured = ProjectCellSize(width, height, reference, catalog, extentOf(place.footprint));
         place.footprint = projected(place.footprint, Projection(reference.withVertical(0), catalog.withVertical(0)));
@@ -125,17 +127,17 @@ bool liesIn(const ItemRecord& item, const Shape& footprint, const SpatialReferen
     try {
         return placeOf(item, catalog).footprint == footprint;
     } catch (const Failure&) {
-        return false;  // it had no place
+        return false;  // the image had no place
     }
 }
 
-// Who writes a file again may round the numbers of its place.
+// Compares with a tolerance, because files that are written again may have rounded coordinates.
 bool isNear(const Box2& a, const Box2& b, double cell) {
     return std::max({std::abs(a.xMin - b.xMin), std::abs(a.yMin - b.yMin), std::abs(a.xMax - b.xMax),
                      std::abs(a.yMax - b.yMax)}) < cell / 100;
 }
 
-// Of images that lie in a map by themselves.
+// Tells whether an image with a georeference of its own now has another one.
 bool hasOtherExtent(const RasterInfo& before, const RasterInfo& now) {
     if (!before.transform) return false;
     const GridGeometry grid = now.grid();
@@ -144,7 +146,7 @@ bool hasOtherExtent(const RasterInfo& before, const RasterInfo& now) {
                    std::min(std::abs(grid.cellWidth), std::abs(grid.cellHeight)));
 }
 
-// The same cells in the same places, only more or fewer of them.
+// Tells whether one raster is a part of the other in the same grid.
 bool isClipOf(const RasterInfo& before, const RasterInfo& now) {
     const GridGeometry a = before.grid(), b = now.grid();
     if (a == b || !before.isUpright() || !now.isUpright() || !(before.reference == now.reference)) return false;
@@ -158,7 +160,8 @@ bool isClipOf(const RasterInfo& before, const RasterInfo& now) {
            (isWithin(a, b) || isWithin(b, a));
 }
 
-// Puts an image where its file lies. The catalog keeps what else was said of images that have a function.
+// A function that puts the image where its file says. Rows with a function keep their properties when the image is
+// updated, so one is stored even without a correction.
 Variant functionWithoutCorrection(const ItemRecord& image) {
     const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
     if (const Ref<IUnknown> sensor = UnpackObject(image.xform); sensor && !image.raster.transform)
@@ -173,8 +176,9 @@ bool hasLostGround(const ItemRecord& image) {
     return arguments && arguments->GetValue(Bstr("DEM"), ground.out()) == S_OK && !lostGroundOf(ground).empty();
 }
 
-// What was said of an image's place in the catalog, for its file as it is now; gives the place. A correction led from where
-// the file lay to the map: it would put one that lies elsewhere by now beside it, and goes.
+// Applies the correction of an image's place in the catalog to its new file, and returns the place. A correction leads
+// from the file's former place to the map. If the file was georeferenced anew, the correction would misplace it: then
+// the result is empty.
 std::optional<Place> correctAsBefore(ItemRecord& now, const ItemRecord& before, const SpatialReference& catalog) {
     ItemRecord corrected = now;
     corrected.function = before.function;
@@ -182,34 +186,37 @@ std::optional<Place> correctAsBefore(ItemRecord& now, const ItemRecord& before, 
     check(newItemDataset(corrected, {}).query<IGeoDataset2>()->get_GeodataXform(xform.out()));
     corrected.xform = PackObject(xform.get());
     const Place place = placeOf(corrected, catalog);
-    // One that only tells the reference is no correction, and a function may do more than put the image somewhere.
+    // A transform that only sets the reference is no correction, and other functions than GeometricFunction may do more
+    // than place the image.
     if (before.showsImageItself() && !xform.query<IIdentityXform>() &&
         !(now.xform.empty() && isClipOf(before.raster, now.raster))) {
         try {
             if (!isNear(extentOf(placeOf(before, catalog).footprint), extentOf(place.footprint), place.finest))
                 return {};
         } catch (const Failure&) {
-            return {};  // it had no place
+            return {};  // the image had no place
         }
     }
     now = std::move(corrected);
     return place;
 }
 
-// Whoever reads a dataset that shows itself, directly or through others, never comes to an end.
-bool shows(const std::string& image, const std::string& catalog, std::set<std::string>& seen) {
+// Tells whether a dataset shows the catalog, directly or through other catalogs. Reading a catalog that shows itself
+// would never end.
+bool showsCatalog(const std::string& image, const std::string& catalog, std::set<std::string>& seen) {
     std::error_code none;
     if (std::filesystem::equivalent(absolutePath(image), absolutePath(catalog), none)) return true;
     if (!IsMosaicDataset(image) || !fileExists(image) || !seen.insert(absolutePath(image)).second) return false;
     try {
         const std::vector<std::string> images = MosaicStore::open(image, Database::read).images();
-        return std::ranges::any_of(images, [&](const std::string& one) { return shows(one, catalog, seen); });
+        return std::ranges::any_of(images, [&](const std::string& one) { return showsCatalog(one, catalog, seen); });
     } catch (const Failure&) {
-        return false;  // nobody can read it
+        return false;  // a catalog that can't be read shows nothing
     }
 }
 
-// A raster whose file was deleted or renamed, and isn't on a disk out of reach, to which a link may lead.
+// Tells whether a raster's file was deleted or renamed. If a symbolic link exists at its path, its disk may just be
+// disconnected.
 bool isGone(const std::string& image) {
     const std::string file = ExtractFileName(image);
     std::error_code none;
@@ -224,7 +231,7 @@ bool isGone(const std::string& image) {
     }
 }
 
-// Whether somebody has put another date into the catalog than the image told.
+// Tells whether the date in the catalog was changed from the date in the image's metadata.
 bool isCorrected(const Value& date, const ItemRecord& image) {
     std::map<std::string, std::string> told;
     for (const auto& [name, value] : image.properties)
@@ -234,7 +241,7 @@ bool isCorrected(const Value& date, const ItemRecord& image) {
     return own && readDate(textOf(date), days) && std::abs(days - *own) > 1.0 / 86400;
 }
 
-// What an image is called wherever it lies, and its place in the map.
+// Identifies an image independently of its folder: the name, and the upper left corner in the map.
 using Mark = std::tuple<std::string, int64_t, int64_t>;
 Mark markOf(const ItemRecord& image) {
     const std::string &path = image.raster.path, file = ExtractFileName(path);
@@ -244,35 +251,39 @@ Mark markOf(const ItemRecord& image) {
     return {name, std::bit_cast<int64_t>(grid.left), std::bit_cast<int64_t>(grid.top)};
 }
 
-// Archives and some disks keep times to two seconds, or in hours of another place.
+// Ignores differences of two seconds, to which archives and some disks round times, and of whole hours, because they
+// may store the local time of another zone.
 bool areSameTime(int64_t a, int64_t b) {
     const double seconds = static_cast<double>(a - b) / 1e9;
     return std::abs(std::remainder(seconds, 3600)) <= 2 && std::abs(seconds) < 86400;
 }
 
-struct GoneImage {
+struct MissingImage {
     int64_t row = 0, content = 0, time = 0, stamp = 0;
-    // Whether it has moved there, or was copied. Rows of older versions tell the stamp of all files alone.
-    bool isIn(const ItemRecord& now) const {
+    // Tells whether this is the same file, moved or copied. Rows of older versions have only the stamp of all files of
+    // an image.
+    bool isSameFile(const ItemRecord& now) const {
         if (content != 0) return content == now.content && areSameTime(time, now.time);
         return stamp != 0 && stamp == now.stamp;
     }
 };
 
-// Where tiles begin that were cut out of a scan without a place: programs tell that by its columns and rows.
+// The corners of tiles that were cut from a scan without georeference. Programs store the column and row in the scan as
+// the place of the tile.
 using Cuts = std::set<std::pair<double, double>>;
 void addCut(Cuts& cuts, const RasterInfo& tile) {
     if (!tile.transform || tile.reference.isKnown()) return;
     const auto [left, width, turnX, top, turnY, height] = *tile.transform;
     if (width == 1 && turnX == 0 && turnY == 0 && height == 1) cuts.emplace(left, top);
 }
-// The first tile lies at 0, 0, which also are GDAL's numbers for no place. The others show that it has one.
+// Tells whether an image is the first tile of such a scan. It lies at 0, 0, which in GDAL is the same as no
+// georeference. A neighbour that begins where this tile ends shows that it belongs to the scan.
 bool beginsScan(const ItemRecord& image, const Cuts& cuts) {
     const RasterInfo& tile = image.raster;
     return image.xform.empty() && !tile.transform &&
            (cuts.contains({tile.columns, 0}) || cuts.contains({0, tile.rows}));
 }
-// Rows run down in the tile, and up in the map of the others.
+// Rows are counted downwards in the tile, while y grows upwards in the map of the other tiles.
 Ref<IGeodataXform> placeOfFirstTile() {
     const SAFEARRAYBOUND bounds[]{{3, 0}, {2, 0}};
     SafeArray table(SafeArrayCreate(VT_R8, 2, bounds));
@@ -284,7 +295,7 @@ Ref<IGeodataXform> placeOfFirstTile() {
     return made;
 }
 
-struct Found {  // what opening an image brought
+struct Found {  // the result of opening an image
     std::string path;
     Mark mark;
     Blob record;
@@ -293,12 +304,12 @@ struct Found {  // what opening an image brought
     std::string refusal;
 };
 
-Found look(const std::string& image, const std::string& catalog, const SpatialReference& reference) {
+Found inspectImage(const std::string& image, const std::string& catalog, const SpatialReference& reference) {
     try {
         std::set<std::string> seen;
-        if (shows(image, catalog, seen)) fail(E_INVALIDARG, "A mosaic dataset can't show itself.");
+        if (showsCatalog(image, catalog, seen)) fail(E_INVALIDARG, "A mosaic dataset can't show itself.");
         ItemRecord record = ItemRecord::of(image);
-        record.leadFrom(catalog);
+        record.storeRelativePath(catalog);
         return {record.raster.path, markOf(record), record.pack(), placeOf(record, reference), record.date, {}};
     } catch (const Failure& problem) {
         if (problem.code() == E_OUTOFMEMORY) throw;
@@ -306,7 +317,7 @@ Found look(const std::string& image, const std::string& catalog, const SpatialRe
     }
 }
 
-// Parts are called alike in all products of a kind.
+// The parts of products of one kind all have the same names, so the name of the product goes in front.
 std::string nameOfImage(const std::string& path) {
     const std::string product = fileExists(path) ? "" : splitPath(path).folder;
     return (isSensorProduct(product) ? stemOf(product) + "_" : "") + stemOf(path);
@@ -320,7 +331,7 @@ Shape footprintOf(const ItemRecord& image, const SpatialReference& catalog) {
 
 namespace {
 
-// A dataset in a hidden folder, which gets its name when it is whole.
+// A dataset that is built in a hidden folder, and moved to its path when it is complete.
 class NewDataset {
 public:
     NewDataset(const std::string& path, const SpatialReference& reference)
@@ -339,13 +350,14 @@ public:
                 values.insert({0, {name, value}, {}});
             all.commit();
         }
-        base.flush();  // all of it into the one file that gets the name; a full disk is heard of here
+        base.flush();  // writes SQLite's log into the file that will be moved; a full disk raises an error here
     }
     std::string file() const { return joinPath(draft_.path(), splitPath(target_).name); }
 
-    // False when there is something of this name by now.
+    // False when another file has got this name meanwhile.
     bool publish() const {
-        // The log of one that was removed while somebody had it open: SQLite would write its rows into the new one.
+        // A dataset that was deleted while it was open leaves its log. SQLite would replay it into the new one, so it
+        // is removed first.
         for (const char* log : {"-wal", "-shm", "-journal"})
             if (!fileExists(target_)) removeFile(target_ + log);
         return renameIfFree(file(), target_);
@@ -375,7 +387,7 @@ MosaicStore::Added MosaicStore::createOf(const std::string& path, const SpatialR
     Added added;
     {
         MosaicStore store = open(made.file());
-        store.path_ = path;  // from where its images will be seen
+        store.path_ = path;  // relative paths of images start from here
         added = store.add(images, cancel);
         store.base_.flush();
     }
@@ -393,7 +405,7 @@ MosaicStore MosaicStore::open(const std::string& path, Database::Mode mode) {
                 return {base, path, table.substr(prefix.size(), table.size() - prefix.size() - catalogEnding.size()),
                         mode};
     }
-    try {  // it may be one all the same, on a full disk or locked by another program
+    try {  // a file that is locked, or on a full disk, can't be recognised as a catalog: this raises the real reason
         Database::ofThread(path, mode).tables();
     } catch (const Failure& reason) {
         fail(reason.code(), path + " can't be opened as a mosaic dataset. " + reason.text());
@@ -410,171 +422,236 @@ Table MosaicStore::catalog() const {
     return rows;
 }
 
-MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITrackCancel* cancel, bool forgets) {
-    Table rows = catalog();
-    const SpatialReference reference = rows.schema().reference;
-    const auto place = [&](const char* field) {
-        const int found = rows.schema().find(field);
-        if (found < 0) fail(E_FAIL, rows.name() + " has lost its field " + field + ".");
-        return static_cast<size_t>(found);
-    };
-    const size_t raster = place("Raster"), name = place("Name"), lowest = place("LowPS"), highest = place("HighPS"),
-                 from = place("MinPS"), to = place("MaxPS"), category = place("Category");
-    const int taken = rows.schema().find("AcquisitionDate");
-    const auto put = [&](Row& row, Place where) {
-        row.shape = std::move(where.footprint);
-        row.values[lowest] = where.finest;
-        row.values[highest] = where.coarsest;
-        row.values[from] = 0.0;
-        row.values[to] = where.coarsest * 10;
+// Adds images to a catalog, and updates the rows of those that it has already.
+class MosaicStore::Adding {
+public:
+    explicit Adding(MosaicStore& store) : store_(store), rows_(store.catalog()), reference_(rows_.schema().reference) {}
+
+    // Opens the images and prepares their rows. This happens before the transaction begins, since opening many images
+    // would lock out other writers for too long.
+    void open(const std::vector<std::string>& images, ITrackCancel* cancel) {
+        RasterStatusHelper status(cancel);
+        status.FireStart(static_cast<int64_t>(images.size()), "Adding images...");
+        const size_t threads = std::clamp<size_t>(std::thread::hardware_concurrency(), 1, 8);
+        inOrder(
+            images.size(), threads, [&](size_t i) { return inspectImage(images[i], store_.path_, reference_); },
+            [&](size_t i, Found found) {
+                status.FireSteps();
+                if (found.refusal.empty()) prepareRow(images[i], std::move(found));
+                else added_.refused.push_back({images[i], std::move(found.refusal)});
+            });
+        if (rows_.schema().find("Alignment") < 0)
+            return;  // without this field no image of the catalog has been adjusted
+        for (NewImage& image : images_)
+            if (ItemRecord photo = recordOf(image.row); guessGroundHeight(photo, image.row.shape, store_)) {
+                setPlace(image.row, placeOf(photo, reference_));
+                setRecord(image.row, photo);
+            }
+    }
+
+    // Writes all rows in one transaction. With `forgets`, rows of missing files in the same folders are removed.
+    Added write(bool forgets) {
+        Transaction all(store_.base_);
+        if (!images_.empty()) readCatalog();
+        if (!reference_.isKnown()) placeFirstTiles();
+        for (NewImage& image : images_) added_.ids.push_back(writeRow(image));
+        if (forgets) {
+            removeMissing();
+            linkTwins();
+        }
+        all.commit();
+        return std::move(added_);
+    }
+
+private:
+    struct NewImage {
+        std::string path;
+        Mark mark;
+        Row row;
     };
 
-    Added added;
-    RasterStatusHelper status(cancel);
-    status.FireStart(static_cast<int64_t>(images.size()), "Adding images...");
-    std::vector<Row> made;  // others can write meanwhile: many images take longer to open than anybody waits
-    std::vector<std::string> paths;
-    std::vector<Mark> marks;
-    const size_t threads = std::clamp<size_t>(std::thread::hardware_concurrency(), 1, 8);
-    inOrder(
-        images.size(), threads, [&](size_t i) { return look(images[i], path_, reference); },
-        [&](size_t i, Found found) {
-            status.FireSteps();
-            if (!found.refusal.empty()) {
-                added.refused.push_back({images[i], std::move(found.refusal)});
-                return;
-            }
-            paths.push_back(std::move(found.path));
-            marks.push_back(std::move(found.mark));
-            Row& row = made.emplace_back(rows.newRow());
-            put(row, std::move(found.place));
-            row.values[raster] = std::move(found.record);
-            row.values[name] = nameOfImage(images[i]);
-            row.values[category] = static_cast<int64_t>(ItemCategory::image);
-            if (taken >= 0 && found.date) row.values[static_cast<size_t>(taken)] = *found.date;
-        });
-    if (rows.schema().find("Alignment") >= 0)  // else nobody has adjusted any
-        for (Row& row : made)
-            if (ItemRecord photo = recordIn(std::get<Blob>(row.values[raster])); learnHeight(photo, row.shape, *this))
-                put(row, placeOf(photo, reference)), row.values[raster] = photo.pack();
-    Transaction all(base_);
-    std::map<std::string, int64_t> there;
-    Cuts cuts;
-    std::multimap<Mark, GoneImage> gone;  // called like one of these
-    const std::set<Mark> names(marks.begin(), marks.end());
-    std::map<std::string, int64_t> former;  // where images lie that are shown from elsewhere now
-    Cursor items = rows.search({.fields = "Raster"});
-    for (Row row; !made.empty() && items.next(row);)
-        if (const auto* bytes = std::get_if<Blob>(&row.values[raster])) {
-            const ItemRecord image = recordIn(*bytes);
-            addCut(cuts, image.raster);
-            there.emplace(image.raster.path, row.id);
+    size_t indexOf(const char* field) const {
+        const int found = rows_.schema().find(field);
+        if (found < 0) fail(E_FAIL, rows_.name() + " has lost its field " + field + ".");
+        return static_cast<size_t>(found);
+    }
+    ItemRecord recordOf(const Row& row) const { return store_.recordIn(std::get<Blob>(row.values[raster_])); }
+    void setRecord(Row& row, const ItemRecord& image) const { row.values[raster_] = image.pack(); }
+    void setPlace(Row& row, Place place) const {
+        row.shape = std::move(place.footprint);
+        row.values[lowest_] = place.finest;
+        row.values[highest_] = place.coarsest;
+        row.values[from_] = 0.0;
+        row.values[to_] = place.coarsest * 10;
+    }
+    void prepareRow(const std::string& image, Found found) {
+        Row& row = images_.emplace_back(NewImage{std::move(found.path), std::move(found.mark), rows_.newRow()}).row;
+        setPlace(row, std::move(found.place));
+        row.values[raster_] = std::move(found.record);
+        row.values[name_] = nameOfImage(image);
+        row.values[category_] = static_cast<int64_t>(ItemCategory::image);
+        if (taken_ >= 0 && found.date) row.values[static_cast<size_t>(taken_)] = *found.date;
+    }
+
+    void readCatalog() {
+        std::set<Mark> wanted;
+        for (const NewImage& image : images_) wanted.insert(image.mark);
+        std::map<std::string, int64_t> former;  // other places of the files of images, with their rows
+        Cursor items = rows_.search({.fields = "Raster"});
+        for (Row row; items.next(row);) {
+            const auto* bytes = std::get_if<Blob>(&row.values[raster_]);
+            if (!bytes) continue;
+            const ItemRecord image = store_.recordIn(*bytes);
+            addCut(cuts_, image.raster);
+            there_.emplace(image.raster.path, row.id);
             for (const ItemRecord::Place& other : image.elsewhere)
                 if (other.hasFile()) former.emplace(other.path, row.id);
-            if (Mark mark = markOf(image); names.contains(mark) && image.isGone())
-                gone.emplace(std::move(mark), GoneImage{row.id, image.content, image.time, image.stamp});
+            if (Mark mark = markOf(image); wanted.contains(mark) && image.isGone())
+                gone_.emplace(std::move(mark), MissingImage{row.id, image.content, image.time, image.stamp});
         }
-    there.merge(former);
-    if (!reference.isKnown()) {
-        for (const Row& row : made) addCut(cuts, recordIn(std::get<Blob>(row.values[raster])).raster);
-        for (Row& row : made)
-            if (ItemRecord tile = recordIn(std::get<Blob>(row.values[raster])); beginsScan(tile, cuts)) {
-                tile.xform = PackObject(placeOfFirstTile().get());
-                put(row, placeOf(tile, reference)), row.values[raster] = tile.pack();
+        there_.merge(former);
+    }
+    void placeFirstTiles() {
+        for (const NewImage& image : images_) addCut(cuts_, recordOf(image.row).raster);
+        for (NewImage& image : images_) {
+            ItemRecord tile = recordOf(image.row);
+            if (!beginsScan(tile, cuts_)) continue;
+            tile.xform = PackObject(placeOfFirstTile().get());
+            setPlace(image.row, placeOf(tile, reference_));
+            setRecord(image.row, tile);
+        }
+    }
+
+    // Returns the id of the image's row.
+    int64_t writeRow(NewImage& image) {
+        const ItemRecord now = recordOf(image.row);
+        const auto [known, isNew] = there_.try_emplace(image.path, 0);
+        if (!isNew) {
+            updateRow(image, known->second, now);
+            return known->second;
+        }
+        known->second = takeRowOfMovedImage(image.mark, now);
+        if (known->second == 0) known->second = rows_.insert(image.row);
+        else moveRow(image, known->second, now);
+        return known->second;
+    }
+    // Finds the row of the same image at a path where it no longer exists; 0 if there is none, or several match. If
+    // that path is only on a disconnected disk, the new file is a copy, which can't be told from a moved file.
+    int64_t takeRowOfMovedImage(const Mark& mark, const ItemRecord& now) {
+        auto found = gone_.end();
+        for (auto [one, end] = gone_.equal_range(mark); one != end; ++one) {
+            if (!one->second.isSameFile(now)) continue;
+            if (found != gone_.end()) return 0;
+            found = one;
+        }
+        return found == gone_.end() ? 0 : gone_.extract(found).mapped().row;
+    }
+    // The row of an image whose file has another path now.
+    void moveRow(NewImage& moved, int64_t id, ItemRecord now) {
+        ItemRecord image = store_.item(id);
+        there_.erase(image.raster.path);
+        if (image.time == 0) image.time = now.time;  // a row of an older version, which was recognised by its stamp
+        now.rememberPlaces(image);
+        image.moveTo(moved.path);
+        image.storeRelativePath(store_.path_);
+        image.content = now.content;
+        image.time = now.time;
+        image.elsewhere = now.elsewhere;
+        moved.row.id = id;
+        setRecord(moved.row, image);
+        rows_.update(moved.row, {static_cast<int>(raster_)});
+    }
+    // Changes that were made to the image in this catalog are kept: its corrected place and properties. A footprint that
+    // was drawn by hand is kept unless the image has moved.
+    void updateRow(NewImage& image, int64_t id, ItemRecord now) {
+        Row& row = image.row;
+        row.id = id;
+        ItemRecord before = store_.item(id);
+        if (hasLostGround(before)) return;  // without its elevation model the image can't be placed anew
+        std::vector<int> changed{static_cast<int>(raster_), static_cast<int>(lowest_), static_cast<int>(highest_)};
+        now.rememberPlaces(before);
+        if (before.raster.path != image.path) before.moveTo(image.path);
+        if (taken_ >= 0 && !isNull(row.values[static_cast<size_t>(taken_)]) &&
+            !isCorrected(rows_.get(id)->values[static_cast<size_t>(taken_)], before))
+            changed.push_back(taken_);
+        if (hasOtherExtent(before.raster, now.raster) && !isClipOf(before.raster, now.raster))
+            store_.leaveOutPoints(id);
+        if (!before.function.empty()) keepCorrection(row, now, before, changed);
+        setRecord(row, now);
+        if (!liesIn(before, row.shape, reference_)) changed.push_back(Table::shapePlace);
+        rows_.update(row, changed);
+    }
+    void keepCorrection(Row& row, ItemRecord& now, const ItemRecord& before, std::vector<int>& changed) {
+        now.properties.insert(before.properties.begin(), before.properties.end());
+        if (const auto place = correctAsBefore(now, before, reference_)) {
+            row.shape = place->footprint;
+            row.values[lowest_] = place->finest;
+            row.values[highest_] = place->coarsest;
+            return;
+        }
+        now.function = functionWithoutCorrection(now);
+        now.properties.erase("AdjustmentQuality");
+        added_.changed.push_back(
+            {now.raster.path, "lies elsewhere than before: it has lost its place of its own in this catalog."});
+        const int alignment = rows_.schema().find("Alignment");
+        if (alignment < 0) return;
+        row.values[static_cast<size_t>(alignment)] = int64_t{0};
+        changed.push_back(alignment);
+    }
+
+    void removeMissing() {
+        std::set<std::string> folders;
+        for (const NewImage& image : images_) folders.insert(splitPath(ExtractFileName(image.path)).folder);
+        for (const auto& [path, id] : there_) {
+            if (!folders.contains(splitPath(ExtractFileName(path)).folder) || !isGone(path)) continue;
+            rows_.remove(id);
+            added_.changed.push_back({path, "is gone, so this catalog no longer shows it."});
+        }
+    }
+    // An image that is gone and one with the same bytes refer to each other, and each is shown while the other is gone.
+    void linkTwins() {
+        for (size_t i = 0; i < images_.size(); ++i)
+            for (auto [one, end] = gone_.equal_range(images_[i].mark); one != end; ++one) {
+                const std::optional<Row> row = rows_.get(one->second.row);
+                const Box2 place = extentOf(images_[i].row.shape);
+                if (!row || !place.contains(extentOf(row->shape).centre())) continue;
+                // Tiles of another year have the same names, so the contents of the files are compared. Rows of older
+                // versions can't be compared, and count as the same.
+                if (one->second.content != 0 && one->second.content != store_.item(added_.ids[i]).content) continue;
+                const ItemRecord gone = store_.item(row->id);
+                if (gone.twin == 0)
+                    added_.changed.push_back({gone.raster.path, "is gone. Until it is back, " + images_[i].path +
+                                                                    " is shown in its place."});
+                setTwin(row->id, added_.ids[i]);
+                setTwin(added_.ids[i], row->id);
             }
     }
-    // The row of an image that lay elsewhere and is gone there; 0 unless it is plain which one. Its disk may only be away: then this is
-    // a copy, and looks the same.
-    const auto takeRowBefore = [&](const Mark& mark, const ItemRecord& now) {
-        auto found = gone.end();
-        for (auto [one, end] = gone.equal_range(mark); one != end; ++one)
-            if (one->second.isIn(now) && std::exchange(found, one) != gone.end()) return int64_t{0};
-        return found == gone.end() ? 0 : gone.extract(found).mapped().row;
-    };
-    for (size_t i = 0; i < made.size(); ++i) {
-        Row& row = made[i];
-        ItemRecord now = recordIn(std::get<Blob>(row.values[raster]));
-        const auto [known, isNew] = there.try_emplace(paths[i], 0);
-        if (const int64_t before = isNew ? takeRowBefore(marks[i], now) : 0) {
-            ItemRecord image = item(row.id = known->second = before);
-            there.erase(image.raster.path);
-            if (image.time == 0) image.time = now.time;  // of an older row, whose stamp is the same
-            now.rememberPlaces(image);
-            image.moveTo(paths[i]);
-            image.leadFrom(path_);
-            image.content = now.content, image.time = now.time, image.elsewhere = now.elsewhere;
-            row.values[raster] = image.pack();
-            rows.update(row, {static_cast<int>(raster)});
-        } else if (isNew) {
-            known->second = rows.insert(row);
-        } else {
-            row.id = known->second;
-            std::vector<int> changed{static_cast<int>(raster), static_cast<int>(lowest), static_cast<int>(highest)};
-            // What was said of the image in this catalog stays: a place of its own, properties, and a footprint that somebody
-            // drew, unless the image has moved.
-            ItemRecord before = item(row.id);
-            if (hasLostGround(before)) {  // the place over it can't be told anew
-                added.ids.push_back(row.id);
-                continue;
-            }
-            now.rememberPlaces(before);
-            if (before.raster.path != paths[i]) before.moveTo(paths[i]);
-            if (taken >= 0 && !isNull(row.values[static_cast<size_t>(taken)]) &&
-                !isCorrected(rows.get(row.id)->values[static_cast<size_t>(taken)], before))
-                changed.push_back(taken);
-            if (hasOtherExtent(before.raster, now.raster) && !isClipOf(before.raster, now.raster))
-                leaveOutPoints(row.id);
-            if (!before.function.empty()) {
-                now.properties.insert(before.properties.begin(), before.properties.end());
-                if (const auto place = correctAsBefore(now, before, reference)) {
-                    row.shape = place->footprint;
-                    row.values[lowest] = place->finest, row.values[highest] = place->coarsest;
-                } else {
-                    now.function = functionWithoutCorrection(now);
-                    now.properties.erase("AdjustmentQuality");
-                    added.changed.push_back(
-                        {now.raster.path,
-                         "lies elsewhere than before: it has lost its place of its own in this catalog."});
-                    if (const int alignment = rows.schema().find("Alignment"); alignment >= 0)
-                        row.values[static_cast<size_t>(alignment)] = int64_t{0}, changed.push_back(alignment);
-                }
-            }
-            row.values[raster] = now.pack();
-            if (!liesIn(before, row.shape, reference)) changed.push_back(Table::shapePlace);
-            rows.update(row, changed);
-        }
-        added.ids.push_back(known->second);
-    }
-    std::set<std::string> folders;
-    for (const std::string& path : paths)
-        if (forgets) folders.insert(splitPath(ExtractFileName(path)).folder);
-    for (const auto& [path, id] : there)
-        if (folders.contains(splitPath(ExtractFileName(path)).folder) && isGone(path)) {
-            rows.remove(id);
-            added.changed.push_back({path, "is gone, so this catalog no longer shows it."});
-        }
-    const auto setTwin = [&](int64_t id, int64_t twin) {
-        Row row = rows.get(id).value();
-        ItemRecord image = item(id);
+    void setTwin(int64_t id, int64_t twin) {
+        Row row = rows_.get(id).value();
+        ItemRecord image = store_.item(id);
         image.twin = twin;
-        row.values[raster] = image.pack();
-        rows.update(row, {static_cast<int>(raster)});
-    };
-    for (size_t i = 0; i < made.size() && forgets; ++i)
-        for (auto [one, end] = gone.equal_range(marks[i]); one != end; ++one) {
-            const std::optional<Row> row = rows.get(one->second.row);
-            const Box2 place = extentOf(made[i].shape);
-            if (!row || !place.contains(extentOf(row->shape).centre())) continue;
-            // Tiles of another year are called the same. Rows of older versions don't tell them apart.
-            if (one->second.content != 0 && one->second.content != item(added.ids[i]).content) continue;
-            if (item(row->id).twin == 0)
-                added.changed.push_back(
-                    {item(row->id).raster.path, "is gone. Until it is back, " + paths[i] + " is shown in its place."});
-            setTwin(row->id, added.ids[i]);
-            setTwin(added.ids[i], row->id);
-        }
-    all.commit();
-    return added;
+        setRecord(row, image);
+        rows_.update(row, {static_cast<int>(raster_)});
+    }
+
+    MosaicStore& store_;
+    Table rows_;
+    const SpatialReference reference_;
+    const size_t raster_ = indexOf("Raster"), name_ = indexOf("Name"), lowest_ = indexOf("LowPS"),
+                 highest_ = indexOf("HighPS"), from_ = indexOf("MinPS"), to_ = indexOf("MaxPS"),
+                 category_ = indexOf("Category");
+    const int taken_ = rows_.schema().find("AcquisitionDate");  // -1: the catalog has no such field
+    Added added_;
+    std::vector<NewImage> images_;
+    std::map<std::string, int64_t> there_;    // the paths of all images of the catalog, with their rows
+    std::multimap<Mark, MissingImage> gone_;  // missing images with the same marks as the new ones
+    Cuts cuts_;
+};
+
+MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITrackCancel* cancel, bool forgets) {
+    Adding adding(*this);
+    adding.open(images, cancel);
+    return adding.write(forgets);
 }
 
 std::vector<std::string> MosaicStore::dropOldCorrections(const std::vector<int64_t>& images) {
@@ -590,7 +667,7 @@ std::vector<std::string> MosaicStore::dropOldCorrections(const std::vector<int64
         const Value& time = row.values[static_cast<size_t>(corrected)];
         if (isNull(time)) continue;
         const std::string path = item(row.id).raster.path;
-        constexpr double dayZero = 25569;  // of files
+        constexpr double dayZero = 25569;  // from 1899-12-30, the catalog's day zero, to that of files, 1970-01-01
         if (dayZero + static_cast<double>(stampOf(path).seconds) / 86400 < numberOf(time)) continue;
         const Query own{.where = "ASSOCOBJECTID = " + std::to_string(row.id)};
         if (colors.count(own) == 0) continue;
@@ -626,13 +703,13 @@ std::vector<std::string> MosaicStore::images() const {
 
 namespace {
 
-// What the database answers to who wants to write now; a journal beside it is asked for, too. It may be this thread that is
-// writing: what follows from files mustn't fall into a host's own transaction.
+// SQLite's answer to an attempt to write now, which includes creating a journal. It uses a connection of its own: this
+// thread may be inside a transaction of the host, and updates from files mustn't become part of it.
 int answerToWriter(const std::string& path) {
     const Connection other(path, SQLITE_OPEN_READWRITE);
     sqlite3_busy_timeout(other.handle(), 0);
     const int answer = sqlite3_exec(other.handle(), "BEGIN IMMEDIATE; CREATE TABLE Any(X)", nullptr, nullptr, nullptr);
-    return answer & 0xFF;  // closing takes it back
+    return answer & 0xFF;  // closing the connection rolls everything back
 }
 
 }  // namespace
@@ -655,9 +732,10 @@ bool MosaicStore::followImages(bool waits) {
     if (changed.empty()) return true;
     const int answer = answerToWriter(base_.path());
     if (answer == SQLITE_BUSY && !waits) return false;
-    // Whoever may only read would open all of them each time, and couldn't keep what he has seen.
+    // Without write access the rows stay as they are: the images would be opened each time, and the result couldn't be
+    // stored.
     if (answer == SQLITE_READONLY || answer == SQLITE_CANTOPEN || answer == SQLITE_PERM) return true;
-    add(changed, nullptr, false);  // who only looks takes no image away: it may be written anew just now
+    add(changed, nullptr, false);  // removes no rows: a missing file may just be being written again
     return true;
 }
 
@@ -677,11 +755,11 @@ int64_t MosaicStore::replaceFolders(std::vector<std::pair<std::string, std::stri
         if (isNull(value)) continue;
         ItemRecord item = recordIn(std::get<Blob>(value));
         std::string& path = item.raster.path;
-        const std::string file = ExtractFileName(path);  // which may be gone by now
+        const std::string file = ExtractFileName(path);  // the file may no longer exist
         const auto found = std::ranges::find_if(folders, [&](const auto& one) { return file.starts_with(one.first); });
         if (found == folders.end()) continue;
         path.replace(path.find(file), found->first.size(), found->second);
-        item.leadFrom(path_);
+        item.storeRelativePath(path_);
         value = item.pack();
         rows.update(row, {raster});
         ++changed;
@@ -721,7 +799,7 @@ void MosaicStore::createColorCorrection() {
                                       {.name = "ASSOCOBJECTID", .type = FieldType::integer, .alias = "Associated OID"},
                                       {.name = "Name"},
                                       {.name = "PreStOrGammaTableBlob", .type = FieldType::blob}}});
-    made.addIndex("ASSOCOBJECTID");  // rows are long, and each image looks for its own
+    made.addIndex("ASSOCOBJECTID");  // rows are long, and corrections are searched by image
 }
 
 ItemRecord MosaicStore::item(int64_t id) const {
@@ -781,7 +859,7 @@ void MosaicStore::setStatistics(const std::optional<std::string>& text) {
 
 Shape MosaicStore::boundary() const {
     Table kept = table("BND");
-    // What others change meanwhile must not be missed, so they wait.
+    // The transaction keeps other writers out, so that no change of the footprints is missed.
     std::optional<Transaction> all;
     if (mode_ != Database::read && kept.count() == 0) all.emplace(base_);
     Row row;

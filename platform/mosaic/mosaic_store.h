@@ -1,14 +1,14 @@
-// A stored catalog of images, which are read together as one raster: a GeoPackage "City.qmd" that any geographic program
-// opens. Plain values; what hosts see of it stands on this.
+// A stored catalog of images that are read together as one raster: a GeoPackage "City.qmd" that other geographic
+// programs can open. It deals in plain values; the dataset that hosts see (mosaic_dataset.cpp) is built on it.
 //
 //     MosaicStore city = MosaicStore::create("City.qmd", SpatialReference::fromCode(25832));
 //     for (const auto& [image, reason] : city.add(images, trackCancel).refused) ...
 //     for (Cursor rows = city.catalog().search({.where = "LowPS < 0.5"}); rows.next(row);) ...
 //
-// Its tables are QMD_City_CAT, the catalog, with a row for each image; QMD_City_STR, which images make stereo pairs;
-// QMD_City_DEF, names and values that say how the images are shown together; QMD_City_BND, the area that they cover; and
-// QMD_City_CCA, where colours were corrected. City_TiePoints is there when somebody has looked for points that images share.
-// They keep their names when the file gets another. A store belongs to one thread at a time, as all databases do.
+// The tables of City.qmd: QMD_City_CAT is the catalog, with a row for each image; QMD_City_STR has the stereo pairs;
+// QMD_City_DEF has names and values that say how the images are shown together; QMD_City_BND has the boundary, the area
+// that the images cover; QMD_City_CCA has the colour corrections. City_TiePoints exists once tie points were searched.
+// The tables keep their names when the file is renamed. A store belongs to one thread at a time, as all databases do.
 #pragma once
 
 #include <vexa/track_cancel.h>
@@ -21,12 +21,12 @@ namespace vexa {
 enum class ItemCategory : int32_t { image = 1, setAside = 5 };
 inline constexpr auto shownImages = "Category = 1 AND MaxPS > 0";
 
-// The area of an image in the map, by the catalog's reference; raises E_FAIL when it lies nowhere there.
+// The area of an image in the catalog's reference; raises E_FAIL when the image has no place there.
 Shape footprintOf(const ItemRecord& image, const SpatialReference& catalog);
 
 class MosaicStore {
 public:
-    // The extension is ".qmd". Raises E_FAIL when there is something of this name.
+    // The extension must be ".qmd". Raises E_FAIL when the file exists.
     static MosaicStore create(const std::string& path, const SpatialReference& reference);
     static MosaicStore open(const std::string& path, Database::Mode mode = Database::write);
 
@@ -34,44 +34,44 @@ public:
         std::string image, reason;
     };
     struct Added {
-        std::vector<int64_t> ids;  // of the new rows, in the order of the images
+        std::vector<int64_t> ids;  // of the rows, in the order of the images
         std::vector<Refused> refused;
-        std::vector<Refused>
-            changed;  // images that were there, and what doesn't hold for them any more; also those that are gone
+        std::vector<Refused> changed;  // rows that lost something, and those of missing files
     };
-    // Images that can't be opened, or lie nowhere in the map, are told and stop nobody. All others come in together: when
-    // the caller cancels, none does. One that is there already is looked at anew and keeps its row, and its corrections
-    // as long as its file lies where it did. Rows go whose images were deleted or renamed in the folders of these, if
-    // it `forgets` them. One from a folder that was renamed is known again by its name, place, time and some of its bytes; one that
-    // has changed on its way comes in as a new one, and is shown while the old one is gone.
+    // Adds images, or updates the rows of those that are in the catalog already. Images that can't be opened, or have
+    // no place in the map, are returned in `refused`. All others are added in one transaction: if the caller cancels,
+    // none is. An updated row keeps its id. It also keeps its corrections as long as the file lies where it did in the
+    // map. With `forgets`, rows are removed whose files were deleted or renamed in the folders of these images. An
+    // image from a renamed folder is recognised by its name, place, time and a hash of some bytes. If it has changed as
+    // well it gets a new row, which is shown while the old file is missing.
     Added add(const std::vector<std::string>& images, ITrackCancel* cancel = nullptr, bool forgets = true);
 
-    // A new dataset, which is seen when its first images are in, and leaves nothing where that fails. When there is one, or
-    // somebody else is sooner, they are added to that.
+    // Creates a dataset with its first images. The file appears only when it is complete, and nothing is left after a
+    // failure. If the dataset exists, or another process creates it meanwhile, the images are added to it.
     static Added createOf(const std::string& path, const SpatialReference& reference,
                           const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
 
-    // What was corrected in the colours of these rows' images, where another file has come since: they count as new ones then.
-    // Tells which.
+    // Deletes the colour corrections of images whose files are younger than the correction, and returns their paths.
+    // These images then count as not yet corrected.
     std::vector<std::string> dropOldCorrections(const std::vector<int64_t>& images);
 
-    std::vector<std::string> images() const;  // their paths
+    std::vector<std::string> images() const;  // the paths of all images
 
-    // Images whose files have changed since they were described are looked at anew, such as one that was aligned later. False
-    // when that has to wait for another writer, and `waits` is false.
+    // Updates the rows of images whose files have changed since they were described, for example by a later alignment.
+    // False when another writer is busy and `waits` is false.
     bool followImages(bool waits = true);
 
-    // For images that were moved: whole leading folders, old and new, of which the longest that fits counts. All rows
-    // change or none. Gives the number of those that did.
+    // Changes the paths of images that were moved. Each pair is an old folder and its new path; the longest old folder
+    // that matches a path is replaced. All rows change or none. Returns the number of changed rows.
     int64_t replaceFolders(std::vector<std::pair<std::string, std::string>> folders, ITrackCancel* cancel = nullptr);
 
     const std::string& name() const { return name_; }  // "City"
     Database database() const { return base_; }
-    Table catalog() const;  // raises E_FAIL when another program took its field of rasters away
+    Table catalog() const;  // raises E_FAIL when another program has removed the raster field
     Table stereoPairs() const { return table("STR"); }
-    // Another number whenever other images are shown than before, or others of them, elsewhere or in another order.
+    // A hash that changes when other images are shown, or the same images with other content, place or order.
     uint64_t stateOfShown() const;
-    // What colour correction keeps for the images; it is made when somebody first corrects them.
+    // The table of colour corrections; it exists once images have been corrected.
     std::optional<Table> colorCorrection() const;
     void createColorCorrection();
     ItemRecord item(int64_t id) const;  // raises E_FAIL when there is no such row
@@ -79,19 +79,22 @@ public:
     std::optional<std::string> value(std::string_view name) const;  // letter case doesn't matter
     void setValue(const std::string& name, const std::optional<std::string>& value);
 
-    // What is said of the pixels of all images together, in GDAL's form. It is gone when the catalog changes.
+    // Statistics of the pixels of all images together, as GDAL's .aux.xml text. They are deleted when the catalog
+    // changes.
     std::optional<std::string> statistics() const;
     void setStatistics(const std::optional<std::string>& text);
 
-    // The area of all images that aren't set aside. It is computed when somebody asks, and kept until the catalog changes.
+    // The union of the footprints of all images that aren't excluded. It is computed on demand, and kept until the
+    // catalog changes.
     Shape boundary() const;
 
 private:
+    class Adding;
     MosaicStore(Database base, std::string path, std::string name, Database::Mode mode)
         : base_(std::move(base)), path_(std::move(path)), name_(std::move(name)), mode_(mode) {}
     std::string tableName(const char* kind) const { return "QMD_" + name_ + "_" + kind; }
     ItemRecord recordIn(const Blob& bytes) const;
-    // What was measured in a map tile by its coordinates leads elsewhere once the tile has others.
+    // Deactivates the tie points of an image whose file got another georeference: they were measured in the old one.
     void leaveOutPoints(int64_t image);
     Table table(const char* kind) const { return base_.table(tableName(kind)); }
 

@@ -25,7 +25,7 @@ const SpatialReference utm33 = SpatialReference::fromCode(32633);
 
 class MosaicStoreTest : public TestFolder {
 protected:
-    // 600 x 400 cells.
+    // An image of 600 x 400 cells.
     std::string image(const std::string& name, double left, double top, double cell,
                       const SpatialReference& reference = utm33) {
         const NewRaster shape{.columns = 600,
@@ -59,7 +59,7 @@ HRESULT codeOf(const std::function<void()>& work) {
 
 }  // namespace
 
-// Rows tell where the images lie and at which cell sizes; other programs read and change them.
+// Rows contain the footprints and cell sizes of the images. GDAL reads and changes them, like any other program.
 TEST_F(MosaicStoreTest, AddsImagesThatOtherProgramsSee) {
     ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     const std::string near = image("near.tif", 500000, 5000000, 2), far = image("far.tif", 501000, 5000000, 4),
@@ -87,7 +87,7 @@ TEST_F(MosaicStoreTest, AddsImagesThatOtherProgramsSee) {
     EXPECT_EQ(valueIn(catalog, row, "MinPS"), Value(0.0));
     EXPECT_EQ(valueIn(catalog, row, "MaxPS"), Value(160.0));
     EXPECT_EQ(valueIn(catalog, row, "Category"), Value(int64_t{1}));
-    // 15 degrees east is the middle of the zone; a hundred-thousandth of a degree is about a metre.
+    // 15 degrees east is the central meridian of the zone. A hundred-thousandth of a degree is about a metre.
     const Row moved = catalog.get(added.ids[2]).value();
     EXPECT_NEAR(extentOf(moved.shape).xMin, 500000, 0.01);
     EXPECT_NEAR(numberOf(valueIn(catalog, moved, "LowPS")), 0.95, 0.02);
@@ -126,7 +126,7 @@ TEST_F(MosaicStoreTest, VirtualRastersAreFollowedWhenTheyGrow) {
     }
 }
 
-// A photo tells where its camera was: 300 m above the ground as long as it says no more, and as wide as that.
+// The EXIF data of a photo has the position of the camera. Without a height, it is taken to be 300 m above the ground.
 TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     RasterWriter writer(path("photo.tif"), formatNamed("TIFF"), {.columns = 600, .rows = 400});
@@ -147,7 +147,7 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     const Table catalog = city.catalog();
     const Row row = catalog.get(added.ids[0]).value();
     EXPECT_TRUE(textOf(valueIn(catalog, row, "AcquisitionDate")).starts_with("2016-06-23T16:32:06"));
-    // Whoever knows better than the camera is believed, until the camera is corrected, too.
+    // A date that was corrected in the catalog is kept until the date in the photo changes as well.
     Table rows = city.catalog();
     for (const auto& [inCatalog, ofCamera, shown] :
          {std::tuple("2015-01-02T03:04:05.000Z", "2016:06:23 16:32:07", "2015-01-02T03:04:05"),
@@ -167,7 +167,7 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     EXPECT_NEAR(area.height(), 200, 1e-3);
     EXPECT_NEAR(numberOf(valueIn(catalog, row, "LowPS")), 0.5, 1e-6);
 
-    // As a dataset it lies there, too, also when something else was changed of it.
+    // The item has the same place as a dataset, also after another property was changed.
     for (int time = 0; time < 2; ++time) {
         const auto photo = create<IRasterDataset>(classes::MosaicItem);
         Ref<IEnvelope> extent;
@@ -177,9 +177,9 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
         check(photo.query<IRasterKeyProperties>()->SetProperty(Bstr("Seen"), Variant(true)));
     }
 
-    // A piece of it doesn't show what the whole does.
+    // A part of the photo must not get the place of the whole.
     const auto photo = RasterSource::open(path("photo.tif"));
-    for (const rstPixelType type : {PT_U8, PT_U1}) {  // copied in different ways
+    for (const rstPixelType type : {PT_U8, PT_U1}) {  // these types are copied in different ways
         const std::string piece = path(type == PT_U8 ? "piece.tif" : "bits.tif");
         saveRaster(*photo, piece, formatNamed("TIFF"), {.type = type, .part = CellWindow{0, 0, 100, 80}});
         EXPECT_EQ(city.add({piece}).refused.size(), 1u) << piece;
@@ -196,12 +196,12 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
                                                         saved.out()));
     EXPECT_EQ(city.add({path("coarse.tif")}).refused.size(), 1u);
 
-    // Once its height is known, others of the same place were as high.
+    // After the height of one photo was adjusted, new photos nearby get the same height above the ground.
     const auto item = create<IRasterDataset>(classes::MosaicItem);
     Ref<IGeodataXform> camera;
     check(item->OpenFromFile(Bstr(path("City.qmd/Raster.Name = 'photo'"))));
     check(item.query<IGeoDataset2>()->get_GeodataXform(camera.out()));
-    check(camera.query<IFrameXform>()->put_AverageZ(240));  // the camera is at 300
+    check(camera.query<IFrameXform>()->put_AverageZ(240));  // the camera is at a height of 300
     check(item.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(camera.get()));
     Table images = city.catalog();
     images.addField({"Alignment", FieldType::integer});
@@ -214,7 +214,7 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     EXPECT_NEAR(extentOf(city.catalog().get(later.ids[0])->shape).width(), 60, 1e-3);
 }
 
-// All that is said of an image stands in its row: it is read without the file.
+// All descriptions of an image are in its row, and are read without the file.
 TEST_F(MosaicStoreTest, KeepsWhatImagesTell) {
     const std::string name = image("a.tif", 500000, 5000000, 2);
     const StoredStatistics statistics{1, 900, 33.5, 4, 240000};
@@ -252,11 +252,12 @@ TEST_F(MosaicStoreTest, KeepsWhatImagesTell) {
     EXPECT_EQ(item.properties.at("SunElevation"), Variant(41.5));
     EXPECT_EQ(codeOf([&] { city.item(id + 1); }), E_FAIL);
 
-    // A row that somebody cut or changed is refused, or read as something else; it does no harm.
+    // A truncated or changed row is refused, or read as something else, but does no harm.
     const Blob whole = before.pack();
     ItemRecord old = before;
     old.time = 0;
-    const std::set<size_t> older{old.pack().size(), old.pack().size() + sizeof(int64_t)};  // rows that ended there
+    // Rows of older versions have these lengths.
+    const std::set<size_t> older{old.pack().size(), old.pack().size() + sizeof(int64_t)};
     for (size_t length = 0; length < whole.size(); ++length)
         EXPECT_EQ(codeOf([&] {
                       ItemRecord::unpack({whole.data(), length});
@@ -270,7 +271,7 @@ TEST_F(MosaicStoreTest, KeepsWhatImagesTell) {
     }
 }
 
-// A cancelled run leaves the catalog as it was.
+// After a cancelled run the catalog is as it was.
 TEST_F(MosaicStoreTest, AddsAllOrNone) {
     const std::string one = image("a.tif", 500000, 5000000, 2);
     MosaicStore city = newCity();
@@ -281,7 +282,7 @@ TEST_F(MosaicStoreTest, AddsAllOrNone) {
     EXPECT_EQ(city.catalog().count(), 1);
 }
 
-// Directly or through others: nobody could read it.
+// A catalog that contains itself, directly or through others, could never be read.
 TEST_F(MosaicStoreTest, NeverShowsItself) {
     const std::string one = image("a.tif", 500000, 5000000, 2);
     MosaicStore city = newCity(), land = MosaicStore::create(path("Land.qmd"), utm33);
@@ -291,7 +292,7 @@ TEST_F(MosaicStoreTest, NeverShowsItself) {
     EXPECT_EQ(city.catalog().count(), 1);
 }
 
-// A process that opens a catalog a second time still holds it against others that close it.
+// The process opens the catalog twice. When it closes one connection, it must keep the locks of the other.
 TEST_F(MosaicStoreTest, LosesNothingBetweenProcesses) {
     const auto changeElsewhere = [&](const std::string& name) {
         const std::string sql = "UPDATE QMD_City_DEF SET Value = '4' WHERE Name = '" + name + "'";
@@ -333,7 +334,7 @@ TEST_F(MosaicStoreTest, ForgetsImagesThatAreGoneWhenTheirFolderIsAddedAgain) {
     std::filesystem::rename(path("tiles/b.tif"), path("tiles/d.tif"));
     std::filesystem::rename(path("others"), path("away"));
     std::filesystem::remove(path("tiles/a.tif")), image("tiles/a.tif", 100, 0, 1);
-    city.followImages();  // as all do who open the catalog
+    city.followImages();  // called whenever a catalog is opened
     EXPECT_EQ(city.images(), before);
     const auto added = city.add({path("tiles/a.tif"), path("tiles/d.tif")});
     ASSERT_EQ(added.changed.size(), 1u);
@@ -341,7 +342,8 @@ TEST_F(MosaicStoreTest, ForgetsImagesThatAreGoneWhenTheirFolderIsAddedAgain) {
     EXPECT_EQ(city.images(), (std::vector{before[0], before[2], before[3], path("tiles/d.tif")}));
 }
 
-// By name, place, time and some bytes. Their rows have all that was said of them, and a wrong one would lend it to another image.
+// Moved images are recognised by name, place, time and some of their bytes. They keep their rows; a wrong match would
+// give a row to another image.
 TEST_F(MosaicStoreTest, KnowsImagesAgainWhoseFolderWasRenamed) {
     using namespace std::chrono_literals;
     for (const char* folder : {"old", "twins"}) std::filesystem::create_directory(path(folder));
@@ -355,27 +357,27 @@ TEST_F(MosaicStoreTest, KnowsImagesAgainWhoseFolderWasRenamed) {
                       other = copyOf(one, "twins/twin.tif"), backup = copyOf(moved, "moved.tif");
     MosaicStore city = newCity();
     city.add({moved, touched, flown, one, other, backup});
-    files::write(moved + ".aux.xml", "<PAMDataset/>");  // the catalog hasn't heard of it yet
+    files::write(moved + ".aux.xml", "<PAMDataset/>");  // the catalog hasn't noticed this change yet
     std::filesystem::rename(path("old"), path("new"));
     std::filesystem::rename(path("twins"), path("away"));
     const std::vector now{path("new/moved.tif"), path("new/touched.tif"), path("new/flown.tif"), path("new/twin.tif")};
     const auto time = std::filesystem::last_write_time(now[2]);
-    std::filesystem::last_write_time(now[0], time - 1s);  // as archives keep it
+    std::filesystem::last_write_time(now[0], time - 1s);  // archives may round times
     std::filesystem::last_write_time(now[1], time + 10min);
     std::string pixels = files::read(now[2]);
-    ++pixels[pixels.size() / 2];  // another year's
+    ++pixels[pixels.size() / 2];  // an image of another year
     files::write(now[2], pixels);
     std::filesystem::last_write_time(now[2], time);
     EXPECT_EQ(city.add(now).ids, (std::vector<int64_t>{1, 7, 8, 9}));
     EXPECT_EQ(city.images(), (std::vector{now[0], touched, flown, one, other, backup, now[1], now[2], now[3]}));
     EXPECT_EQ(city.add({copyOf(now[0], "away/moved.tif")}).ids, std::vector<int64_t>{10}) << "the first is still there";
-    // Those whose time alone has changed are shown by the new ones, and the other way round; never by those of another year.
+    // Images with the same bytes and another time refer to each other as twins. Those of another year never do.
     const auto twinOf = [&](int64_t id) { return city.item(id).twin; };
     EXPECT_EQ((std::vector{twinOf(2), twinOf(3), twinOf(4), twinOf(5), twinOf(6), twinOf(7)}),
               (std::vector<int64_t>{7, 0, 9, 9, 0, 2}));
 }
 
-// Nobody can tell a renamed folder from a disk that is away.
+// A renamed folder looks the same as a disk that is disconnected.
 TEST_F(MosaicStoreTest, FindsImagesWhereTheyLayBeforeWhenTheirCopiesAreGone) {
     std::filesystem::create_directory(path("disk"));
     const std::string far = image("disk/a.tif", 0, 0, 1), near = path("a.tif");
@@ -397,7 +399,7 @@ TEST_F(MosaicStoreTest, FindsImagesWhereTheyLayBeforeWhenTheirCopiesAreGone) {
     EXPECT_EQ(city.images(), std::vector{far});
 }
 
-// The first tile has the numbers that GDAL gives to rasters without a place.
+// The first tile has the geotransform that GDAL returns for rasters without georeference.
 TEST_F(MosaicStoreTest, PutsTheTilesOfAScanSideBySide) {
     const auto tile = [&](const std::string& name, double column) {
         const NewRaster shape{
@@ -434,14 +436,14 @@ TEST_F(MosaicStoreTest, IsMadeOnceAndOpenedByAnyName) {
     EXPECT_EQ(codeOf([&] { MosaicStore::open(path("other.qmd")); }), E_FAIL);
 }
 
-// Also those that are parts of files.
+// Parts of files are found as well.
 TEST_F(MosaicStoreTest, FindsImagesThatWereMovedWithIt) {
     std::filesystem::create_directory(path("old"));
     files::write(path("old/ocean.nc"), "variables");
     std::vector<ItemRecord> images;
     for (const char* name : {"%s/ocean.nc", "%s/ocean.nc/salt", "NETCDF:\"%s/ocean.nc\":salt"}) {
         images.emplace_back().raster.path = CPLSPrintf(name, path("old").c_str());
-        images.back().leadFrom(path("old/City.qmd"));
+        images.back().storeRelativePath(path("old/City.qmd"));
     }
     std::filesystem::rename(path("old"), path("new"));
     for (ItemRecord& image : images) {
@@ -452,7 +454,7 @@ TEST_F(MosaicStoreTest, FindsImagesThatWereMovedWithIt) {
     }
 }
 
-// The boundary follows the catalog, whoever changes that.
+// The boundary changes with the catalog.
 TEST_F(MosaicStoreTest, KnowsTheAreaOfItsImages) {
     MosaicStore city = newCity();
     EXPECT_TRUE(city.boundary().isEmpty());

@@ -20,7 +20,8 @@ double heightOf(IFrameXform5& camera) {
     return z;
 }
 
-// In metres; not-a-number for other sensors, and where heights count in a frame of the camera's own.
+// The height of the camera above the ground, in metres. Not-a-number for other sensors, and for cameras whose heights
+// are in a local coordinate frame.
 double heightAboveGround(const ItemRecord& image) {
     Ref<IGeodataXform> xform, frame;
     Ref<ISpatialReference> map;
@@ -39,7 +40,7 @@ double heightAboveGround(const ItemRecord& image) {
 
 }  // namespace
 
-bool learnHeight(ItemRecord& photo, const Shape& footprint, const MosaicStore& catalog) {
+bool guessGroundHeight(ItemRecord& photo, const Shape& footprint, const MosaicStore& catalog) {
     const auto camera = UnpackObject(photo.xform).query<IFrameXform5>();
     Variant isGuess;
     if (!camera || camera->GetCustomProperty(Bstr(groundIsGuessed), isGuess.out()) != S_OK) return false;
@@ -59,7 +60,7 @@ bool learnHeight(ItemRecord& photo, const Shape& footprint, const MosaicStore& c
     double above = NAN;
     try {
         above = heightAboveGround(catalog.item(neighbour));
-    } catch (const Failure&) {  // a damaged neighbour keeps nobody out
+    } catch (const Failure&) {  // a damaged neighbour doesn't keep the photo out
     }
     if (!(above > 0)) return false;
     check(camera->put_AverageZ(heightOf(*camera) - above));

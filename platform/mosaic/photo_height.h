@@ -1,15 +1,16 @@
-// How high photos were taken that don't tell it: as high above the ground as one that was adjusted at the same place. Without such a
-// neighbour they keep the usual height, and may be drawn several times too large until they are adjusted themselves.
+// Estimates the ground height below photos that don't contain it: they are taken to be as high above the ground as the
+// nearest adjusted photo. Without an adjusted neighbour, a photo keeps a default height. Its footprint may then be
+// several times too large until the photo is adjusted.
 #pragma once
 
 #include "platform/mosaic/mosaic_store.h"
 
 namespace vexa {
 
-// The property of a camera's model (IFrameXform3::SetCustomProperty) that says that its ground is a guess.
+// Property of a camera model (IFrameXform3::SetCustomProperty) that marks its ground height as a guess.
 inline constexpr auto groundIsGuessed = "GroundIsGuessed";
 
-// Whether the photo, whose footprint follows from its guessed ground, got another ground.
-bool learnHeight(ItemRecord& photo, const Shape& footprint, const MosaicStore& catalog);
+// Sets the ground height of `photo`, whose `footprint` follows from a guess. False if it stays as it is.
+bool guessGroundHeight(ItemRecord& photo, const Shape& footprint, const MosaicStore& catalog);
 
 }  // namespace vexa

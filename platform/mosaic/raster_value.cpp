@@ -1,4 +1,4 @@
-// What the rows of a catalog hold in their field of rasters.
+// The value of the raster field in the rows of a catalog.
 #include <vexa/empty_raster.h>
 #include <vexa/mosaic.h>
 
@@ -16,7 +16,7 @@
 namespace vexa {
 namespace {
 
-// A place for pixels that come later.
+// A raster whose pixels are yet to be written.
 class NoPixels final : public PixelSource {
 public:
     explicit NoPixels(SourceShape shape) : shape_(std::make_shared<const SourceShape>(std::move(shape))) {}
@@ -30,7 +30,7 @@ private:
     const std::shared_ptr<const SourceShape> shape_;
 };
 
-std::shared_ptr<const PixelSource> toldBy(IRasterLoaderHelper& loader) {
+std::shared_ptr<const PixelSource> pixelsFrom(IRasterLoaderHelper& loader) {
     int32_t columns = 0, rows = 0, bands = 0;
     rstPixelType type = PT_U8;
     Ref<IEnvelope> extent;
@@ -83,7 +83,7 @@ public:
     HRESULT putref_Loader(IRasterLoaderHelper* loader) override {
         if (!loader) return E_POINTER;
         return guarded([&] {
-            const auto pixels = toldBy(*loader);
+            const auto pixels = pixelsFrom(*loader);
             bytes_ = ItemRecord::holding({pixels, 1, static_cast<int32_t>(pixels->shape()->bands.size())}).pack();
         });
     }

@@ -1,4 +1,4 @@
-// A folder for one test, with small images that are all of one value.
+// A folder for a test, with small images of a single value.
 #pragma once
 
 #include <vexa/mosaic.h>
@@ -21,7 +21,7 @@ protected:
         TestFolder::SetUp();
         ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     }
-    // 10 x 10 cells, which are 10 m wide unless the shape says another place.
+    // An image of 10 x 10 cells. They are 10 m wide unless the shape has another transform.
     std::string image(const std::string& name, double left, int value, NewRaster shape = {}) {
         shape.columns = shape.rows = 10;
         shape.reference = utm33;
@@ -52,7 +52,7 @@ protected:
         check(dataset.query<IGeoDataset>()->get_Extent(extent.out()));
         return boxOf(extent.get());
     }
-    // As the dataset's raster shows it, counted from its upper left corner; -1: there is none.
+    // The value in the dataset's raster, counted from its upper left corner; -1 if the pixel is invalid.
     static int valueAt(const Ref<IUnknown>& dataset, double column = 0, double row = 0) {
         Ref<IRaster> raster;
         check(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()));

@@ -7,7 +7,7 @@
 namespace vexa {
 namespace {
 
-// 8 bits from any place on, the first in the highest; `count` tells how many of them exist.
+// Eight bits from any bit position on, the first in the highest bit; `count` is the total number of bits.
 uint8_t take(const uint8_t* bits, size_t from, size_t count) {
     const size_t shift = from & 7;
     unsigned two = static_cast<unsigned>(bits[from >> 3]) << 8;
@@ -23,7 +23,7 @@ void merge(uint8_t& target, uint8_t value, uint8_t where) {
 
 size_t BitMask::countValid() const {
     size_t count = 0;
-    vectorized([&count, mask = *this] {  // for the instruction that counts bits
+    vectorized([&count, mask = *this] {  // lets the compiler use the processor's instruction for counting bits
         size_t valid = 0;
         for (size_t i = 0; i < mask.count_; i += 64) valid += static_cast<size_t>(std::popcount(mask.word(i)));
         count = valid;
@@ -33,7 +33,7 @@ size_t BitMask::countValid() const {
 
 void BitMask::copy(size_t to, const BitMask& source, size_t from, size_t count) const {
     if (count == 0) return;
-    if (const size_t head = to & 7) {  // up to the next whole byte of the target
+    if (const size_t head = to & 7) {  // up to the next byte boundary of the target
         const size_t bits = std::min(count, 8 - head);
         const auto where = static_cast<uint8_t>((0xFF >> head) & (0xFF << (8 - head - bits)));
         merge(bits_[to >> 3], static_cast<uint8_t>(take(source.bits_, from, bits) >> head), where);
@@ -46,7 +46,7 @@ void BitMask::copy(size_t to, const BitMask& source, size_t from, size_t count) 
         std::memcpy(target, bytes, whole);
     } else {
         size_t i = 0;
-        for (; i + 8 < whole; i += 8) {  // nine source bytes give eight
+        for (; i + 8 < whole; i += 8) {  // nine source bytes give eight target bytes
             uint64_t word;
             std::memcpy(&word, bytes + i, 8);
             word = __builtin_bswap64(word) << shift | bytes[i + 8] >> (8 - shift);

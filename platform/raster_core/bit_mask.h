@@ -1,6 +1,6 @@
-// The validity of a plane's pixels: one bit each, set for a valid pixel, the first pixel in the highest bit of the
-// first byte. BitMask is a view of such bits, which belong to a block. It works 64 pixels at a time wherever it can;
-// the bits behind the last pixel are never looked at and never matter.
+// The validity mask of a plane: one bit for each pixel, set for valid ones, with the first pixel in the highest bit of
+// the first byte. BitMask is a view of bits that belong to a block. It processes 64 pixels at a time where possible;
+// bits after the last pixel are ignored.
 #pragma once
 
 #include <bit>
@@ -25,7 +25,8 @@ public:
     void clear(size_t i) const { bits_[i >> 3] &= static_cast<uint8_t>(~(0x80 >> (i & 7))); }
     void put(size_t i, bool valid) const { valid ? set(i) : clear(i); }
 
-    // 64 pixels from a multiple of 64 on, the first in the highest bit; pixels behind the end count as invalid.
+    // The bits of 64 pixels, the first in the highest bit. `first` must be a multiple of 64. Pixels after the end are
+    // invalid.
     uint64_t word(size_t first) const {
         uint64_t word = 0;
         if (first + 64 <= count_) {
@@ -36,7 +37,7 @@ public:
         std::memcpy(&word, bits_ + (first >> 3), bytesFor(left));
         return __builtin_bswap64(word) & (~uint64_t{0} << (64 - left));
     }
-    // The same from any pixel on, but what it says of those behind the end means nothing.
+    // Like `word`, but from any pixel on. The bits of pixels after the end are undefined.
     uint64_t wordFrom(size_t first) const {
         const size_t shift = first & 7, byte = first >> 3, left = bytesFor(count_) - byte;
         uint64_t word = 0;
@@ -47,7 +48,7 @@ public:
         std::memcpy(&word, bits_ + byte, left);
         return __builtin_bswap64(word) << shift;
     }
-    // Stores them again; behind the end nothing is written but the spare bits of the last byte.
+    // Stores the bits of 64 pixels. After the last pixel, only the spare bits of the last byte are written.
     void putWord(size_t first, uint64_t word) const {
         word = __builtin_bswap64(word);
         std::memcpy(bits_ + (first >> 3), &word, first + 64 <= count_ ? 8 : bytesFor(count_ - first));
@@ -64,18 +65,18 @@ public:
     }
     bool allValid() const {
         const size_t whole = count_ / 8;
-        // Each byte is like the one before it.
+        // All bytes are 0xFF when the first one is, and each equals the next.
         if (whole > 0 && (bits_[0] != 0xFF || std::memcmp(bits_, bits_ + 1, whole - 1) != 0)) return false;
         return count_ % 8 == 0 || (bits_[whole] | 0xFF >> count_ % 8) == 0xFF;
     }
-    // The first valid pixel from `i` to before `end`; `end` when there is none. Without `end` it searches all that
-    // follow.
+    // The first valid pixel in the range from `i` to `end`, without `end` itself; `end` when there is none. Without the
+    // parameter `end`, the search goes up to the last pixel.
     size_t nextValid(size_t i, size_t end) const { return next(i, end, 0); }
     size_t nextInvalid(size_t i, size_t end) const { return next(i, end, ~uint64_t{0}); }
     size_t nextValid(size_t i) const { return next(i, count_, 0); }
     size_t nextInvalid(size_t i) const { return next(i, count_, ~uint64_t{0}); }
 
-    // work(first, end) for each run of pixels from `begin` to before `end` that are valid, or that aren't.
+    // Calls work(first, end) for each run of valid pixels, or of invalid ones, between `begin` and `end`.
     template<class Work> void forEachRun(bool valid, size_t begin, size_t end, Work&& work) const {
         const uint64_t flip = valid ? 0 : ~uint64_t{0};
         for (size_t i = next(begin, end, flip); i < end;) {
@@ -85,15 +86,16 @@ public:
         }
     }
 
-    // Keeps valid what is valid in both, or in either. The masks are of equal size.
+    // Keeps pixels valid that are valid in both masks, which have the same size.
     void keepCommon(const BitMask& other) const {
         combine(other, [](uint64_t a, uint64_t b) { return a & b; });
     }
+    // Makes pixels valid that are valid in either mask.
     void add(const BitMask& other) const {
         combine(other, [](uint64_t a, uint64_t b) { return a | b; });
     }
 
-    // Copies `count` bits of another mask from `from` on to `to` on; the two may not overlap.
+    // Copies `count` bits from pixel `from` of another mask to pixel `to`. The memory must not overlap.
     void copy(size_t to, const BitMask& source, size_t from, size_t count) const;
     void fill(size_t from, size_t count, bool valid) const;
 

@@ -12,7 +12,7 @@ void* storageOf(const VARIANT& value) {
 }
 
 Plane planeOf(IPixelBlock3* block, int32_t index, const BlockShape& shape) {
-    VARIANT pixels, mask;  // by reference, so there is nothing to free
+    VARIANT pixels, mask;  // arrays by reference, which needn't be freed
     check(block->get_PixelDataByRef(index, &pixels));
     check(block->get_NoDataMaskByRef(index, &mask));
     const size_t count = static_cast<size_t>(shape.width) * static_cast<size_t>(shape.height);

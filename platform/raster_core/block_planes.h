@@ -1,5 +1,5 @@
-// The planes of any pixel block, whoever made it, as kernels see them. They are good as long as the block keeps its
-// layout.
+// Gives kernels the planes of any pixel block, including blocks of a host's own class. The planes are valid as long as
+// the block isn't resized.
 #pragma once
 
 #include <vexa/pixel.h>
@@ -21,10 +21,10 @@ BlockShape shapeOf(IPixelBlock* block);
 Plane planeOf(IPixelBlock* block, int32_t plane);
 std::vector<Plane> planesOf(IPixelBlock* block);
 
-// A new block with zeros that are all valid.
+// A new block of zeros, all of them valid.
 Ref<IPixelBlock> newPixelBlock(const BlockShape& shape);
 
-// A point, and what a point says; a null one says (0, 0).
+// Creates a point object, and reads one; null gives (0, 0).
 Ref<IPnt> newPnt(double x, double y);
 std::pair<double, double> coordsOf(IPnt* point);
 

@@ -1,5 +1,5 @@
-// A raster reaches up to its edges, those on the right and below included: tiles of heights meet there, and zones end
-// there. Asked for by cells, a place on an edge would lie in the cell behind it, which there isn't.
+// Includes the right and lower edge of a raster in look-ups by coordinates, since adjacent elevation tiles and zones
+// end there. Without this, a place on these edges would belong to a cell after the last one.
 #pragma once
 
 #include "platform/raster_core/grid_geometry.h"
@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-// A place on an edge moves into the cell beside it, by so little that no value tells. Others stay.
+// Moves a place on an edge into the adjacent cell by a negligible distance. Other places are unchanged.
 inline Coord ontoCells(const GridGeometry& grid, Coord place) {
     const Box2 all = grid.extent();
     const auto inwards = [](double at, double low, double high, double cell) {

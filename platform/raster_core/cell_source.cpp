@@ -7,7 +7,7 @@
 namespace vexa {
 namespace {
 
-// Cells of a plane along one direction of a source.
+// The positions of a plane's cells along one axis of a source.
 struct Axis : SampleAxis {
     int64_t size;  // of the source
 
@@ -17,8 +17,8 @@ struct Axis : SampleAxis {
     int64_t first(int32_t cells) const {
         return std::clamp<int64_t>(std::llround(std::floor(at(0.5) + 1e-9)), 0, std::max<int64_t>(size - cells, 0));
     }
-    // The pixels that take part in some of the cells.
-    std::pair<int64_t, int64_t> touched(int32_t from, int32_t count, int64_t margin) const {
+    // The range of source pixels that `count` cells are computed from, as first pixel and length.
+    std::pair<int64_t, int64_t> pixelsNeeded(int32_t from, int32_t count, int64_t margin) const {
         const int64_t begin =
             std::clamp<int64_t>(static_cast<int64_t>(std::floor(at(from) + 1e-9)) - margin, 0, size - 1);
         const int64_t end =
@@ -40,11 +40,11 @@ void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area
     if (x.isCellForCell(picks) && y.isCellForCell(picks))
         return read({x.first(width), y.first(height), width, height}, planes);
 
-    // Much coarser cells take in many pixels each: a few of them at a time.
+    // Cells that are much larger than pixels need large areas of the source, so they are computed in parts.
     const int64_t margin = picks ? 0 : static_cast<int64_t>(std::ceil(2 * std::max({x.width(), y.width(), 1.0})));
     const auto readPart = [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
-        const auto [left, across] = x.touched(column, columns, margin);
-        const auto [top, down] = y.touched(row, rows, margin);
+        const auto [left, across] = x.pixelsNeeded(column, columns, margin);
+        const auto [top, down] = y.pixelsNeeded(row, rows, margin);
         std::vector<OwnedPlane> own;
         std::vector<Plane> pixels;
         for (const Plane& plane : planes)
@@ -72,8 +72,9 @@ void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, 
     const double stepX = area.columns / width, stepY = area.rows / height;
     const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
     const double reach = picks ? 0 : std::ceil(2 * std::max({stepX / unit, stepY / unit, 1.0})) * unit;
-    // A coarse cell whose middle lies at the end of the raster would be empty. How many cells of the planes take nothing from it:
-    // the others are mixed from cells half as long, which end where the raster does.
+    // When the raster ends in the middle of a coarse cell, that cell's centre lies on the raster's edge, and it would
+    // be empty. Computes how many cells of the planes aren't affected. The others are resampled from cells of half the
+    // size, which end exactly at the edge.
     const auto cellsBeforeEnd = [&](double start, double step, int32_t cells, int32_t count) {
         if (std::fmod(count / unit, 1) != 0.5) return cells;
         const double end = count - unit / 2 - reach;

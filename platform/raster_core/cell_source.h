@@ -1,5 +1,5 @@
-// The base of sources that can only give their cells one for one. Cells of any other size are sampled from those here,
-// by the rules that hold for files, too.
+// The base of pixel sources that can only read whole cells at full resolution. Cells of other sizes are resampled from
+// these here, in the same way as those of files.
 #pragma once
 
 #include "platform/raster_core/pixel_source.h"
@@ -9,18 +9,20 @@
 namespace vexa {
 
 using ReadCells = std::function<void(const CellWindow& window, std::span<const Plane> planes)>;
-// Fills planes of one size with an area of a raster of so many columns and rows, whose cells `read` gives one for one. Each
-// of them is as large as `cell` says, in the unit of the area.
+// Fills planes of equal size with an area of a raster. The raster has the given numbers of columns and rows, and `read`
+// gives its cells at full resolution. `cell` is the size of a cell in the units of `area`.
 void sampleCells(int64_t columns, int64_t rows, const CellArea& area, std::span<const Plane> planes,
                  Resampling resampling, const ReadCells& read, Coord cell = {1, 1});
-// The same from coarser cells, each as large as `unit` cells of the raster a side: `read` gives what an area of it looks like.
+// Resamples from a reduced resolution, in which a cell is as large as `unit` by `unit` cells of the raster. `read`
+// gives an area of the raster at the size of the planes.
 void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, std::span<const Plane> planes,
                    Resampling resampling,
                    const std::function<void(const CellArea& area, std::span<const Plane> planes)>& read);
 
 class CellSource : public PixelSource {
 protected:
-    // Cells of the bands from `first` on, all inside of the source, into planes of their size and of the bands' own types.
+    // Reads cells of the bands from `first` on. The window lies inside the source; the planes have the window's size
+    // and the bands' types.
     virtual void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const = 0;
 
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,

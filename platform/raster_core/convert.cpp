@@ -90,7 +90,8 @@ void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
     convertPixels(source, target, rounding);
     if ((source.type == PT_F32 || source.type == PT_F64) && isInteger(target.type)) invalidateNaN(source, target.valid);
     if (target.type >= PT_U8) return;
-    // These pixels have whole bytes, and lose their upper bits in files.
+    // Pixels of less than 8 bits take a whole byte here, but lose the upper bits in files. So they are limited to the
+    // range of their type.
     const auto most = static_cast<uint8_t>(rangeOf(target.type).greatest);
     vectorized([=, values = static_cast<uint8_t*>(target.pixels), count = target.size()] {
         for (size_t i = 0; i < count; ++i) values[i] = std::min(values[i], most);

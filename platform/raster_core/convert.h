@@ -1,6 +1,6 @@
-// From one number type to another, the same everywhere: what is out of range becomes the nearest value of the type,
-// not-a- number becomes 0 in integers, and fractions are rounded as the caller says (to the nearest, halves away from
-// zero, unless something else is asked for). Floats keep infinities and NaN.
+// Converts numbers between pixel types by the same rules everywhere: values out of range become the nearest value of
+// the type, not-a-number becomes 0 in integers, and fractions are rounded to the nearest integer, halves away from
+// zero, unless the caller chooses otherwise. Floats keep infinities and not-a-number.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -12,7 +12,7 @@ namespace vexa {
 
 enum class Rounding {
     nearest,  // halves away from zero
-    halfUp,   // floor(v + 0.5): a whole shift of the values shifts the results
+    halfUp,   // floor(v + 0.5): adding an integer to the input adds it to the result
     cut,      // towards zero
 };
 
@@ -29,18 +29,19 @@ template<class To, Rounding rounding = Rounding::nearest, class From> std::remov
         const double whole = rounding == Rounding::cut      ? v
                              : rounding == Rounding::halfUp ? std::floor(v + 0.5)
                                                             : v + std::copysign(0.5, v);
-        // Written so that NaN fails the first test and every conversion below is of a number in range.
+        // The order of the comparisons matters: not-a-number fails the first one, so that only numbers in range are
+        // converted.
         const double clamped = whole > Limits::min() ? (whole < Limits::max() ? whole : Limits::max())
                                                      : (whole <= Limits::min() ? Limits::min() : 0);
         return static_cast<T>(clamped);
     }
 }
 
-// Fills `target` with the pixels and the validity of `source`, which has the same size and element count. Pixels that are
-// not-a-number become invalid among integers, where nothing would tell them from others.
+// Copies pixels and validity to a plane of the same size and element count, converting the type. In integer planes,
+// not-a-number pixels become invalid, as they couldn't be told from zeros.
 void convertPlane(const Plane& source, const Plane& target, Rounding rounding = Rounding::nearest);
 
-// The moduli and the arguments (in radians) of complex pixels.
+// The absolute values and the phases (in radians) of complex pixels.
 void ComputeAmplitude(const void* pixels, double* amplitudes, rstPixelType type, size_t count);
 void ComputePhase(const void* pixels, double* phases, rstPixelType type, size_t count);
 

@@ -8,12 +8,12 @@
 namespace vexa {
 namespace {
 
-// The columns of a row that bilinear sampling will look at, from the first to the last.
+// The range of columns in a row that bilinear sampling will read.
 struct Span {
     int32_t first = INT32_MAX, last = -1;
 };
 
-// Marks the pixels that it will look at.
+// Marks the pixels that bilinear sampling will read.
 std::vector<Span> markNeeded(const Plane& source, const BitMask& needed, SamplePlaces& places) {
     std::vector<Span> spans(static_cast<size_t>(source.height));
     needed.clearAll();
@@ -30,13 +30,13 @@ std::vector<Span> markNeeded(const Plane& source, const BitMask& needed, SampleP
     return spans;
 }
 
-// Down first: the mean of the valid pixels above and below, for all columns that will be needed; then across.
+// Filters vertically first, as the weighted mean of the valid pixels in each needed column, then horizontally.
 template<class T>
 void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<double>& acrossWeights,
           const std::vector<double>& downWeights, const std::vector<Span>& spans) {
     const size_t across = acrossWeights.size() / 2;
     const auto down = static_cast<int32_t>(downWeights.size() / 2);
-    // Column x stands at x + across, so that there are columns without pixels on both sides.
+    // The buffers have a margin of `across` empty columns on both sides: column x is at index x + across.
     std::vector<double> sums(static_cast<size_t>(from.width) + 2 * across), weights(sums.size());
 
     for (int32_t y = 0; y < from.height; ++y) {
@@ -67,7 +67,7 @@ void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<do
                 sum[x] = any ? sum[x] / weight[x] : 0;
                 weight[x] = any ? 1 : 0;
             }
-            constexpr size_t part = 128;  // so that what is added up stays near the processor
+            constexpr size_t part = 128;  // small parts, whose sums stay in the processor's cache
             for (size_t begin = first; begin < end; begin += part) {
                 const size_t wanted = std::min(part, end - begin);
                 double value[part] = {}, share[part] = {};
@@ -76,8 +76,8 @@ void blur(const PlaneView<T>& from, const PlaneView<T>& to, const std::vector<do
                         value[x] += shares[j] * sum[begin + x + j];
                         share[x] += shares[j] * weight[begin + x + j];
                     }
-                // Half up, so that raising all values by a whole number raises the result by it: a constant -5 stays
-                // -5.
+                // Rounds halves up, so that adding an integer to all pixels adds it to the result. Rounding away from
+                // zero could change a constant area of -5.
                 for (size_t x = 0; x < wanted; ++x) out[begin + x] = stored<T, Rounding::halfUp>(value[x] / share[x]);
             }
         });

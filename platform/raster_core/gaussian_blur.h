@@ -1,5 +1,5 @@
-// Smooths a plane before it is made much smaller, so that nothing finer than the new pixels is left to flicker. Only
-// the pixels that will be sampled are computed, each from the valid pixels around it.
+// Applies a Gaussian low-pass filter before a plane is strongly reduced in size, which avoids aliasing. Only pixels
+// that will be sampled are computed, from the valid pixels around them.
 #pragma once
 
 #include "platform/raster_core/sample_places.h"
@@ -7,16 +7,17 @@
 namespace vexa {
 
 struct GaussianBlur {
-    double minScale = 2;          // below that in both directions nothing is done
-    double sigmaPerScale = 0.25;  // in source pixels
-    double tailLevel = 0.05;      // where the bell is cut, of its height
-    double maxScale = 10;         // larger ones smooth no more than this
+    double minScale = 2;          // no filter below this reduction in both directions
+    double sigmaPerScale = 0.25;  // in source pixels per unit of reduction
+    double tailLevel = 0.05;      // the kernel is cut where it falls to this share of its maximum
+    double maxScale = 10;         // stronger reductions use the sigma of this one
 
-    // The smoothed pixels and their validity go to `target`, of the same size and type; all others there are invalid.
-    // False when there is nothing to smooth, and the target is as it was.
+    // Writes the filtered pixels and their validity to `target`, which has the same size and type; all other pixels
+    // there become invalid. False, with the target unchanged, when no filter is needed.
     bool Apply(const Plane& source, const Plane& target, double scaleX, double scaleY, SamplePlaces& places) const;
 
-    static std::vector<double> MakeWeights(double sigma, int32_t radius);  // of -radius ... radius; the middle one is 1
+    // Gives the weights for the offsets -radius to radius; the middle one is 1.
+    static std::vector<double> MakeWeights(double sigma, int32_t radius);
 };
 
 }  // namespace vexa

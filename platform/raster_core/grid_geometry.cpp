@@ -8,12 +8,12 @@
 namespace vexa {
 namespace {
 
-constexpr double sliver = 1e-6;  // of a cell
+constexpr double sliver = 1e-6;  // as a share of a cell
 
 double roundCells(double cells, CellCount count) {
     switch (count) {
         case CellCount::nearest: return std::floor(cells + 0.5);
-        // 0.3 / 0.1 is a little less than 3.
+        // Rounding errors: 0.3 / 0.1 is slightly less than 3.
         case CellCount::whole: return std::floor(cells + sliver);
         case CellCount::covering: return std::ceil(cells - sliver);
     }
@@ -75,7 +75,8 @@ GridGeometry GridGeometry::snappedTo(double cornerX, double cornerY) const {
 CellWindow GridGeometry::window(const Box2& area, CellCount count) const {
     if (area.isEmpty()) return {};
     const Coord first = cellsAt({area.xMin, area.yMax}), last = cellsAt({area.xMax, area.yMin});
-    // The near side is rounded the other way round: covering takes in the cell that it cuts, whole leaves it out.
+    // The near side is rounded in the opposite direction: `covering` includes the cell that the side cuts, `whole`
+    // excludes it.
     const CellCount near = count == CellCount::covering ? CellCount::whole
                            : count == CellCount::whole  ? CellCount::covering
                                                         : count;

@@ -29,7 +29,7 @@ TEST(GridGeometry, countsCells) {
 }
 
 TEST(GridGeometry, fitsSquaresAndSnaps) {
-    const auto grid = GridGeometry::divided({100, 0, 400, 200}, 10, 10);  // cells of 30 x 20
+    const auto grid = GridGeometry::divided({100, 0, 400, 200}, 10, 10);  // cells of 30 by 20
     EXPECT_EQ(grid.withSquareCells(), (GridGeometry{100, 200, 20, 20, 15, 10}));
     const GridGeometry moved = GridGeometry{3.1, 9, 2, 2, 5, 5}.snappedTo(0, 0);
     EXPECT_EQ(moved.left, 4);
@@ -48,7 +48,7 @@ TEST(GridGeometry, findsCells) {
     EXPECT_THROW(grid.cellOf(41), Failure);
 }
 
-// A mosaic 5,000 km wide in cells of 2 cm has more parts of cells than 32 bits can count.
+// A mosaic 5,000 km wide in cells of 2 cm, in which the number of smaller cells exceeds 32 bits.
 TEST(SeenCells, lieInTheirGridHoweverFineTheyAre) {
     const GridGeometry wide{0, 100, 0.02, 0.02, 250'000'000, 5000};
     for (const double share : {4.0, 1.0, 0.05}) {

@@ -5,10 +5,10 @@
 namespace vexa {
 namespace {
 
-// Eight pixels are one number: of eight bytes here, of eight bits there.
+// Eight pixels are processed as one number: a 64-bit one of bytes, and an 8-bit one of mask bits.
 constexpr uint64_t ones = 0x0101010101010101, lowBits = 0x7F * ones;
 
-// 1 in each byte that isn't 0.
+// Sets each byte that isn't 0 to 1.
 uint64_t onesOf(uint64_t bytes) { return (((bytes & lowBits) + lowBits) | bytes) >> 7 & ones; }
 
 }  // namespace
@@ -31,7 +31,8 @@ void bytesToMask(const uint8_t* bytes, size_t count, const BitMask& valid, size_
         for (size_t j = 0; j < whole; ++j) {
             uint64_t eight;
             std::memcpy(&eight, in + j * 8, 8);
-            bits[j] = static_cast<uint8_t>(onesOf(eight) * 0x8040201008040201 >> 56);  // gathers the lowest bits
+            // The multiplication gathers the lowest bit of each byte.
+            bits[j] = static_cast<uint8_t>(onesOf(eight) * 0x8040201008040201 >> 56);
         }
     });
     for (i += whole * 8; i < count; ++i) valid.put(to + i, bytes[i] != 0);

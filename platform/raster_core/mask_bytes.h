@@ -1,4 +1,4 @@
-// Validity as a byte a pixel, the way that files have it and vector loops like it, to and from our bits.
+// Converts between bit masks and masks with a byte for each pixel, which files and vectorised loops use.
 #pragma once
 
 #include "platform/raster_core/bit_mask.h"
@@ -8,22 +8,23 @@
 
 namespace vexa {
 
-// `set` for each valid pixel, 0 for the others, from pixel `from` on.
+// Writes `set` for each valid pixel and 0 for the others, starting at pixel `from`.
 void maskToBytes(const BitMask& valid, size_t from, size_t count, uint8_t* bytes, uint8_t set = 255);
 
-// Anything but 0 is valid.
+// All bytes except 0 mean valid.
 void bytesToMask(const uint8_t* bytes, size_t count, const BitMask& valid, size_t to = 0);
 
-namespace {  // each file has its own, as the loops of vectorized.h
+namespace {  // a copy for each file, as in vectorized.h
 
-// 64 pixels, whose bits lie in the number as in the mask.
+// Expands the bits of 64 pixels to bytes. The bits are in the memory order of the mask.
 template<size_t vectorBytes> [[gnu::always_inline]] inline void bitsToBytes(uint64_t bits, uint8_t (&valid)[64]) {
     using Bytes = typename VectorOf<uint8_t, vectorBytes>::type;
     using Words = typename VectorOf<uint64_t, vectorBytes>::type;
     const Bytes all = reinterpret_cast<Bytes>(Words{} + bits);
     const Bytes own = reinterpret_cast<Bytes>(Words{} + 0x0102040810204080);
     const auto put = [&]<size_t... i>(auto first, std::index_sequence<i...>) __attribute__((always_inline)) {
-        // All bits stand in each sixteen bytes: every pixel takes the byte with its own.
+        // The 8 bytes of the word are repeated in each group of 16 bytes. Every pixel takes the byte that contains its
+        // bit.
         *reinterpret_cast<Bytes*>(valid + first) =
             __builtin_shufflevector(all, all, (i / 16 * 16 + (first + i) / 8)...) & own;
     };
@@ -48,7 +49,7 @@ template<size_t vectorBytes, class Work>
         std::memcpy(&word, bits, 8);
         return word;
     };
-    if (shift == 0) {  // no test in the loop
+    if (shift == 0) {  // avoids a test in the loop
         forEachWhole(load);
     } else {
         forEachWhole([=](const uint8_t* bits) {
@@ -61,8 +62,8 @@ template<size_t vectorBytes, class Work>
     work(whole, count - whole, valid);
 }
 
-// For loops within `vectorized` that need the bytes just once: work(x, pixels, valid) has to do so many pixels from `x`
-// on. The bytes are 0 for the invalid ones, and anything else for the others.
+// For loops inside `vectorized` that use the validity bytes once. Calls work(x, count, valid) for consecutive groups of
+// pixels, which start at `x`. The bytes are 0 for invalid pixels, and any other value for valid ones.
 template<class Work>
 [[gnu::always_inline]] inline void withValidity(const BitMask& mask, size_t from, size_t count, Work&& work) {
     if (vectorBytes() == 64) withValidityIn<64>(mask, from, count, work);

@@ -1,4 +1,4 @@
-// A raster in memory: fill its planes, then let others read it as they read a file.
+// A raster in memory. Fill its planes first; then it can be read like any other source.
 //
 //     const auto source = std::make_shared<MemorySource>(SourceShape{grid, reference, {{PT_F32}, {PT_F32}}});
 //     source->plane(1).as<float>().at(3, 4) = 5;
@@ -11,7 +11,7 @@ namespace vexa {
 
 class MemorySource final : public CellSource {
 public:
-    explicit MemorySource(SourceShape shape);  // zeros that are all valid
+    explicit MemorySource(SourceShape shape);  // zeros, all valid
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     Origin originOf(int32_t) const override { return {}; }

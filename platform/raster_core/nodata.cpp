@@ -9,10 +9,11 @@
 namespace vexa {
 namespace {
 
-// The value as an element of T, if T has it.
-template<class T> std::optional<T> exactly(double value, ValueRange range) {
+// Converts the value to T if T can represent it.
+template<class T> std::optional<T> exactValueOf(double value, ValueRange range) {
     if constexpr (std::is_floating_point_v<T>) {
-        // Rounded first: with fewer digits the lowest float, a common mark, is written as a number below all floats.
+        // Rounds before the range test: the lowest 32-bit float is a common NoData value, and written with fewer digits
+        // it is below the range.
         const T element = static_cast<T>(value);
         if (std::isfinite(value) && !std::isfinite(element)) return std::nullopt;
         return element;
@@ -22,7 +23,7 @@ template<class T> std::optional<T> exactly(double value, ValueRange range) {
     }
 }
 
-// Clears the bits of elements that match, 64 at a time.
+// Clears the mask bits of matching elements, 64 at a time.
 template<class T, class Matches> void clearMatching(uint8_t* bits, const T* values, Matches matches, size_t words) {
     vectorized([=] {
         for (size_t word = 0; word < words; ++word) {
@@ -31,8 +32,8 @@ template<class T, class Matches> void clearMatching(uint8_t* bits, const T* valu
             for (size_t i = 0; i < 8; ++i) {
                 uint64_t flags;
                 std::memcpy(&flags, found + i * 8, 8);
-                bits[word * 8 + i] &=
-                    static_cast<uint8_t>(~(flags * 0x8040201008040201u >> 56));  // gathers the lowest bits
+                // The multiplication gathers the lowest bit of each byte.
+                bits[word * 8 + i] &= static_cast<uint8_t>(~(flags * 0x8040201008040201u >> 56));
             }
         }
     });
@@ -44,13 +45,13 @@ template<class T, class Matches> void maskMatching(const PlaneView<T>& view, boo
     for (size_t i = words * 64; i < view.size(); ++i) {
         const T* pixel = view.pixels + i * view.elements;
         bool all = matches(pixel[0]);
-        // A complex pixel without data has the value in its first part and the same or 0 in its second.
+        // In a complex NoData pixel, the real part has the value, and the imaginary part has the value or 0.
         for (int e = 1; all && e < view.elements; ++e) all = matches(pixel[e]) || (complex && pixel[e] == T{});
         if (all) view.valid.clear(i);
     }
 }
 
-// Holes may lie one by one between valid pixels, so 64 at a time.
+// Invalid pixels may alternate with valid ones, so 64 pixels are processed at once instead of runs.
 template<class T> void fillHoles(T* pixels, const BitMask& valid, T value) {
     vectorized([=] {
         for (size_t first = 0; first + 64 <= valid.size(); first += 64) {
@@ -71,7 +72,7 @@ template<class T> void fillHoles(T* pixels, const BitMask& valid, T value) {
 void maskNoData(const Plane& plane, double noData) {
     visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;
-        const std::optional<T> wanted = exactly<T>(noData, rangeOf(plane.type));
+        const std::optional<T> wanted = exactValueOf<T>(noData, rangeOf(plane.type));
         if (!wanted) return;
         const bool complex = isComplex(plane.type);
         if (*wanted == *wanted) maskMatching(view, complex, [value = *wanted](T pixel) { return pixel == value; });
@@ -88,7 +89,8 @@ void unmaskNoData(const Plane& plane, double noData) {
     plane.valid.add(marked.valid);
 }
 
-// Whole numbers stay: the one beside them may be another class, and who gives a class the value of the holes means them.
+// Integers stay unchanged: the neighbouring value may be another class, and a class that has the NoData value was meant
+// to be invalid.
 void stepAside(const Plane& plane, double noData) {
     if (isInteger(plane.type)) return;
     std::vector<uint8_t> bits(plane.valid.data(), plane.valid.data() + BitMask::bytesFor(plane.size()));
@@ -109,7 +111,7 @@ void stepAside(const Plane& plane, double noData) {
 bool fillPlane(const Plane& plane, double value) {
     return visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;
-        const std::optional<T> element = exactly<T>(value, rangeOf(plane.type));
+        const std::optional<T> element = exactValueOf<T>(value, rangeOf(plane.type));
         if (element) std::fill_n(view.pixels, view.size() * static_cast<size_t>(view.elements), *element);
         return element.has_value();
     });
@@ -118,7 +120,7 @@ bool fillPlane(const Plane& plane, double value) {
 bool fillInvalid(const Plane& plane, double value) {
     return visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;
-        const std::optional<T> element = exactly<T>(value, rangeOf(plane.type));
+        const std::optional<T> element = exactValueOf<T>(value, rangeOf(plane.type));
         if (element && view.elements == 1) fillHoles(view.pixels, view.valid, *element);
         else if (element) view.fillInvalid(*element);
         return element.has_value();

@@ -1,5 +1,6 @@
-// Pixels that a value marks as holding no data. A value that the pixel type can't hold marks none; not-a-number marks
-// itself; a 32-bit float is compared with the value as a 32-bit float, since files give it with more digits.
+// Handles NoData values. A value that the pixel type can't represent has no effect, and not-a-number matches itself.
+// With 32-bit float pixels, the value is rounded to 32 bits before the comparison, since files give it with more
+// digits.
 #pragma once
 
 #include "platform/com/variant.h"
@@ -14,29 +15,31 @@
 
 namespace vexa {
 
-// Clears the validity of the pixels that equal the value; sets none.
+// Makes pixels invalid that equal the value. Never makes pixels valid.
 void maskNoData(const Plane& plane, double noData);
-// The other way: pixels that equal the value are valid.
+// Makes pixels valid that equal the value.
 void unmaskNoData(const Plane& plane, double noData);
-// Valid pixels that have the value by chance take the one beside it, as a file would lose them.
+// Changes valid pixels that happen to equal the NoData value to a neighbouring value. Otherwise they would be lost in a
+// file.
 void stepAside(const Plane& plane, double noData);
-// Which that is: nearer to 0, but 0 itself never becomes less than nothing. Floats go as far as programs that compare them
-// loosely can tell.
+// The neighbouring value: closer to 0, but for 0 itself above it. The difference is large enough for floats that other
+// programs compare with a tolerance.
 template<class T> T beside(T noData, double least = static_cast<double>(std::numeric_limits<T>::lowest())) {
     const auto value = static_cast<double>(noData);
     const double step = std::is_floating_point_v<T> ? std::max(std::abs(value), 1.0) * 1e-6 : 1;
     return static_cast<T>(value > std::max(least, 0.0) ? value - step : value + step);
 }
 
-// Fills a plane's pixels, not its mask. False when the type can't hold the value, and nothing is written.
+// Sets all pixels to a value; validity is unchanged. False, with nothing written, when the type can't represent the
+// value.
 bool fillPlane(const Plane& plane, double value);
-// The same for the invalid pixels alone, as files want them that know no other way to mark them.
+// Sets only invalid pixels, for files that mark them by their value alone.
 bool fillInvalid(const Plane& plane, double value);
 
-// The NoData value of a plane out of one value for all planes or an array of them; none when there is none for it.
+// The NoData value of one plane. `noData` is a single value for all planes or an array. Empty when the plane has none.
 std::optional<double> noDataOf(const VARIANT& noData, int32_t plane);
-// The other way: one value for one band; for several a list, with not-a-number for those that have none.
+// The inverse: a single value for one band, an array for several, with not-a-number for bands without a value.
 Variant noDataOfAll(std::span<const std::optional<double>> bands);
-bool sameNoData(std::optional<double> a, std::optional<double> b);  // not-a-number is the same as itself
+bool sameNoData(std::optional<double> a, std::optional<double> b);  // not-a-number equals itself
 
 }  // namespace vexa

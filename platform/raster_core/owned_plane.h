@@ -1,4 +1,4 @@
-// A plane with memory of its own, and parts of planes moved between planes.
+// A plane that owns its memory, and functions to clear and copy planes.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-// Its pixels and its validity are whatever the memory held.
+// Pixels and validity are uninitialised.
 class OwnedPlane {
 public:
     OwnedPlane(int32_t width, int32_t height, rstPixelType type) {
@@ -26,13 +26,13 @@ private:
     Plane plane_;
 };
 
-// Zeros that are all invalid.
+// Sets all pixels to 0 and invalid.
 inline void clearPlane(const Plane& plane) {
     std::memset(plane.pixels, 0, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
     plane.valid.clearAll();
 }
 
-// Pixels and validity of a part, to another place; both planes have the same type.
+// Copies a rectangle of pixels with their validity to another plane of the same type.
 inline void copyPart(const Plane& from, int32_t fromX, int32_t fromY, const Plane& to, int32_t toX, int32_t toY,
                      int32_t width, int32_t height) {
     const size_t bytes = static_cast<size_t>(bytesPerPixel(from.type));

@@ -11,11 +11,11 @@
 namespace vexa {
 namespace {
 
-// Of the cells into which a length is divided, those whose centres lie in the raster. A centre on the edge of two pixels, but for what
-// sums of places lose, shows the later one, here as where pixels are picked (cell_source.cpp): behind the last there is none.
+// Finds the cells whose centres lie inside the raster, when a length is divided into cells. A centre on the boundary of
+// two pixels, within rounding errors, belongs to the second, as in cell_source.cpp. After the last pixel there is none.
 struct Inside {
     int32_t first, count;
-    double start, length;  // of these alone
+    double start, length;  // of the cells inside the raster
 
     Inside(double from, double whole, int32_t cells, int32_t size) {
         const double step = whole / cells;

@@ -1,15 +1,15 @@
-// Whatever gives pixels: a file, somebody else's band, a raster in memory, a transform, a filter, a chain of functions, a
-// mosaic. Who reads one doesn't ask which:
+// The common interface of everything that provides pixels: files, bands of a host, rasters in memory, transforms,
+// filters, chains of functions, mosaics. Callers read all of them in the same way:
 //
 //     source->read(1, {0, 0, 1000, 1000}, planes);   // 1000 x 1000 cells of bands 1, 2, ..., at the size of the planes
 //
-// Any number of threads may read one source at the same time. A part that serves only one (a host's object, say) has a
-// lock of its own, so that the others go on with their share of the work while one is there; nobody has to ask or count.
-// Therefore a source is read-only once it is made: what may change afterwards (a file) keeps itself whole.
+// Any number of threads may read a source at the same time. A part that only supports one thread, such as a host's
+// object, has its own lock, so that other threads can go on with the rest. A source must not change after its
+// construction, except for the content of files, which have to synchronise this themselves.
 //
-// A new kind of source says what it is (`shape`), whose pixels it hands on (`originOf`), and fills planes of its bands' own
-// types for cells that all lie inside of it (`readInside`). One that can only give whole cells stands on CellSource
-// (cell_source.h).
+// A new kind of source implements `shape`, `originOf` (the source that its pixels come from) and `readInside`, which
+// fills planes of the bands' own types with cells inside the source. Sources that can only read whole cells are derived
+// from CellSource (cell_source.h).
 #pragma once
 
 #include "platform/com/module.h"
@@ -25,7 +25,7 @@
 
 namespace vexa {
 
-// A part of a raster in cells from its upper left corner. It may begin and end within cells and reach
+// A rectangle of a raster, measured in cells from its upper left corner. It may begin and end within cells and reach
 // beyond the raster.
 struct CellArea {
     double column = 0, row = 0, columns = 0, rows = 0;
@@ -33,31 +33,31 @@ struct CellArea {
 
 struct SourceBand {
     rstPixelType type = PT_U8;
-    std::optional<double> noData;  // marks pixels without data; planes that are read know them by their mask
-    bool operator==(const SourceBand& other) const;  // not-a-number marks the same pixels as itself
+    std::optional<double> noData;                    // for files; planes that were read have a validity mask instead
+    bool operator==(const SourceBand& other) const;  // two not-a-number values are equal
 };
 
-// What there is to know of a raster that somebody reads. Files say more of themselves (RasterInfo).
+// The properties of a raster that reading needs. Files have more (RasterInfo).
 struct SourceShape {
-    GridGeometry grid;           // of its cells, in the coordinates of
-    SpatialReference reference;  // unknown: nothing leads from there into any map
+    GridGeometry grid;           // in the coordinates of `reference`
+    SpatialReference reference;  // unknown when the raster can't be projected
     std::vector<SourceBand> bands;
-    std::vector<double> levels;                   // how many cells a side one of each pyramid level takes in: 2, 4, 8
-    int32_t blockWidth = 512, blockHeight = 512;  // in which its pixels are kept, if they are
+    std::vector<double> levels;                   // reduction factors of the pyramid levels, such as 2, 4, 8
+    int32_t blockWidth = 512, blockHeight = 512;  // size of the stored blocks
 
     rstPixelType type() const { return typeOfAll(bands); }
 };
 
 class PixelSource;
 
-// How much of what a band tells of its pixels is still true of those that are made of them.
+// The properties of a band that also apply to pixels computed from it.
 enum class Kept {
-    values,  // all of it: names, units, scale, classes and colours
-    scale,   // they are mixed or moved: nothing lies between two classes
-    role,    // other numbers, in a band that is as red as before
+    values,  // all: names, units, scale, classes and colours
+    scale,   // not classes: values were interpolated, and nothing lies between two classes
+    role,    // only the meaning of the band, such as red; the values are on another scale
 };
 struct Origin {
-    std::shared_ptr<const PixelSource> source;  // none: the pixels begin here
+    std::shared_ptr<const PixelSource> source;  // null when the pixels originate here
     int32_t band = 1;
     Kept kept = Kept::values;
 };
@@ -68,11 +68,12 @@ public:
     PixelSource(const PixelSource&) = delete;
     PixelSource& operator=(const PixelSource&) = delete;
 
-    virtual std::shared_ptr<const SourceShape> shape() const = 0;  // of now; later changes make a new one
+    // The present shape; later changes create a new object.
+    virtual std::shared_ptr<const SourceShape> shape() const = 0;
 
-    // Fills a plane for each of the bands from `first` on; bands count from 1. The planes share one size, which is any, and
-    // each has any pixel type. A cell is valid when the pixel that its centre lies on is; cells beyond the raster are 0 and
-    // invalid. Where the cells of a plane are coarser than the raster's, pyramids and the like serve them.
+    // Reads the bands from `first` on, one for each plane; band numbers start at 1. The planes have the same size,
+    // which can be any, and any pixel types. A cell is valid when the pixel at its centre is. Cells outside the raster
+    // are 0 and invalid. Reduced resolutions are read from pyramids if there are any.
     void read(int32_t first, const CellArea& area, std::span<const Plane> planes,
               Resampling resampling = Resampling::nearest) const;
     void read(int32_t band, const CellArea& area, const Plane& target,
@@ -80,18 +81,19 @@ public:
         read(band, area, {&target, 1}, resampling);
     }
 
-    // It wants to be read by one thread, tile after tile, as a host's filter may add up what it sees. What is made of such
-    // a source is one, too.
+    // Whether a single thread must read the tiles one after the other, because a host's filter may accumulate what it
+    // sees. Sources that are built on such a source must be serial, too.
     virtual bool isSerial() const { return false; }
-    // Its pixels are computed or unpacked, which several threads do faster.
+    // Whether pixels are computed or decompressed, so that reading with several threads is faster.
     virtual bool isCostly() const { return false; }
 
-    // Another number after each change of the pixels: who keeps what he found in them can tell by it whether they are
-    // still the same. What is made of several sources has the greatest of theirs.
+    // Changes its value after each change of the pixels, so that callers can tell whether cached results are still
+    // valid. Sources that combine others return the highest of their revisions.
     virtual uint64_t revision() const { return 0; }
 
-    // Whose pixels a band hands on. What files tell of them is found that way (platform/raster_store/descriptions.h), so each
-    // source has to say it: heights that lose their scale are 10 times too large.
+    // The source and band that a band's pixels come from. Metadata of files is found through this chain
+    // (platform/raster_store/descriptions.h). Without it heights would lose their scale, for example, and be 10 times
+    // too large.
     virtual Origin originOf(int32_t band) const = 0;
 
 protected:
@@ -101,10 +103,11 @@ protected:
                             Resampling resampling) const = 0;
 
 private:
-    // The library that made it stays as long. Remembered: the destructor may be another library's copy.
+    // Keeps the library loaded that created the object. Stored as a reference, since the destructor may run in another
+    // library's copy of this code.
     std::atomic<int32_t>& live_ = thisModule.live;
 };
 
-uint64_t newRevision();  // none that any source had before
+uint64_t newRevision();  // greater than all revisions before
 
 }  // namespace vexa

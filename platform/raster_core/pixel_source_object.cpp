@@ -14,7 +14,7 @@
 namespace vexa {
 namespace {
 
-// A band or a raster of a host. It gives whole cells, and it may be used by one thread at a time.
+// Reads a band or a raster of a host, which only gives whole cells and supports one thread at a time.
 class ForeignSource final : public CellSource {
 public:
     explicit ForeignSource(IUnknown* object) : band_(queryAs<IRawPixels>(object)), raster_(queryAs<IRaster>(object)) {
@@ -34,7 +34,7 @@ public:
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     Origin originOf(int32_t) const override { return {}; }
-    bool isSerial() const override { return raster_ && !band_; }  // it may have filters
+    bool isSerial() const override { return raster_ && !band_; }  // a host's raster may have filters that accumulate
 
 private:
     void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {

@@ -1,5 +1,5 @@
-// The source behind a band or a raster object. Objects of either library answer IPixelSource; those of a host are read
-// through their public interfaces, by one thread at a time.
+// Finds the pixel source of a band or raster object. Objects of this system implement IPixelSource; those of a host are
+// read through their public interfaces, by one thread at a time.
 #pragma once
 
 #include <vexa/ref.h>
@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-// Bands of a source: the one that a band object stands for, or all that a raster shows.
+// A range of bands in a source: a single one for a band object, or all bands of a raster.
 struct SourceBands {
     std::shared_ptr<const PixelSource> source;
     int32_t first = 1, count = 0;
@@ -16,16 +16,16 @@ struct SourceBands {
     void read(const CellArea& area, std::span<const Plane> planes, Resampling resampling = Resampling::nearest) const {
         source->read(first, area, planes, resampling);
     }
-    SourceShape shape() const;  // with these bands alone
+    SourceShape shape() const;  // the source's shape with these bands only
 };
 
-// Between our own libraries alone: it hands over C++ objects. Its id changes with what they look like.
+// Only for use between this system's own libraries, as it passes C++ objects. Change its id when their layout changes.
 struct IPixelSource : IUnknown {
     static constexpr Guid iid{"7A0C3C52-3E0B-4B6B-8F49-0E1B6D2C5A01"};
-    // The object as it is now: later changes of its properties don't reach the source.
+    // Gives the object's present state: later changes of its properties don't affect the source.
     virtual HRESULT GetPixelSource(SourceBands* bands) = 0;
 };
 
-SourceBands pixelsOf(IUnknown* bandOrRaster);  // raises E_FAIL for an object that gives no pixels
+SourceBands pixelsOf(IUnknown* bandOrRaster);  // raises E_FAIL for an object without pixels
 
 }  // namespace vexa

@@ -6,7 +6,8 @@ using namespace vexa;
 
 class PixelSourceTest : public TestFolder {};
 
-// A raster gives the same pixels from memory as from a file, at any size, across its edges and around its holes.
+// The same raster in memory and in a file must give the same pixels at any resolution, across its edges and around
+// invalid pixels.
 TEST_F(PixelSourceTest, readsAlikeFromMemoryAndFromFiles) {
     constexpr int32_t columns = 70, rows = 50;
     const auto memory = std::make_shared<MemorySource>(
@@ -51,7 +52,8 @@ TEST_F(PixelSourceTest, readsAlikeFromMemoryAndFromFiles) {
     EXPECT_THROW(memory->read(3, {0, 0, 1, 1}, third.plane()), Failure);
 }
 
-// Classes in floats, with holes that the file doesn't call such: wherever they lie, the others are counted right.
+// Classes in a float raster, with not-a-number pixels that aren't marked as NoData. They must not disturb the count of
+// other values.
 TEST(Majority, CountsBesidePixelsThatAreNoNumber) {
     for (const size_t order : {1, 2, 3, 4, 6, 7, 8, 9, 11, 12}) {
         const MemorySource classes({{0, 0, 1, 1, 5, 5}, {}, {{PT_F32}}});
@@ -63,7 +65,7 @@ TEST(Majority, CountsBesidePixelsThatAreNoNumber) {
     }
 }
 
-// The raster ends in the middle of a coarse cell, which lies nowhere then.
+// The raster ends in the middle of a coarse cell.
 TEST(CoarserCells, ReachTheLastColumnAndRow) {
     const MemorySource source({{0, 0, 1, 1, 70, 70}, {}, {{PT_U8}}});
     const OwnedPlane shown(9, 9, PT_U8);
@@ -74,7 +76,7 @@ TEST(CoarserCells, ReachTheLastColumnAndRow) {
     }
 }
 
-// Finer cells at the end mustn't keep the rest from being read from pyramids.
+// Only the cells at the edge may be read at a higher resolution; all others must come from the pyramid level.
 TEST(CoarserCells, AreReadOnceButAtTheEnd) {
     const OwnedPlane shown(250, 250, PT_U8);
     size_t count = 0;
@@ -83,5 +85,5 @@ TEST(CoarserCells, AreReadOnceButAtTheEnd) {
                       clearPlane(cells[0]);
                       count += cells[0].size();
                   });
-    EXPECT_LT(count, 300'000U);  // 250,000 cells of the unit
+    EXPECT_LT(count, 300'000U);  // 250,000 cells of the pyramid level
 }

@@ -49,11 +49,11 @@ const Row& rowOf(rstPixelType type) {
     return rows[elementType(type)];
 }
 
-// Whether each value of one element type is a value of the other.
+// Whether the wide element type represents all values of the narrow one.
 bool holdsAll(rstPixelType wide, rstPixelType narrow) {
     if (wide == narrow) return true;
     if (isComplex(narrow) && !isComplex(wide)) return false;
-    const auto wholeBits = [](rstPixelType type) {  // integers that a type keeps apart reach to 2 to this power
+    const auto wholeBits = [](rstPixelType type) {  // all integers up to 2 to this power are represented exactly
         switch (type) {
             case PT_F32:
             case PT_CF32: return 24;
@@ -83,7 +83,7 @@ ValueRange rangeOf(rstPixelType type) { return {rowOf(type).least, rowOf(type).g
 rstPixelType typeHolding(rstPixelType a, rstPixelType b) {
     if (a == b) return a;
     if (a < 0 || b < 0 || a > PT_CS32 || b > PT_CS32) fail(E_NOTIMPL, "Pixels of these types can't be put together.");
-    // From the smallest to the largest; the first that holds both is the answer.
+    // The types are sorted by size, so that the first one that represents both is the smallest.
     for (const rstPixelType type : {PT_U1, PT_U2, PT_U4, PT_U8, PT_S8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_F64,
                                     PT_CS16, PT_CS32, PT_CF32, PT_CF64})
         if (holdsAll(type, a) && holdsAll(type, b)) return type;

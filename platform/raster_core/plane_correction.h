@@ -1,5 +1,5 @@
-// Colours of single images that are corrected while a mosaic is read. The mosaic reads an image first, at the size that is
-// asked for, and has the planes corrected then, wherever in the map they lie and however coarse their cells are.
+// Colour correction of single images when a mosaic is read. The mosaic first reads an image at the requested
+// resolution, and then passes the planes to the correction, for any area and cell size.
 #pragma once
 
 #include <vexa/unknown.h>
@@ -15,22 +15,25 @@ namespace vexa {
 
 struct IRaster;
 
-// Read-only once it is made: any number of threads may use one.
+// Immutable after its construction, so any number of threads may use it.
 class PlaneCorrection {
 public:
     virtual ~PlaneCorrection() = default;
-    // Changes planes of the bands from `first` on, counted from 1. `cells` are theirs, in the coordinates of `reference`.
+    // Corrects the planes of the bands from `first` on, which count from 1. `cells` is their grid in the coordinates of
+    // `reference`.
     virtual void apply(int32_t first, const GridGeometry& cells, const SpatialReference& reference,
                        std::span<const Plane> planes) const = 0;
 };
 
-// Answered by corrections that know images by their rows. Between our own libraries alone: it hands over C++ objects.
+// Implemented by corrections that identify images by their row in the catalog. Only for use between this system's own
+// libraries, as it passes C++ objects.
 struct IItemCorrections : IUnknown {
     static constexpr Guid iid{"5D7F0A3C-1B8E-4E63-9C42-7A90D1E6B358"};
-    // From any thread, whenever planes are read: it keeps those that were used last. Null: the image stays as it is.
+    // Called by any thread for each read, so implementations should cache recent results. Null means that the image
+    // needs no correction.
     virtual HRESULT CorrectionOf(int64_t row, std::shared_ptr<const PlaneCorrection>* correction) = 0;
-    virtual HRESULT RowOf(IRaster* image, int64_t* row) = 0;  // 0: it knows no such image
-    virtual uint64_t Revision() { return 0; }  // as that of sources: another one when images are corrected anew
+    virtual HRESULT RowOf(IRaster* image, int64_t* row) = 0;  // 0 for an unknown image
+    virtual uint64_t Revision() { return 0; }  // changes when images are corrected differently, like that of sources
 };
 
 }  // namespace vexa

@@ -1,5 +1,6 @@
-// How a kernel sees pixels. A `Plane` is one band of a block: pixels of some type, with a validity bit each.
-// `visitPlane` looks at the type once and hands a `PlaneView<T>` to the kernel, which is then its arithmetic:
+// Typed access to pixels for kernels. A `Plane` is one band of a block: pixels of some type with a validity bit for
+// each. `visitPlane` switches on the type once and passes a `PlaneView<T>` to the kernel, which only contains the
+// arithmetic:
 //
 //     void brighten(const Plane& plane, double by) {
 //         visitPlane(plane, [&](auto view) {
@@ -7,8 +8,9 @@
 //         });
 //     }
 //
-// forEachValid goes over runs of valid pixels without looking at them one by one. A kernel that needs places uses `row`
-// and `valid`. Nothing here allocates. Where it shall be as fast as the processor can, wrap the walk (vectorized.h):
+// forEachValid processes runs of valid pixels without testing each one. Kernels that need positions use `row` and
+// `valid`. Nothing here allocates memory. To compile a loop for the processor's vector instructions, wrap it
+// (vectorized.h):
 //
 //     vectorized([=] { view.forEachValid([=](auto& value) { ... }); });
 #pragma once
@@ -25,7 +27,7 @@ namespace vexa {
 
 template<class T> struct PlaneView {
     using Value = T;
-    T* pixels;  // row after row, `elements` of T a pixel
+    T* pixels;  // row by row, with `elements` values for each pixel
     BitMask valid;
     int32_t width, height;
     int elements = 1;
@@ -36,14 +38,14 @@ template<class T> struct PlaneView {
     T& at(int32_t x, int32_t y) const { return pixels[index(x, y) * elements]; }
     bool isValid(int32_t x, int32_t y) const { return valid.isValid(index(x, y)); }
 
-    // work(T&) for every element of every valid pixel.
+    // Calls work(T&) for every element of every valid pixel.
     template<class Work> void forEachValid(Work&& work) const {
         valid.forEachRun(true, 0, size(), [&](size_t first, size_t end) {
             T* const last = pixels + end * static_cast<size_t>(elements);
             for (T* value = pixels + first * static_cast<size_t>(elements); value != last; ++value) work(*value);
         });
     }
-    // Their validity stays as it is.
+    // Sets the elements of invalid pixels; they stay invalid.
     void fillInvalid(T value) const {
         const auto each = static_cast<size_t>(elements);
         valid.forEachRun(false, 0, size(), [&](size_t first, size_t end) {
@@ -52,7 +54,7 @@ template<class T> struct PlaneView {
     }
 };
 
-// One band of a block, before its type is looked at. It owns nothing.
+// One band of a block, with a pixel type that is known at run time only. It doesn't own its memory.
 struct Plane {
     void* pixels = nullptr;
     BitMask valid;
@@ -66,8 +68,8 @@ struct Plane {
     }
 };
 
-// work(std::type_identity<T>{}) with the C++ type of an element; the one switch on the pixel type in the system. Byte
-// vectors have no arithmetic: E_NOTIMPL.
+// Calls work(std::type_identity<T>{}) with the C++ type of an element. This is the system's only switch on the pixel
+// type. Raises E_NOTIMPL for byte vectors, which have no arithmetic.
 template<class Work> decltype(auto) visitElement(rstPixelType type, Work&& work) {
     switch (elementType(type)) {
         case PT_U1:
@@ -94,7 +96,8 @@ template<class Work> decltype(auto) visitPlane(const Plane& plane, Work&& work) 
         plane.type, [&](auto element) -> decltype(auto) { return work(plane.as<typename decltype(element)::type>()); });
 }
 
-// work(x, y, width, height) for tiles that cover an area, row by row; those at the right and lower edge are cut.
+// Calls work(x, y, width, height) for the tiles that cover an area, row by row. Tiles at the right and lower edge are
+// clipped.
 template<class Work>
 void forEachTile(int32_t width, int32_t height, int32_t tileWidth, int32_t tileHeight, Work&& work) {
     for (int32_t y = 0; y < height; y += tileHeight)

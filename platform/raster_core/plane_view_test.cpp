@@ -10,7 +10,7 @@
 namespace vexa {
 namespace {
 
-// A mask beside the plain list of what it says.
+// A mask together with a list of the expected bits.
 struct Bits {
     explicit Bits(size_t count, unsigned seed, unsigned oneIn = 2)
         : bytes(BitMask::bytesFor(count) + 1, 0xA5), mask(bytes.data(), count) {
@@ -151,7 +151,7 @@ TEST(NoData, MarksWhatEqualsIt) {
     std::vector<uint8_t> counted(1000);
     for (size_t i = 0; i < counted.size(); ++i) counted[i] = static_cast<uint8_t>(i % 11);
     EXPECT_EQ(maskedOf(counted, PT_U8, 10), 90u);
-    EXPECT_EQ(maskedOf(counted, PT_U8, 266), 0u);  // doesn't wrap round to 10
+    EXPECT_EQ(maskedOf(counted, PT_U8, 266), 0u);  // 266 must not overflow to 10
     EXPECT_EQ(maskedOf(counted, PT_U8, 9.5), 0u);
     EXPECT_EQ(maskedOf(std::vector<float>{0.1f, 1, static_cast<float>(nan)}, PT_F32, 0.1), 1u);
     EXPECT_EQ(maskedOf(std::vector<float>{0.1f, 1, static_cast<float>(nan)}, PT_F32, nan), 1u);

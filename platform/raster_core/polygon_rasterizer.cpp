@@ -10,9 +10,9 @@
 namespace vexa {
 namespace {
 
-// The ring without corners that are no numbers. Those farther away than any cell ever is come nearer: nobody sees the difference,
-// and edges between them stay lines.
-std::vector<Coord> countable(std::span<const Coord> ring, const GridGeometry& grid) {
+// The ring without not-a-number vertices. Vertices extremely far away are moved closer: this doesn't change any cell
+// visibly, and edges to infinite vertices stay computable.
+std::vector<Coord> finiteRing(std::span<const Coord> ring, const GridGeometry& grid) {
     std::vector<Coord> corners;
     const auto near = [](double at, double origin, double cell) {
         return std::clamp(at, origin - 1e12 * cell, origin + 1e12 * cell);
@@ -43,11 +43,11 @@ void PolygonRasterizer::restart() {
     crossings_.clear();
 }
 
-// An edge crosses the middle lines of the rows between its ends; one that ends on such a line belongs to the row above,
-// so that each corner counts once.
+// An edge crosses the centre lines of the rows between its ends. Where a vertex lies exactly on a centre line, only
+// edges that lead down from it cross that line, so that no crossing is counted twice.
 void PolygonRasterizer::add(const Shape& polygon) {
     for (size_t part = 0; part < polygon.partCount(); ++part) {
-        const std::vector<Coord> ring = countable(polygon.part(part), grid_);
+        const std::vector<Coord> ring = finiteRing(polygon.part(part), grid_);
         for (size_t i = 1; i < ring.size(); ++i) {
             Coord upper = ring[i - 1], lower = ring[i];
             if (upper.y < lower.y) std::swap(upper, lower);
@@ -90,7 +90,7 @@ bool PolygonRasterizer::next(Run& run) {
         while (nextCrossing_ + 1 < crossings_.size()) {
             const double left = crossings_[nextCrossing_], right = crossings_[nextCrossing_ + 1];
             nextCrossing_ += 2;
-            const auto columnAt = [&](double x) {  // of the first cell whose centre isn't left of x
+            const auto columnAt = [&](double x) {  // the first cell whose centre isn't to the left of x
                 const double column = std::ceil((x - grid_.left) / grid_.cellWidth - 0.5);
                 return static_cast<int32_t>(
                     std::clamp(column, static_cast<double>(firstColumn_), static_cast<double>(endColumn_)));

@@ -1,5 +1,5 @@
-// The cells of a grid that a polygon covers, as runs: row by row from the top, each from its first to its last column.
-// A cell is covered when its centre lies inside, so polygons side by side share no cell and leave none out.
+// Rasterises polygons by the scan-line method. The covered cells are returned as runs, row by row from the top. A cell
+// is covered when its centre lies inside, so adjacent polygons neither share cells nor leave gaps.
 //
 //     PolygonRasterizer cells(grid, part);
 //     cells.add(polygon);
@@ -14,28 +14,28 @@ namespace vexa {
 class PolygonRasterizer {
 public:
     struct Run {
-        int32_t row, first, last;  // columns, the last included
-        double left, right;        // where the polygon itself begins and ends on the row's middle line
+        int32_t row, first, last;  // columns, including the last one
+        double left, right;        // the exact ends of the polygon on the centre line of the row
     };
 
-    // The part of the grid that is of interest; it may lie beyond it.
+    // `part` is the range of cells to compute; it may go beyond the grid.
     PolygonRasterizer(const GridGeometry& grid, const CellWindow& part);
-    void add(const Shape& polygon);  // holes and overlaps count by the even-odd rule over all that was added
+    void add(const Shape& polygon);  // by the even-odd rule over all polygons that were added
     bool next(Run& run);
     void restart();
 
 private:
     struct Edge {
-        double x, start, slope;  // where it begins, in rows, and how far it goes aside on each
+        double x, start, slope;  // x and row of the upper end; change of x per row
         int32_t from, to;
-        // Worked out anew for every row: the same cells come out whatever part of the grid is asked for.
+        // The crossing is computed for each row without accumulating, so that it doesn't depend on `part`.
         double at(int32_t row) const { return x + (row - start) * slope; }
     };
     bool nextRow();
 
     const GridGeometry grid_;
     const int32_t firstColumn_, firstRow_, endColumn_, endRow_;
-    std::vector<Edge> edges_;  // by their first row
+    std::vector<Edge> edges_;  // sorted by their first row
     std::vector<Edge> active_;
     std::vector<double> crossings_;
     size_t nextEdge_ = 0, nextCrossing_ = 0;

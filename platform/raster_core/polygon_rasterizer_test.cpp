@@ -42,7 +42,7 @@ TEST(PolygonRasterizer, CoversTheCellsWhoseCentreLiesInside) {
         EXPECT_EQ(cellsOf(cells), expected);
         cells.restart();
         EXPECT_EQ(cellsOf(cells), expected);
-        // Block by block the same.
+        // The result must be the same when it is computed block by block.
         std::multiset<std::pair<int, int>> blocks;
         for (int row = -3; row < 27; row += 10) {
             PolygonRasterizer block(grid, {-2, row, 40, 10});
@@ -54,7 +54,7 @@ TEST(PolygonRasterizer, CoversTheCellsWhoseCentreLiesInside) {
 }
 
 TEST(PolygonRasterizer, SharesNoCellBetweenNeighbours) {
-    // Edges that run through cell centres belong to one side only.
+    // When an edge runs through cell centres, these cells belong to exactly one of the adjacent polygons.
     const GridGeometry grid{0, 10, 1, 1, 10, 10};
     std::multiset<std::pair<int, int>> all;
     for (const Box2& box :

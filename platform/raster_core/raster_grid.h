@@ -1,4 +1,4 @@
-// The grid that a raster or band object shows, in its own reference.
+// The grid of a raster or band object, in the object's own reference.
 #pragma once
 
 #include <vexa/ref.h>

@@ -18,12 +18,12 @@ public:
         int32_t bands = 1;
         rstPixelType type = PT_U8;
         double cellWidth = 0, cellHeight = 0;
-        std::vector<double> extent;  // left, bottom, right, top; empty: not known yet
+        std::vector<double> extent;  // left, bottom, right, top; empty when unknown
         Ref<ISpatialReference> reference;
         Variant noData;
         Ref<IGeodataXform> xform;
         Ref<IMultidimensionalInfo> slices;
-        // How the pixels lie now; a stored description is of any raster like this.
+        // These describe how pixels are stored, and aren't part of the object's stored form.
         int32_t blockWidth = 512, blockHeight = 512, levels = 0;
         void fields(auto& a) {
             a("BandCount", bands);

@@ -1,4 +1,4 @@
-// Between the object that describes a raster to hosts and the shape that sources have.
+// Converts between the object that describes a raster to hosts (IRasterInfo) and the SourceShape of sources.
 #pragma once
 
 #include <vexa/function_raster.h>
@@ -11,6 +11,6 @@ namespace vexa {
 
 Ref<IRasterInfo> newRasterInfo(const SourceShape& shape, IGeodataXform* xform = nullptr,
                                IMultidimensionalInfo* slices = nullptr);
-SourceShape shapeOf(IRasterInfo* info);  // raises E_INVALIDARG when it describes no grid
+SourceShape shapeOf(IRasterInfo* info);  // raises E_INVALIDARG when `info` has no valid grid
 
 }  // namespace vexa

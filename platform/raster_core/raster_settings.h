@@ -1,5 +1,5 @@
-// What somebody said of a raster. All that he didn't say follows from its bands, so none of that stands here: settings can be
-// kept, changed and put back as a whole, in any order.
+// The properties of a raster that a caller has set. All others follow from its bands and aren't stored here, so
+// settings can be saved, changed and restored as a whole.
 #pragma once
 
 #include <vexa/colormap.h>
@@ -16,7 +16,8 @@
 namespace vexa {
 
 struct RasterSettings {
-    // In the reference in which it was said; an unknown one is the raster's, whichever that will be.
+    // An area with the reference in which it was set. An unknown reference stands for that of the raster, even if it
+    // changes.
     struct Area {
         Box2 box;
         SpatialReference reference;
@@ -29,14 +30,15 @@ struct RasterSettings {
     std::optional<SpatialReference> reference;
     std::optional<Area> extent;
     std::optional<int32_t> columns, rows;
-    std::optional<Ref<IGeodataXform>> xform;  // from the bands to the map, in place of their own; null: none
+    // The transform from the bands to the map, instead of their own; null for none.
+    std::optional<Ref<IGeodataXform>> xform;
     Ref<IGeoTransformationOperationSet> transformations;
     Ref<IRasterColormap> colormap;  // in place of the bands' own
     std::optional<Area> analysisExtent;
     std::optional<Length> analysisWidth, analysisHeight;
 
     std::optional<rstPixelType> type;
-    std::optional<Variant> noData;  // an empty value: no value marks pixels without data
+    std::optional<Variant> noData;  // an empty value: the raster has no NoData value
     std::optional<rstResamplingTypes> method;
     int32_t hint = 0;
 
@@ -49,12 +51,14 @@ struct RasterSettings {
     }
 };
 
-// Between our own libraries alone, as IPixelSource is.
+// Only for use between this system's own libraries, like IPixelSource.
 struct IRasterSettings : IUnknown {
     static constexpr Guid iid{"5E0C6A1B-93D7-4C55-A3B1-2D6C1F7E8A01"};
     virtual HRESULT GetSettings(RasterSettings* settings) = 0;
-    virtual HRESULT PutSettings(const RasterSettings& settings) = 0;  // all of them, or none when no place follows
-    virtual HRESULT GetGrid(const RasterSettings& settings, GridGeometry* grid) = 0;  // which would follow
+    // Sets all of them, or none when they give no valid grid.
+    virtual HRESULT PutSettings(const RasterSettings& settings) = 0;
+    // The grid that these settings would give.
+    virtual HRESULT GetGrid(const RasterSettings& settings, GridGeometry* grid) = 0;
 };
 
 }  // namespace vexa

@@ -1,10 +1,11 @@
-// A source read from its first cell to its last, tile by tile, by as many threads as it bears:
+// Reads a whole source tile by tile, with as many threads as the source supports:
 //
 //     readTiles(*source, 1024, 1024, [&](const CellWindow& tile, std::span<const Plane> planes) { add(planes); });
 //
-// Whoever works on the tiles gets them one after the other, row by row, on his own thread. He ends it early by answering
-// false. Pixels that only have to be fetched are read there, too, unless the work is slow enough for `ahead` to pay. With a
-// `part` the tiles are counted from its corner, and with a `type` all bands come in it.
+// The callback gets the tiles in order, row by row, on the caller's thread. It can stop the reading by returning false.
+// Sources that only fetch stored pixels are read on the caller's thread, too; set `ahead` when the callback is slow
+// enough to make reading in parallel worthwhile. Tiles start at the corner of `part` if there is one, and `type`
+// converts all bands to one type.
 #pragma once
 
 #include "platform/core/in_order.h"
@@ -24,7 +25,8 @@ inline std::vector<CellWindow> tilesOf(const GridGeometry& grid, int32_t tileWid
     return tiles;
 }
 
-// How many threads read parts of so many bytes, a part ahead each; 0: whoever wants them does it himself.
+// The number of threads to read parts of so many bytes, each one part ahead. 0 means that the caller's thread reads
+// them.
 inline size_t readingThreads(const PixelSource& source, size_t partBytes, bool ahead = false) {
     const size_t most = std::max<size_t>((size_t{256} << 20) / std::max<size_t>(partBytes, 1), 1);
     return source.isSerial()   ? 0
@@ -36,8 +38,8 @@ struct TileReading {
     bool ahead = false;
     std::optional<CellWindow> part;
     std::optional<rstPixelType> type;
-    int32_t first = 1;             // of the bands
-    std::optional<int32_t> count;  // all from that on
+    int32_t first = 1;             // the first band
+    std::optional<int32_t> count;  // number of bands; all from `first` on when empty
 };
 
 template<class Work>
@@ -80,7 +82,7 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
     inOrder(tiles.size(), readingThreads(source, tileBytes, how.ahead), read, take);
 }
 
-// Whether a band, or a part of it, has pixels without data. It reads until it finds one.
+// Whether a band, or a part of it, has invalid pixels. Stops reading at the first one.
 inline bool hasHoles(const PixelSource& source, int32_t band, const std::optional<CellWindow>& part = {}) {
     bool found = false;
     readTiles(source, 2048, 512,

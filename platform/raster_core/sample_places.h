@@ -1,9 +1,9 @@
-// Where the pixels of a region come from: each has a place in a source plane, given by its map coordinates. Hosts give
-// them in two layouts: a pair for each pixel, or one x for each column and one y for each row. Kernels see only places.
+// The places in a source plane at which pixels are sampled, computed from map coordinates. Hosts give the coordinates
+// in two layouts: a pair for each pixel, or one x for each column and one y for each row. Kernels see the places only.
 //
 //     places.forEach(plane, [&](const Place& place, int32_t column, int32_t row) { ... });
 //
-// Places beyond the source, and those that are not a number, are left out.
+// Places outside the source, and those with not-a-number coordinates, are skipped.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -14,14 +14,14 @@
 namespace vexa {
 
 struct Place {
-    int32_t x, y;    // the pixel that it lies in
-    int32_t x0, y0;  // the upper left of the four pixels whose centres surround it; may lie outside
-    double dx, dy;   // how far it is from that centre, below 1
+    int32_t x, y;    // the pixel that contains the place
+    int32_t x0, y0;  // the upper left of the four pixels whose centres surround the place; may be outside the source
+    double dx, dy;   // offset from the centre of (x0, y0), below 1
 };
 
 class SamplePlaces {
 public:
-    // `points`: pairs x, y. The source's upper left corner is at (left, top).
+    // `points` contains pairs of x and y. The source's upper left corner is at (left, top).
     SamplePlaces(const double* points, bool separable, int32_t columns, int32_t rows, double left, double top,
                  double cellWidth, double cellHeight)
         : points_(points),
@@ -41,8 +41,8 @@ public:
     int32_t columns() const { return columns_; }
     int32_t rows() const { return rows_; }
 
-    // Positions in source pixels: `x` of each column, `y` of each column or, where `level`, of all of them. Good until
-    // the next call.
+    // Positions in source pixels. `x` has a value for each column, and so has `y`, unless `level` is set: then its only
+    // value applies to the whole row. Valid until the next call.
     struct Row {
         const double *x, *y;
         bool level;
@@ -63,8 +63,8 @@ public:
         return {x_.data(), y_.data(), separable_};
     }
 
-    // Where a position along one side of the source leads to: its pixel, the one before it whose centre lies left of
-    // it, and the way from that centre.
+    // Splits a position along one side of the source: the pixel that contains it, the last pixel whose centre isn't to
+    // its right, and the distance from that centre.
     static void locate(double position, int32_t& pixel, int32_t& before, double& way) {
         pixel = static_cast<int32_t>(position);
         way = position - (pixel + 0.5);
@@ -72,7 +72,7 @@ public:
         if (way < 0) way += 1;
     }
 
-    // The place of a position in the source; false beyond it.
+    // Computes the place for a position in the source; false outside the source.
     static bool find(const Plane& source, double x, double y, Place& place) {
         if (!(x >= 0 && y >= 0 && x < source.width && y < source.height)) return false;
         locate(x, place.x, place.x0, place.dx);
@@ -100,8 +100,8 @@ public:
         }
     }
 
-    // How many source pixels lie between two neighbours, measured in the middle of the region; -1 where that can't be
-    // said.
+    // The number of source pixels between adjacent places, measured in the middle of the region; -1 when it can't be
+    // determined.
     double stepX() const {
         if (columns_ < 2 || rows_ < 2) return -1;
         const size_t middle = middleOfRow() + static_cast<size_t>(columns_ / 2);

@@ -14,7 +14,7 @@ namespace vexa {
 
 namespace {
 
-// The pixels that go into each cell along one direction, with their weights.
+// The source pixels that each cell is computed from along one axis, with their weights.
 struct Taps {
     Taps(const SampleAxis& axis, int32_t cells, int32_t size, bool cubic) {
         const double spread = std::max(1.0, axis.width()), radius = (cubic ? 2 : 1) * spread;
@@ -25,7 +25,7 @@ struct Taps {
         weights.resize(first.size() * static_cast<size_t>(most));
         for (int32_t i = 0; i < cells; ++i) {
             const auto n = static_cast<size_t>(i);
-            const double at = axis.at(i + 0.5);  // in pixels, whose centres lie at halves
+            const double at = axis.at(i + 0.5);  // in source pixels; pixel centres are at .5
             const int from = static_cast<int>(std::floor(at - radius + 0.5)),
                       to = static_cast<int>(std::ceil(at + radius - 0.5));
             first[n] = std::clamp(from, 0, size - 1);
@@ -34,11 +34,12 @@ struct Taps {
             weighPixels(&weights[n * static_cast<size_t>(most)], counts[n], first[n], at, spread, cubic,
                         counts[n] == to - from);
         }
-        // A loop over an equal number for all is quick: cells that need fewer get more without weight.
+        // All cells get the same number of pixels, as this makes the loop fast; additional ones have the weight 0.
         count = *std::max_element(counts.begin(), counts.end());
         for (size_t n = 0; n < counts.size(); ++n) {
             double* own = &weights[n * static_cast<size_t>(most)];
-            const int back = std::max(0, first[n] + count - size);  // there is nothing behind the end
+            // If the range goes beyond the end of the source, it is moved back.
+            const int back = std::max(0, first[n] + count - size);
             std::move_backward(own, own + counts[n], own + counts[n] + back);
             std::fill_n(own, back, 0.0);
             first[n] -= back;
@@ -46,8 +47,8 @@ struct Taps {
     }
     const double* of(size_t cell) const { return &weights[cell * static_cast<size_t>(most)]; }
 
-    int most;   // neighbours that a cell can have
-    int count;  // and that each has here
+    int most;   // highest possible number of pixels for a cell
+    int count;  // number of pixels that each cell has
     std::vector<int32_t> first, centre;
     std::vector<double> weights;
 };
@@ -66,8 +67,9 @@ double mixed(const PlaneView<T>& from, const Taps& xs, const Taps& ys, size_t x,
     return sum / weights;
 }
 
-// Along a row: each cell's few neighbours. With their number known the loop over them is gone.
-template<int known, class Sum> void mixAlong(const Taps& xs, const Sum* row, size_t elements, Sum* out, size_t width) {
+// Interpolates along a row. When the number of weights is a template argument, the compiler unrolls the inner loop.
+template<int known, class Sum>
+void interpolateAlong(const Taps& xs, const Sum* row, size_t elements, Sum* out, size_t width) {
     for (size_t x = 0; x < width; ++x) {
         const double* weights = xs.of(x);
         const Sum* from = row + static_cast<size_t>(xs.first[x]) * elements;
@@ -81,14 +83,15 @@ template<int known, class Sum> void mixAlong(const Taps& xs, const Sum* row, siz
     }
 }
 template<class Sum>
-void mixAlong(const Taps& xs, const std::vector<Sum>& row, size_t elements, std::vector<Sum>& out, size_t width) {
-    if (xs.count == 2 && elements == 1) mixAlong<2>(xs, row.data(), 1, out.data(), width);
-    else if (xs.count == 4 && elements == 1) mixAlong<4>(xs, row.data(), 1, out.data(), width);
-    else mixAlong<0>(xs, row.data(), elements, out.data(), width);
+void interpolateAlong(const Taps& xs, const std::vector<Sum>& row, size_t elements, std::vector<Sum>& out,
+                      size_t width) {
+    if (xs.count == 2 && elements == 1) interpolateAlong<2>(xs, row.data(), 1, out.data(), width);
+    else if (xs.count == 4 && elements == 1) interpolateAlong<4>(xs, row.data(), 1, out.data(), width);
+    else interpolateAlong<0>(xs, row.data(), elements, out.data(), width);
 }
 
-// Down the columns first, whole rows at a time, then along the rows. Where pixels are missing, the weight that is there
-// goes the same way.
+// Interpolates vertically first, whole rows at a time, then horizontally. With invalid pixels, the sum of the valid
+// pixels' weights is interpolated in the same way, and the result is divided by it.
 template<class Sum, class T>
 void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const PlaneView<T>& to, const Taps* linearX,
             const Taps* linearY) {
@@ -120,20 +123,22 @@ void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const Plan
                     row[i * elements + e] += by * static_cast<Sum>(pixels[i * elements + e]);
             }
         }
-        mixAlong(xs, row, elements, total, width);
+        interpolateAlong(xs, row, elements, total, width);
         T* out = to.row(line);
         if (whole) {
             for (size_t i = 0; i < total.size(); ++i) out[i] = stored<T>(total[i]);
             continue;
         }
-        mixAlong(xs, rowWeight, 1, weight, width);
+        interpolateAlong(xs, rowWeight, 1, weight, width);
         for (size_t x = 0; x < width; ++x) {
             const bool valid = from.isValid(xs.centre[x], ys.centre[y]);
             to.valid.put(y * width + x, valid);
-            // Where nothing is missing, the result is that of a plane without holes, to the last bit.
+            // Without invalid pixels among its neighbours, a cell gets exactly the same result as in a plane without
+            // any.
             const bool isWhole = std::abs(weight[x] - 1) <= 1e-5;
             const Sum by = isWhole ? Sum(1) : weight[x];
-            // Weights below zero make nonsense of what is left around a hole.
+            // Cubic kernels have negative weights, which give wrong values when some pixels are missing. So these cells
+            // are interpolated bilinearly.
             const bool again = valid && linearX && !isWhole;
             for (size_t e = 0; e < elements; ++e)
                 out[x * elements + e] = !valid  ? T{}
@@ -146,12 +151,12 @@ void sample(const PlaneView<T>& from, const Taps& xs, const Taps& ys, const Plan
 template<class T>
 void sampleAs(const Plane& source, const Taps& xs, const Taps& ys, const PlaneView<T>& to, const Taps* linearX,
               const Taps* linearY) {
-    // 32-bit floats hold all that 16 bits and their fractions need.
+    // For 16-bit pixels, sums in 32-bit floats are precise enough.
     using Sum = std::conditional_t<sizeof(T) <= 2, float, double>;
     sample<Sum>(source.as<T>(), xs, ys, to, linearX, linearY);
 }
 
-// Along one direction the pixels whose centres a cell covers, at least that at its own centre.
+// The range of pixels along one axis whose centres are inside a cell, and the pixel at the cell's centre.
 struct Covered {
     Covered(const SampleAxis& axis, int32_t cell, int32_t size) {
         const auto pixel = [&](double at) {
@@ -164,7 +169,7 @@ struct Covered {
     int32_t first, end, centre;
 };
 
-void pick(const Plane& source, const SampleAxis& x, const SampleAxis& y, const Plane& target) {
+void pickNearest(const Plane& source, const SampleAxis& x, const SampleAxis& y, const Plane& target) {
     std::vector<int32_t> columns;
     for (int32_t i = 0; i < target.width; ++i) columns.push_back(Covered(x, i, source.width).centre);
     const bool whole = source.valid.allValid();
@@ -193,8 +198,8 @@ void pick(const Plane& source, const SampleAxis& x, const SampleAxis& y, const P
 }
 
 template<class T>
-void countMost(const PlaneView<T>& from, const SampleAxis& x, const SampleAxis& y, const PlaneView<T>& to) {
-    constexpr bool few = sizeof(T) == 1;  // there is a count for every value
+void pickMostFrequent(const PlaneView<T>& from, const SampleAxis& x, const SampleAxis& y, const PlaneView<T>& to) {
+    constexpr bool hasFewValues = sizeof(T) == 1;  // one counter for each possible value
     std::array<uint32_t, 256> counts{};
     std::vector<T> values;
     for (int32_t row = 0; row < to.height; ++row) {
@@ -211,11 +216,11 @@ void countMost(const PlaneView<T>& from, const SampleAxis& x, const SampleAxis& 
             const auto offer = [&](T value, uint32_t count) {
                 if (count > best || (count == best && value < most)) best = count, most = value;
             };
-            if constexpr (few) {
+            if constexpr (hasFewValues) {
                 for (const T value : values) offer(value, ++counts[static_cast<uint8_t>(value)]);
                 for (const T value : values) counts[static_cast<uint8_t>(value)] = 0;
             } else {
-                const auto isLess = [](T a, T b) { return a < b || (a == a && b != b); };  // not-a-number is the last
+                const auto isLess = [](T a, T b) { return a < b || (a == a && b != b); };  // sorts not-a-number last
                 std::sort(values.begin(), values.end(), isLess);
                 for (auto at = values.begin(), end = at; at != values.end(); at = end) {
                     end = std::upper_bound(at, values.end(), *at, isLess);
@@ -232,10 +237,10 @@ void countMost(const PlaneView<T>& from, const SampleAxis& x, const SampleAxis& 
 
 SampleAxis SampleAxis::exact(double start, double step, int64_t cells) {
     const double length = static_cast<double>(cells) * step;
-    // Half a step has a place in 53 bits, too, and so has what lies a little beyond both ends. Rounded up, what falls on
-    // the edge between two pixels belongs to the second, as ever.
+    // Multiples of this unit have some bits to spare in a double's 53 bits, so half steps and places slightly outside
+    // are exact, too. Both are rounded up: a place on the boundary of two pixels then belongs to the second.
     const double unit = std::ldexp(1, std::ilogb(std::max({std::abs(start), std::abs(start + length), 1.0})) - 49);
-    if (static_cast<double>(cells) * unit > 1e-3) return {start, step};  // of a raster far too large for it
+    if (static_cast<double>(cells) * unit > 1e-3) return {start, step};  // the raster is too large for this precision
     return {std::ceil(start / unit) * unit, std::ceil(step / unit) * unit};
 }
 
@@ -244,10 +249,10 @@ void samplePlane(const Plane& source, const SampleAxis& x, const SampleAxis& y, 
     if (source.type != target.type) fail(E_INVALIDARG, "The planes differ in type.");
     const bool single = elementCount(source.type) == 1 && !isComplex(source.type);
     if (resampling == Resampling::nearest || (resampling == Resampling::majority && !single))
-        return pick(source, x, y, target);
+        return pickNearest(source, x, y, target);
     if (resampling == Resampling::majority)
-        return visitPlane(source,
-                          [&](auto from) { countMost(from, x, y, target.as<typename decltype(from)::Value>()); });
+        return visitPlane(
+            source, [&](auto from) { pickMostFrequent(from, x, y, target.as<typename decltype(from)::Value>()); });
 
     const Taps linearX(x, target.width, source.width, false), linearY(y, target.height, source.height, false);
     if (resampling == Resampling::bilinear) {

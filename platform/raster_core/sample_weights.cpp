@@ -23,8 +23,8 @@ void weighPixels(double* weights, int count, int32_t first, double at, double sp
     double lean = 0;
     for (int k = 0; k < count; ++k) lean += (weights[k] /= sum) * (start + k);
     if (!complete || std::abs(lean) < 1e-12) return;
-    // Sampled at whole pixels, the weights of coarse cells lean to one side, which would shift a slope: a little is moved
-    // from there to the other side.
+    // For coarse cells, sampling the kernel at whole pixels gives weights with a centroid beside the cell's centre,
+    // which would shift slopes. Some weight is moved to the other side to correct it.
     double near = 0, one = 0, two = 0;
     for (int k = 0; k < count; ++k) {
         const double distance = start + k, own = nearness(distance);

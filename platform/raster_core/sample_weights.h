@@ -1,17 +1,19 @@
-// How much each pixel counts where values are mixed. The loops that mix differ by where the cells lie: on a grid, columns
-// and rows are mixed one after the other (sample_plane.h); anywhere, each cell takes in what it covers (pixel/spread.cpp),
-// or its neighbours alone, in steps of a 20th of a pixel, as resampler objects do (pixel/interpolator.h).
+// The weights of pixels in interpolation. Three modules use them. For regular grids, columns and rows are interpolated
+// separately (sample_plane.h). For arbitrary positions, cells either include all pixels that they cover
+// (pixel/spread.cpp), or only adjacent pixels, with offsets rounded to a 20th of a pixel, as resampler objects do
+// (pixel/interpolator.h).
 #pragma once
 
 #include <cstdint>
 
 namespace vexa {
 
-// Keys' weight of a pixel in cubic convolution, by its distance; `a` is the slope at 1, commonly -0.5.
+// The kernel of cubic convolution (Keys 1981) at a distance in pixels; `a` is its slope at 1, commonly -0.5.
 double CubicKernel(double distance, double a);
 
-// The weights of `count` pixels from `first` on, for a cell around `at` that takes in `spread` of them, at least one. They
-// add up to 1. `complete`: none is missing on either side, so that they can be balanced.
+// The normalised weights of `count` pixels from `first` on, for a cell with its centre at `at` and a width of `spread`
+// pixels (at least 1). `complete` means that no pixel is cut off at the edge of the source, so that the weights can be
+// balanced.
 void weighPixels(double* weights, int count, int32_t first, double at, double spread, bool cubic, bool complete);
 
 }  // namespace vexa

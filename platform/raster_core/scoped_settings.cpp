@@ -19,7 +19,7 @@ RasterPropertyHelper::RasterPropertyHelper(IRasterProps* properties) : raster_(p
     check(raster_->get_SpatialReference(reference_.out()));
 }
 
-// The reference goes first, as it may move the extent.
+// Restores the reference first, as setting it may change the extent.
 RasterPropertyHelper::~RasterPropertyHelper() {
     try {
         if (settings_) {
@@ -45,7 +45,7 @@ void ScopedRasterEnvironmentSetting::PutProperty(std::string_view name, const Va
 }
 
 ScopedRasterEnvironmentSetting::~ScopedRasterEnvironmentSetting() {
-    while (!before_.empty()) {  // a name set twice ends with its first value
+    while (!before_.empty()) {  // in reverse order, so that a setting changed twice gets its first value back
         const Before& last = before_.back();
         last.there ? environment_->SetProperty(last.name, last.value) : environment_->RemoveProperty(last.name);
         before_.pop_back();

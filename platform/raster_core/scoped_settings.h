@@ -1,4 +1,4 @@
-// Settings that are as before when a scope ends, however it ends.
+// Changes settings for a scope and restores them at its end, also after an exception.
 #pragma once
 
 #include <vexa/environment.h>
@@ -12,8 +12,8 @@
 
 namespace vexa {
 
-// What was said of a raster. One of ours goes on following its bands in all that nobody had said; one of a host has its size,
-// extent, reference and pixel type as before.
+// Saves the properties of a raster. Rasters of this system get back exactly the properties that were set, and derive
+// the others from their bands as before. Rasters of a host get back their size, extent, reference and pixel type.
 //
 //     const RasterPropertyHelper asBefore(properties);
 //     properties->put_Extent(area);                     // for this scope
@@ -33,7 +33,7 @@ private:
     Ref<ISpatialReference> reference_;
 };
 
-// Settings of the calling thread's raster environment.
+// Changes settings of the calling thread's raster environment.
 class ScopedRasterEnvironmentSetting {
 public:
     ScopedRasterEnvironmentSetting() = default;

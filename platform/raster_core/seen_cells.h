@@ -1,5 +1,5 @@
-// The cells that a plane shows of a part of a raster. They are counted from the raster's corner, coarse ones too: what
-// depends on where they lie is the same in whatever window they are read.
+// The grid of the cells that a plane shows of a part of a raster. Cells of all sizes are counted from the raster's
+// corner, so results that depend on the cell's position don't depend on the window that is read.
 #pragma once
 
 #include "platform/raster_core/pixel_source.h"
@@ -25,8 +25,9 @@ struct SeenCells {
                 raster.cellHeight * down,
                 static_cast<int32_t>(std::min(allColumns, most)),
                 static_cast<int32_t>(std::min(allRows, most))};
-        const bool areTooMany = allColumns > most || allRows > most;  // parts of cells of a wide mosaic
-        if (areTooMany || column * across != area.column || row * down != area.row) {  // they begin within others
+        const bool areTooMany = allColumns > most || allRows > most;  // fractions of cells in a very wide mosaic
+        // A window that begins within a cell gets a grid of its own.
+        if (areTooMany || column * across != area.column || row * down != area.row) {
             grid.left += area.column * raster.cellWidth, grid.top -= area.row * raster.cellHeight;
             column = row = 0;
         }

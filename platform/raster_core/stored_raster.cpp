@@ -9,7 +9,7 @@
 namespace vexa {
 namespace {
 
-// In whatever object a raster or an open dataset stands, a property set or a command: it travels with it, a dataset as
+// Lets rasters and open datasets be stored in any object, such as a property set or a command. A dataset is stored as
 // its name.
 const StandIns rasters([](IUnknown* object) -> Ref<IUnknown> {
     if (const auto raster = queryAs<IRaster>(object)) return storableRaster(raster.get());

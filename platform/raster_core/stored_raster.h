@@ -1,5 +1,5 @@
-// A raster among the fields of an object (core/fields.h): a("DEM", StoredRaster{dem}). Any raster can be stored, also one
-// whose class has no stored form of its own: as the names of its datasets, its bands and its properties.
+// Stores a raster in a field of an object (core/fields.h): a("DEM", StoredRaster{dem}). A raster whose class has no
+// stored form is stored as the names of its datasets, its bands and its properties.
 #pragma once
 
 #include <vexa/pixel_filter.h>
@@ -8,13 +8,13 @@
 
 namespace vexa {
 
-// The raster itself where it can be stored, else another one that shows the same. Raises E_FAIL for one that has no
-// dataset with a name.
+// The raster itself if it can be stored, or else another one with the same content. Raises E_FAIL when a dataset has no
+// name.
 Ref<IRaster> storableRaster(IRaster* raster);
 
 struct StoredRaster {
     Ref<IRaster>& raster;
-    ~StoredRaster() {}  // no plain value, which would go into a stream as it lies in memory
+    ~StoredRaster() {}  // makes the type non-trivial, as plain types are written to streams as raw memory
 };
 inline void storeValue(StreamWriter& out, const StoredRaster& stored) {
     out.object(storableRaster(stored.raster.get()).get());

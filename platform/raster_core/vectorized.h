@@ -1,13 +1,13 @@
-// Loops over many pixels, as vector code for the processor that runs them:
+// Compiles loops over many pixels with the vector instructions of the processor that runs them:
 //
 //     vectorized([=] {
 //         for (size_t i = 0; i < count; ++i) out[i] = stored<uint8_t>(in[i] * gain);
 //     });
 //
-// The loop exists once for each generation of processors, and the loader picks one. All give the same results: nothing
-// is fused or summed in another order. Take what the loop needs by value, [=]: bytes that are written through a pointer
-// might else be the very variables that it reads, and the loop stays slow. What it calls has to be inline; keep what
-// can fail outside.
+// The loop is compiled for each generation of processors, and the dynamic loader chooses one (function
+// multiversioning). All versions give the same results, as operations are neither fused nor reordered. Capture
+// variables by value, [=]: otherwise the compiler must assume that writes through pointers change them, and can't
+// vectorise the loop. Functions called by the loop must be inline; keep everything that can fail outside.
 #pragma once
 
 #if defined(__GNUC__) && !defined(__clang__) && defined(__x86_64__) && defined(__gnu_linux__) && \
@@ -20,20 +20,20 @@
 #include <cstddef>
 
 namespace vexa {
-namespace {  // each file has its own, so that no two libraries share what the loader has chosen for one of them
+namespace {  // a copy for each file, so that libraries don't share the loader's choice
 
-// The copy stays in registers; one made by the caller would go through memory.
+// Copies the captured variables, so that the compiler can keep them in registers.
 template<class Loop> VEXA_VECTORIZED void vectorized(const Loop& given) {
     Loop loop = given;
     loop();
 }
 
-// Some numbers in a register, that may lie anywhere in memory.
+// A vector of numbers that may have any alignment in memory.
 template<class Number, size_t bytes> struct VectorOf {
     typedef Number type __attribute__((vector_size(bytes), aligned(sizeof(Number)), may_alias));
 };
 
-// How wide vectors are that fill a register, for loops that are written in vectors.
+// The size of the processor's vector registers, for loops that use vector types explicitly.
 inline size_t vectorBytes() {
 #ifdef __x86_64__
     if (__builtin_cpu_supports("x86-64-v4")) return 64;

@@ -29,7 +29,8 @@ namespace vexa {
 namespace fs = std::filesystem;
 namespace {
 
-// That it writes anew. What it has put there for the parts of a file ("Subdataset") gets lost when it writes of the whole.
+// Elements that GDAL writes itself. A "Subdataset" holds what GDAL stored for a part of the file; GDAL loses it when it
+// writes for the whole file.
 constexpr std::array<std::string_view, 7> gdalElements{"SRS",      "GeoTransform",  "GCPList", "Metadata",
                                                        "MaskBand", "PAMRasterBand", "Overview"};
 
@@ -45,18 +46,19 @@ bool readBeside(const std::string& path, std::string& text) {
 namespace {
 
 std::string ownFile(const std::string& path) { return IsSubDataset(path) ? ExtractFileName(path) : path; }
-std::string fileOf(const std::string& path) { return ownFile(path) + ".aux.xml"; }
+std::string auxFileOf(const std::string& path) { return ownFile(path) + ".aux.xml"; }
 
-// False when there is no such file, or an empty one, as full disks leave it.
+// False when the file doesn't exist or is empty, as after a write to a full disk.
 bool loadAsItIs(const std::string& path, pugi::xml_document& document) {
     std::string text;
-    if (!readBeside(fileOf(path), text) || text.empty()) return false;
+    if (!readBeside(auxFileOf(path), text) || text.empty()) return false;
     if (!document.load_buffer(text.data(), text.size(), pugi::parse_full) || !document.document_element())
-        fail(E_FAIL, fileOf(path) + " is damaged.");
+        fail(E_FAIL, auxFileOf(path) + " is damaged.");
     return true;
 }
 
-// What we put there has a copy among the metadata: these stay when GDAL writes the file for another program.
+// The system's own elements are copied into a metadata domain: GDAL preserves that when another program lets it rewrite
+// the file, and load() restores the elements from it.
 constexpr auto copies = "xml:vexa";
 
 pugi::xml_node copiesIn(pugi::xml_document& document) {
@@ -87,8 +89,9 @@ bool load(const std::string& path, pugi::xml_document& document) {
     return true;
 }
 
-// Where the elements of a raster stand: below the root, or in its part. That is called without the file, which may be moved.
-pugi::xml_node homeOf(const std::string& path, pugi::xml_document& document, bool make = false) {
+// The node that contains a raster's elements: the root, or the raster's "Part". The name of a part leaves out the path
+// of the file, which may be moved.
+pugi::xml_node nodeOfRaster(const std::string& path, pugi::xml_document& document, bool make = false) {
     pugi::xml_node root = document.document_element();
     if (!IsSubDataset(path)) return root;
     std::string name = path;
@@ -117,14 +120,16 @@ namespace {
 bool isOlder(const std::string& file, const char* companion) {
     std::error_code none;
     const fs::path aux = file + companion;
-    constexpr std::chrono::milliseconds closing{10};  // GDAL closes a raster after its companion
+    constexpr std::chrono::milliseconds closing{10};  // GDAL closes a raster shortly after its companion
     return fs::is_regular_file(file, none) && fs::is_regular_file(aux, none) &&
            fs::last_write_time(aux, none) + closing < fs::last_write_time(file, none);
 }
 
-// Files that are moved, unpacked or brought from elsewhere keep their time: one that is older than the statistics needn't be the
-// one that was counted. Copies of both are younger. Archives round the time.
-bool wasAnotherCounted(const std::string& file) {
+// Tells whether the statistics were counted in another file than the present one. Files that are moved, unpacked or
+// downloaded keep their time, so an older file may still be a replacement. Its size or time then differs from
+// STATISTICS_FILE; times may differ by 2 seconds, to which archives round. Copies of both files are younger than the
+// statistics, and count as the same.
+bool areStatisticsOfAnotherFile(const std::string& file) {
     std::string text;
     std::error_code none;
     if (!fs::is_regular_file(file, none) || !mayRead(file + ".aux.xml") || !readFileIfThere(file + ".aux.xml", text))
@@ -136,7 +141,8 @@ bool wasAnotherCounted(const std::string& file) {
         int length = 0;
         if (std::sscanf(text.c_str() + at + begin.size(), "%lld %lld %lld %n", &size, &time, &counted, &length) != 3)
             continue;
-        // Another program may have counted this band since, and leaves what it doesn't know.
+        // Another program may have recounted the band, and kept the unknown STATISTICS_FILE: then the mean differs, and
+        // the mark says nothing.
         const size_t mean = at + begin.size() + static_cast<size_t>(length);
         const size_t first = std::min(text.rfind("<Metadata", at), at);
         const std::string band = text.substr(first, text.find("</Metadata>", at) - first);
@@ -158,10 +164,10 @@ std::string markOfCounted(const std::string& path, double mean) {
 }
 bool isAuxOutdated(const std::string& path, const char* companion) {
     const std::string file = ownFile(path);
-    return isOlder(file, companion) || (companion == std::string_view(".aux.xml") && wasAnotherCounted(file));
+    return isOlder(file, companion) || (companion == std::string_view(".aux.xml") && areStatisticsOfAnotherFile(file));
 }
 void renewAux(const std::string& path, const char* companion) {
-    std::error_code none;  // whoever can't do that has changed nothing, either
+    std::error_code none;  // without write access nothing was changed here, so an error doesn't matter
     const std::string file = ownFile(path);
     if (isOlder(file, companion)) fs::last_write_time(file + companion, fs::last_write_time(file, none), none);
 }
@@ -169,22 +175,23 @@ void renewAux(const std::string& path, const char* companion) {
 std::optional<std::string> auxElement(const std::string& path, const std::string& name) {
     pugi::xml_document document;
     try {
-        if (!mayRead(fileOf(path)) || !load(path, document)) return std::nullopt;
+        if (!mayRead(auxFileOf(path)) || !load(path, document)) return std::nullopt;
     } catch (const Failure&) {
-        // The pixels can be read without what somebody else has left half written. Ours would be missed.
-        if (std::string text; readBeside(fileOf(path), text) && text.find('<' + name) != text.npos) throw;
+        // The pixels can be read although another program left a damaged file. But a damaged file that contains the
+        // element raises.
+        if (std::string text; readBeside(auxFileOf(path), text) && text.find('<' + name) != text.npos) throw;
         return std::nullopt;
     }
-    const pugi::xml_node found = homeOf(path, document).child(name.c_str());
+    const pugi::xml_node found = nodeOfRaster(path, document).child(name.c_str());
     return found ? std::optional(textOf(found)) : std::nullopt;
 }
 
 namespace {
 
-// In place of all others of this name.
+// Replaces all elements of this name.
 void putElements(const std::string& path, const std::string& name, const std::vector<std::string>& elements) {
-    const std::string file = fileOf(path);
-    std::optional<SaveFolder> turn;  // stores know none
+    const std::string file = auxFileOf(path);
+    std::optional<SaveFolder> turn;  // cloud stores have no locks
     if (!isWholeName(file)) turn.emplace(file, SaveFolder::Others::wait);
     if (isAuxOutdated(path)) dropAuxStatistics(path, true);
     pugi::xml_document document;
@@ -192,7 +199,7 @@ void putElements(const std::string& path, const std::string& name, const std::ve
         if (elements.empty()) return;
         document.append_child("PAMDataset");
     }
-    pugi::xml_node root = document.document_element(), home = homeOf(path, document, !elements.empty());
+    pugi::xml_node root = document.document_element(), home = nodeOfRaster(path, document, !elements.empty());
     while (home.remove_child(name.c_str())) {}
     for (const std::string& element : elements) {
         pugi::xml_document added;
@@ -241,7 +248,7 @@ void dropAuxHistograms(const std::string& path, std::span<const int32_t> bands) 
     bool isAny = false;
     for (pugi::xml_node band : document.document_element().children("PAMRasterBand"))
         if (wanted.contains(band.attribute("band").as_int())) isAny |= band.remove_child("Histograms");
-    if (isAny) files::write(fileOf(path), textOf(document));
+    if (isAny) files::write(auxFileOf(path), textOf(document));
 }
 
 namespace {
@@ -249,7 +256,7 @@ namespace {
 bool dropAuxCounts(pugi::xml_node table) {
     int place = 0;
     pugi::xml_node column = table.child("FieldDefn");
-    for (; column && !tellsCounts(column.child_value("Name")); ++place) column = column.next_sibling("FieldDefn");
+    for (; column && !isCountColumn(column.child_value("Name")); ++place) column = column.next_sibling("FieldDefn");
     bool any = false;
     for (pugi::xml_node row = column ? table.child("Row") : column; row; row = row.next_sibling("Row")) {
         pugi::xml_node cell = row.child("F");
@@ -286,7 +293,7 @@ bool dropAuxStatistics(const std::string& path, bool ofAllParts) {
                 item = next;
             }
     }
-    if (any) files::write(fileOf(path), textOf(document));
+    if (any) files::write(auxFileOf(path), textOf(document));
     return any;
 }
 
@@ -294,7 +301,7 @@ std::vector<std::string> foreignAuxElements(const std::string& path) {
     std::vector<std::string> elements;
     pugi::xml_document document;
     if (load(path, document))
-        for (const pugi::xml_node& child : homeOf(path, document).children())
+        for (const pugi::xml_node& child : nodeOfRaster(path, document).children())
             if (child.type() == pugi::node_element &&
                 std::ranges::find(gdalElements, child.name()) == gdalElements.end())
                 elements.push_back(textOf(child));
@@ -304,17 +311,17 @@ std::vector<std::string> foreignAuxElements(const std::string& path) {
 void restoreAuxElements(const std::string& path, const std::vector<std::string>& elements) {
     pugi::xml_document written;
     try {
-        loadAsItIs(path, written);  // GDAL doesn't tell when it could write only a part
+        loadAsItIs(path, written);  // GDAL reports no error when it could write only a part
     } catch (const Failure&) {
-        fail(STG_E_MEDIUMFULL, fileOf(path) + " can't be written whole: the disk is full.");
+        fail(STG_E_MEDIUMFULL, auxFileOf(path) + " can't be written whole: the disk is full.");
     }
-    std::map<std::string, std::vector<std::string>> byName;  // the parts of a file share one
+    std::map<std::string, std::vector<std::string>> byName;  // the parts of a file share the name "Part"
     for (const std::string& element : elements) {
         pugi::xml_document document;
         byName[parse(element, document).name()].push_back(element);
     }
     for (const auto& [name, all] : byName)
-        if (!homeOf(path, written).child(name.c_str())) putElements(path, name, all);
+        if (!nodeOfRaster(path, written).child(name.c_str())) putElements(path, name, all);
 }
 
 }  // namespace vexa

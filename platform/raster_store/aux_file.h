@@ -1,7 +1,7 @@
-// The .aux.xml file beside a raster, which several share: GDAL keeps there what the raster's own format has no place
-// for, and each of our own kinds of data has an element of its own below the root. GDAL drops what it doesn't know when
-// it writes the file anew, so those who let it write put the other elements back. Rasters that are parts of one file have
-// their elements there within a "Part" of their own.
+// The .aux.xml file beside a raster (GDAL's PAM), which has several users. GDAL stores there what the raster's format
+// can't hold. The system adds XML elements of its own below the root. GDAL drops unknown elements when it rewrites the
+// file, so code that lets GDAL write restores them afterwards. A raster that is a part of a file has its elements
+// within a "Part".
 #pragma once
 
 #include <array>
@@ -12,37 +12,37 @@
 
 namespace vexa {
 
-// What is written beside a raster, on a disk or in a store; false when there is nothing. Web servers aren't asked: many answer any
-// name with a page.
+// Reads a companion file, on a disk or in a cloud store; false when there is none. Web servers aren't asked: many
+// answer any name with a page.
 bool readBeside(const std::string& path, std::string& text);
 
-// The element with its tags. A change replaces the file whole or not at all, and leaves the other elements as they are.
+// Reads or replaces an element with its tags. Replacing is atomic, and leaves the other elements as they are.
 std::optional<std::string> auxElement(const std::string& path, const std::string& name);
 void setAuxElement(const std::string& path, const std::string& name,
-                   const std::optional<std::string>& element);  // none: removes
+                   const std::optional<std::string>& element);  // empty: removes it
 
-// The place of the cells, for files that tell it in too few digits, as GDAL writes it for those that have none.
+// The geotransform, for formats that store it with too few digits or not at all. GDAL reads it, too.
 std::optional<std::array<double, 6>> auxTransform(const std::string& path);
 void setAuxTransform(const std::string& path, const std::array<double, 6>& transform);
-// Goes before what the file says itself in most formats, for GDAL as for us.
+// In most formats this reference takes precedence over the one in the file, for GDAL and for this system.
 void setAuxReference(const std::string& path, const std::string& text);
 
 void dropAuxHistograms(const std::string& path, std::span<const int32_t> bands);
-// Histograms, too, and the counts of attribute tables, of all bands; false when there are none.
-// `ofAllParts`: also those of all rasters in the same file, which is another one by now.
+// Deletes the statistics and histograms of all bands, and the counts in attribute tables; false when there are none.
+// `ofAllParts`: for all rasters in the same file, after the file was replaced.
 bool dropAuxStatistics(const std::string& path, bool ofAllParts = false);
 
-// Another program has put another raster into the place of the one that the companion tells of. The statistics there are those
-// of the earlier one, and count no more.
+// Tells whether another program has replaced the raster after its companion file was written. The statistics there then
+// describe the earlier raster, and are ignored.
 bool isAuxOutdated(const std::string& path, const char* companion = ".aux.xml");
-// Tells that later; kept with the statistics of a band as STATISTICS_FILE.
+// The mark by which isAuxOutdated recognises the raster later; stored as STATISTICS_FILE with the statistics of a band.
 std::string markOfCounted(const std::string& path, double mean);
-// What it tells is true, although the raster's own file is younger.
+// Marks the companion file as valid although the raster's own file is younger.
 void renewAux(const std::string& path, const char* companion = ".aux.xml");
 
-std::vector<std::string> foreignAuxElements(const std::string& path);  // all that GDAL doesn't know
+std::vector<std::string> foreignAuxElements(const std::string& path);  // all elements that GDAL doesn't know
 void restoreAuxElements(
     const std::string& path,
-    const std::vector<std::string>& elements);  // those that are missing now; raises when GDAL left half a file
+    const std::vector<std::string>& elements);  // adds those that are missing; raises when GDAL left half a file
 
 }  // namespace vexa

@@ -18,7 +18,7 @@ using namespace vexa;
 
 class AuxFileTest : public TestFolder {};
 
-// One file serves GDAL's statistics and our own elements, whoever writes first.
+// The file contains both GDAL's statistics and the system's own elements, whichever was written first.
 TEST_F(AuxFileTest, ownElementsAndStatisticsLiveTogether) {
     const std::string name = path("a.tif"), element = "<GeodataXform a=\"1\">\n  <B>&lt;2&gt;</B>\n</GeodataXform>\n";
     const auto source = RasterWriter(name, formatNamed("TIFF"), {.columns = 4, .rows = 4}).finish();
@@ -35,7 +35,8 @@ TEST_F(AuxFileTest, ownElementsAndStatisticsLiveTogether) {
     EXPECT_EQ(RasterSource::open(name)->info()->bands[0].statistics, (StoredStatistics{1, 2, 3, 1}));
 
     EXPECT_THROW(setAuxElement(name, "GeodataXform", "<Other/>"), Failure);
-    // What others left half written is no reason to close the pixels, unless our own part of it is lost.
+    // A truncated file of another program doesn't keep the raster from opening, unless an element of the system is
+    // lost.
     for (const auto& [text, isOpen] :
          {std::pair("", true), {"<PAMDataset><cut", true}, {"<GeodataXform><cut", false}}) {
         replaceFile(name + ".aux.xml", text);
@@ -53,7 +54,7 @@ TEST_F(AuxFileTest, elementsLieInStores) {
     EXPECT_TRUE(store.files.empty());
 }
 
-// GDAL writes nothing of them when it writes of the whole file.
+// GDAL drops the elements of parts when it writes the file for the whole.
 TEST_F(AuxFileTest, allPartsOfAFileKeepWhatIsToldOfThem) {
     const std::string name = path("a.tif"),
                       parts =
@@ -67,7 +68,8 @@ TEST_F(AuxFileTest, allPartsOfAFileKeepWhatIsToldOfThem) {
     EXPECT_TRUE(auxElement(name, "Subdataset"));
 }
 
-// NITF headers have few digits. The exact place stands beside them, until another program moves the raster.
+// NITF headers store few digits, so the exact geotransform is in the companion. It is ignored after another program has
+// moved the raster.
 TEST_F(AuxFileTest, rastersInNitfFilesLieWhereTheirHeaderMeans) {
     for (const int code : {4326, 32632}) {
         const double cell = code == 4326 ? 0.000123 : 2.5, move = 500 * cell;
@@ -89,7 +91,7 @@ TEST_F(AuxFileTest, rastersInNitfFilesLieWhereTheirHeaderMeans) {
         }
         EXPECT_NEAR(describedAnew(name).transform->front(), place[0] + move, move / 10);
     }
-    // Where the header can't follow, it doesn't count as long as it stays the same.
+    // The header of this format can't be changed. It is ignored as long as it stays the same.
     const std::string name = path("a.hdf");
     std::array<double, 6> place{500000, 10, 0, 5500000, 0, -10};
     const auto source =
@@ -101,7 +103,7 @@ TEST_F(AuxFileTest, rastersInNitfFilesLieWhereTheirHeaderMeans) {
     }
 }
 
-// They may be those of somebody else, who keeps them for himself: the raster is open all the same, and they stay.
+// Companions may belong to another user who has closed them. The raster opens nevertheless, and they aren't deleted.
 TEST_F(AuxFileTest, closedCompanionsAreLeftOutAndStay) {
     std::filesystem::permissions(path(""), std::filesystem::perms::all);
     const std::string name = path("a.tif");
@@ -113,7 +115,7 @@ TEST_F(AuxFileTest, closedCompanionsAreLeftOutAndStay) {
         const std::string closed = ending[0] == '_' ? path("a" + ending) : name + ending;
         replaceFile(closed, "of somebody else");
         std::filesystem::permissions(closed, std::filesystem::perms::none);
-        ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // nothing is closed to root
+        ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // root may read all files
         std::vector<std::string> refused;
         const auto attempt = [&](const char* what, const auto& work) {
             try {

@@ -23,7 +23,7 @@ namespace {
 using Json = nlohmann::ordered_json;
 constexpr auto mark = "vexa raster blocks";
 
-// What stands before a block's pixels.
+// The first byte of a block's file. The mask follows, then the pixels.
 enum BlockFlags : uint8_t { hasMask = 1, isPacked = 2 };
 
 std::string descriptionOf(const std::string& path) { return path + "/raster.json"; }
@@ -72,7 +72,7 @@ void checkLayout(const BlockStoreLayout& layout) {
         fail(E_INVALIDARG, "A raster can't have this size or pixel type.");
 }
 
-// Other writers of the same block, in any process, wait until this ends.
+// Locks a block: other writers of it, in any process, wait until this object is destroyed.
 class BlockLock {
 public:
     BlockLock(const std::string& store, int64_t block)
@@ -98,7 +98,7 @@ FileStamp BlockStore::stampOf(const std::string& path) {
     const FileStamp own = vexa::stampOf(path), told = vexa::stampOf(descriptionOf(path));
     return told == FileStamp{} ? own : FileStamp{own.device, own.number, told.size, told.seconds, told.nanoseconds};
 }
-void BlockStore::tellWritten() const {
+void BlockStore::announceWrites() const {
     if (::utimensat(AT_FDCWD, descriptionOf(path_).c_str(), nullptr, 0) != 0) failWithErrno(path_, "can't be written");
 }
 
@@ -188,7 +188,7 @@ void BlockStore::replace(const std::string& path, const Plane& block) const {
     content.append(reinterpret_cast<const char*>(block.valid.data()), maskSize);
     content.append(static_cast<const char*>(packedSize ? packed : block.pixels), packedSize ? packedSize : size);
 
-    // Where several fill a raster each can read what the others put there, and so can its owner.
+    // New folders and files get the access rights of the store, so that several users can fill one raster.
     std::string added = fileExists(path) ? "" : path;
     while (!added.empty() && !fileExists(splitPath(added).folder)) added = splitPath(added).folder;
     makeFolders(splitPath(path).folder);
@@ -196,9 +196,9 @@ void BlockStore::replace(const std::string& path, const Plane& block) const {
     if (!added.empty()) giveRights(added, path_);
 }
 
-// change(block, x, y, width, height, fromX, fromY) for each block that the window touches: its part of the window, and
-// where that begins in the window. `replaces`: the change writes all pixels of its part, so a block that is wholly
-// covered isn't read first.
+// Calls change(block, x, y, width, height, fromX, fromY) for each block that overlaps the window. x to height is the
+// overlap in cells of the block; fromX and fromY are its corner in the window. `replaces`: the change writes all pixels
+// of the overlap, so a block that is covered completely isn't read first.
 template<class Change>
 void BlockStore::change(int32_t band, int32_t column, int32_t row, int32_t width, int32_t height, bool replaces,
                         Change change) {
@@ -220,7 +220,7 @@ void BlockStore::change(int32_t band, int32_t column, int32_t row, int32_t width
             const bool whole = right - left == std::min(bw, layout_.columns - bx * bw) &&
                                bottom - top == std::min(bh, layout_.rows - by * bh);
             if (!(replaces && whole)) read(band, bx, by, block);
-            else block.valid.clearAll();  // what lies outside of the raster
+            else block.valid.clearAll();  // cells of the block beyond the raster's edge stay invalid
             change(block, left - bx * bw, top - by * bh, right - left, bottom - top, left - column, top - row);
             replace(pathOf(band, bx, by), block);
         }

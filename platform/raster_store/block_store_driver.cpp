@@ -1,5 +1,5 @@
-// The thin layer through which GDAL sees block stores. Reading goes through GDAL's cache of blocks; writing passes it
-// by, since other processes write other parts of the same blocks, and forgets what the cache holds of them.
+// The GDAL driver of block stores. Reads go through GDAL's block cache. Writes bypass it and remove the blocks in it,
+// because other processes may be writing other parts of the same blocks.
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_core/mask_bytes.h"
@@ -10,7 +10,7 @@
 namespace vexa {
 namespace {
 
-// GDAL knows results, not exceptions.
+// Turns exceptions into GDAL's errors.
 template<class Body> CPLErr reported(Body&& body) {
     try {
         body();
@@ -29,7 +29,7 @@ public:
     void FlushCache(bool closing) override {
         GDALPamDataset::FlushCache(closing);
         if (std::exchange(changed_, false)) reported([&] { store.changeLayout(layout); });
-        if (std::exchange(hasWritten, false)) reported([&] { store.tellWritten(); });
+        if (std::exchange(hasWritten, false)) reported([&] { store.announceWrites(); });
     }
     CPLErr GetGeoTransform(double* transform) override {
         if (!layout.transform) return GDALPamDataset::GetGeoTransform(transform);
@@ -69,7 +69,7 @@ public:
     }
 
     BlockStore store;
-    BlockStoreLayout layout;  // as it will be written
+    BlockStoreLayout layout;  // as the next flush will write it
     bool hasWritten = false;  // blocks, since the last flush
 
 private:
@@ -122,7 +122,7 @@ public:
 private:
     StoreDataset& owner_;
     int band_;
-    std::optional<OwnedPlane> block_;  // kept from call to call
+    std::optional<OwnedPlane> block_;  // kept between calls to save allocations
 };
 
 class StoreBand final : public GDALPamRasterBand {
@@ -145,7 +145,8 @@ public:
             if (bits_.empty()) bits_.resize(BitMask::bytesFor(count));
             const BitMask valid(bits_.data(), count);
             owner_.store.read(nBand, column, row, {out, valid, nBlockXSize, nBlockYSize, owner_.layout.type});
-            // Who reads pixels asks for their validity next; it needn't unpack the block again.
+            // Readers of pixels ask for the mask next. It is put into GDAL's cache now, so that the block isn't
+            // unpacked twice.
             if (GDALRasterBlock* mask = mask_.GetLockedBlockRef(column, row, TRUE)) {
                 maskToBytes(valid, 0, valid.size(), static_cast<uint8_t*>(mask->GetDataRef()));
                 mask->DropLock();

@@ -57,8 +57,8 @@ TEST_F(BlockStoreTest, isOpenToTheSamePeopleWhoeverFillsIt) {
     EXPECT_EQ(files, 12);
 }
 
-// The whole way from an open raster to the files. Windows of 7 x 5 cells lie across the blocks, so every block
-// has many writers.
+// Tests the whole path from an open raster to its files. Windows of 7 x 5 cells cross the edges of blocks, so every
+// block has many writers.
 TEST_F(BlockStoreTest, keepsWhatEightProcessesWriteAtOnce) {
     make();
     std::vector<pid_t> writers;
@@ -118,7 +118,7 @@ TEST_F(BlockStoreTest, aKilledWriterLeavesWholeBlocks) {
         ASSERT_TRUE(store.read(1, i % 4, i / 4, block.plane));
         EXPECT_EQ(block.values[0], block.values[3 + 5 * 32]);
     }
-    store.write(1, 0, 0, Pixels(100, 70).plane);  // and no lock stays behind
+    store.write(1, 0, 0, Pixels(100, 70).plane);  // checks that no lock remains
 }
 
 TEST_F(BlockStoreTest, keepsValidityWithAndWithoutAValueForIt) {

@@ -12,7 +12,7 @@ namespace vexa {
 namespace fs = std::filesystem;
 namespace {
 
-bool knowsLinks(const std::string& folder) {
+bool supportsLinks(const std::string& folder) {
     const std::string link = joinPath(folder, GetUniqueName());
     std::error_code unable;
     fs::create_symlink(link, link, unable);
@@ -25,7 +25,7 @@ CompanionDraft::CompanionDraft(const std::string& raster, const std::string& end
     : raster_(raster), keep_(keep), save_(raster + ending, SaveFolder::Others::wait) {
     checkMayRead(save_.target());
     std::string folder = splitPath(save_.path()).folder;
-    if (!knowsLinks(folder)) folder = elsewhere_.makeFolder();
+    if (!supportsLinks(folder)) folder = elsewhere_.makeFolder();
     linked_ = joinPath(folder, splitPath(raster).name);
     made_ = joinPath(folder, splitPath(save_.path()).name);
     for (const std::string& file : filesOfRaster(raster)) {

@@ -1,6 +1,6 @@
-// A companion of a raster that GDAL makes, such as its pyramids or its statistics. GDAL writes it in place, byte by
-// byte; here it works in a folder aside, on links to the raster's files, and the finished companion takes the place of
-// the old one. Disks without links, such as memory sticks, get it from a folder among the temporary files.
+// Lets GDAL make a companion file of a raster, such as pyramids or statistics. GDAL would write it in place, byte by
+// byte. Here it works in another folder, on symbolic links to the raster's files, and the finished companion replaces
+// the old one. If the disk has no links, as memory sticks, the folder is among the temporary files.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
@@ -12,14 +12,15 @@ namespace vexa {
 
 class CompanionDraft {
 public:
-    // `ending`: what its name has behind that of the raster, ".ovr". `keep`: the work begins with a copy of
-    // the old one.
+    // `ending` is appended to the raster's name, such as ".ovr". `keep`: GDAL starts with a copy of the existing
+    // companion.
     CompanionDraft(const std::string& raster, const std::string& ending, bool keep = false);
 
-    // Work on the linked raster, which is open for reading.
+    // Calls `work` with the linked raster, which is open for reading.
     void write(const std::function<void(GDALDataset&)>& work);
     const std::string& linked() const { return linked_; }
-    // Nothing happens when GDAL made no such file; the old one goes when the work began with it and left nothing to keep.
+    // Moves the new companion to its place. If GDAL made none, nothing happens, unless the work started with the old
+    // companion: that is then deleted.
     void publish();
 
 private:
@@ -27,7 +28,7 @@ private:
     const bool keep_;
     SaveFolder save_;
     ScratchFileHelper elsewhere_;
-    std::string made_;  // where GDAL makes it
+    std::string made_;  // the path at which GDAL writes it
 };
 
 }  // namespace vexa

@@ -19,25 +19,25 @@ namespace {
 
 constexpr std::string_view prefix = "/vsifunction/";
 
-// Never destroyed: sources may outlive the end of main.
+// Never destroyed: sources may outlive main.
 std::mutex& namesMutex = *new std::mutex;
 auto& names = *new std::map<uint64_t, std::weak_ptr<const PixelSource>>;
 
-// Where GDAL keeps statistics and whatever else is said of a raster that has no file: in memory, for all who open it.
-std::string notesOf(std::string_view number) { return "/vsimem/function" + std::string(number); }
+// The file in memory for which GDAL keeps a raster's .aux.xml, shared by all who open it.
+std::string memoryFileOf(std::string_view number) { return "/vsimem/function" + std::string(number); }
 
-void forgetThoseThatAreOver() {  // with the mutex held
+void forgetExpiredSources() {  // call it with the mutex locked
     std::erase_if(names, [](const auto& name) {
         const bool isOver = name.second.expired();
-        if (isOver) VSIUnlink((notesOf(std::to_string(name.first)) + ".aux.xml").c_str());
+        if (isOver) VSIUnlink((memoryFileOf(std::to_string(name.first)) + ".aux.xml").c_str());
         return isOver;
     });
 }
 
-// What is left of a source when it has gone is freed by code of the library that made it.
+// Expired sources are forgotten before a class library is unloaded: the code that frees their memory belongs to it.
 const Keeper keeper([] {
     const std::lock_guard lock(namesMutex);
-    forgetThoseThatAreOver();
+    forgetExpiredSources();
 });
 
 std::shared_ptr<const PixelSource> sourceNamed(std::string_view path) {
@@ -55,7 +55,8 @@ public:
 
     CPLErr GetGeoTransform(double* transform) override {
         const GridGeometry& grid = shape->grid;
-        if (grid == GridGeometry{-0.5, 0.5, 1, 1, grid.columns, grid.rows}) return CE_Failure;  // it has no place
+        // A raster without georeference has this grid in pixel coordinates, and gets no geotransform.
+        if (grid == GridGeometry{-0.5, 0.5, 1, 1, grid.columns, grid.rows}) return CE_Failure;
         const double numbers[] = {grid.left, grid.cellWidth, 0, grid.top, 0, -grid.cellHeight};
         std::copy_n(numbers, 6, transform);
         return CE_None;
@@ -70,7 +71,7 @@ private:
     const OGRSpatialReference reference_;
 };
 
-// The pixels of a band, or their validity.
+// The pixels of a band, or its mask.
 class ComputedBand final : public GDALPamRasterBand {
 public:
     ComputedBand(ComputedDataset& owner, int band, bool isMask)
@@ -117,7 +118,8 @@ public:
     GDALColorInterp GetColorInterpretation() override {
         return GetColorTable() ? GCI_PaletteIndex : role_ == GCI_PaletteIndex ? GCI_Undefined : role_;
     }
-    // What somebody has said since then counts. Once anything was, GDAL's notes have a scale of 1 that nobody told.
+    // Changes that were made after opening take precedence. GDAL's .aux.xml contains a scale of 1 as soon as it has any
+    // entry, so 1 and an offset of 0 count as not set.
     double GetScale(int* isTold) override {
         const double scale = GDALPamRasterBand::GetScale(nullptr);
         if (isTold) *isTold = scale != 1 || told_.hasScale();
@@ -176,7 +178,7 @@ ComputedDataset::ComputedDataset(std::shared_ptr<const PixelSource> computed, co
     if (!told.empty())
         for (const auto& [name, value] : told[0].items) GDALMajorObject::SetMetadataItem(name.c_str(), value.c_str());
     SetDescription(path);
-    SetPhysicalFilename(notesOf(std::string_view(path).substr(prefix.size())).c_str());
+    SetPhysicalFilename(memoryFileOf(std::string_view(path).substr(prefix.size())).c_str());
     TryLoadXML();
 }
 
@@ -217,13 +219,13 @@ int32_t roleOfOthers(int32_t role) { return role == GCI_PaletteIndex || role == 
 std::string nameOf(const std::shared_ptr<const PixelSource>& source) {
     static uint64_t last = 0;
     const std::lock_guard lock(namesMutex);
-    forgetThoseThatAreOver();
+    forgetExpiredSources();
     names[++last] = source;
     return std::string(prefix) + std::to_string(last);
 }
 
-std::string notesOn(const std::string& name) {
-    return notesOf(std::string_view(name).substr(prefix.size())) + ".aux.xml";
+std::string auxFileInMemory(const std::string& name) {
+    return memoryFileOf(std::string_view(name).substr(prefix.size())) + ".aux.xml";
 }
 
 bool isComputedRaster(std::string_view path) { return path.starts_with(prefix); }

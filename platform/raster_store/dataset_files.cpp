@@ -39,7 +39,7 @@ namespace vexa {
 namespace fs = std::filesystem;
 namespace {
 
-// The name without its last extension; folders keep theirs.
+// Removes the last extension. Extensions of folders stay.
 std::string withoutExtension(const std::string& path) { return fs::path(path).replace_extension().string(); }
 
 bool isThere(const std::string& path) { return isWholeName(path) ? files::exists(path) : fileExists(path); }
@@ -61,27 +61,28 @@ std::vector<std::string> filesOfStem(const std::string& path) {
     return found;
 }
 
-// Which may read companions that are named by the stem: a.img beside a.tif.
+// The rasters that may read companions named by the stem, such as a.img beside a.tif.
 std::vector<std::string> rastersBeside(const std::string& path) {
     std::vector<std::string> files = filesOfStem(path);
     std::erase_if(files, [](const std::string& file) {
-        return hasExtension(file, ".json") || !IsRasterFile(file);  // the former tell of files that have their own
+        // A .json file reads no companions itself: it describes files that have companions of their own.
+        return hasExtension(file, ".json") || !IsRasterFile(file);
     });
     return files;
 }
 
 bool isPrj(const std::string& path) { return equalNoCase(extensionOf(path), ".prj"); }
 
-// Shapes, points or drawings that a .prj file tells the reference of; empty without any.
-std::string placedBy(const std::string& prj) {
+// The shapefile, points or drawing whose reference a .prj file contains; empty if there is none.
+std::string dataWithPrj(const std::string& prj) {
     for (const char* extension :
          {"shp", "SHP", "csv", "CSV", "las", "LAS", "laz", "LAZ", "zlas", "dxf", "DXF", "dwg", "DWG"})
         if (std::string file = withExtension(prj, extension); isThere(file)) return file;
     return "";
 }
 
-// What the format says, and who describes bands; nothing of a file that is damaged or no raster.
-std::vector<std::string> filesTold(const std::string& path) {
+// The files that the format lists, and the descriptions of bands; empty for a damaged file or one that is no raster.
+std::vector<std::string> filesListedByFormat(const std::string& path) {
     std::vector<std::string> files;
     try {
         const DatasetHandle dataset = openRasterFile(path);
@@ -99,20 +100,21 @@ std::vector<std::string> filesTold(const std::string& path) {
     return files;
 }
 
-// These headers are called like their pixels, which have no extension.
+// The pixels of an .ers header have the same name without an extension.
 bool isPixelsOfHeader(const std::string& path, const std::string& file) {
     return hasExtension(path, ".ers") && file == withoutExtension(path);
 }
 
-// For all who read it: formats write the same reference in other words.
-bool saysTheSame(const std::string& companion, const std::string& other) {
+// Tells whether two companions have the same meaning for their readers: formats write the same reference in different
+// words.
+bool hasSameMeaning(const std::string& companion, const std::string& other) {
     std::string text, otherText;
     if (!readFileIfThere(companion, text) || !readFileIfThere(other, otherText)) return false;
     return text == otherText ||
            (isPrj(companion) && SpatialReference::fromPrjFile(companion) == SpatialReference::fromPrjFile(other));
 }
 
-// A name without an extension is a stem itself: dem.prj and dem.xml may tell of dem.tif, and not of dem.
+// A name without an extension is itself a stem: dem.prj and dem.xml may belong to dem.tif, and not to dem.
 bool isNamedByStem(const std::string& path, const std::string& companion) {
     return !companion.starts_with(path) ||
            (extensionOf(path).empty() && (companion == path + ".prj" || companion == path + ".xml"));
@@ -123,7 +125,7 @@ bool isNamedByStem(const std::string& path, const std::string& companion) {
 bool isShared(const std::string& path, const std::string& companion) {
     if (!isNamedByStem(path, companion)) return false;
     if (isPrj(companion)) {
-        // Whatever else has this name may lie in the map by it: shapes, models, clouds of points.
+        // A .prj file isn't the raster's alone if there is other data with the same stem: shapes, models, point clouds.
         const std::vector<std::string> own = filesOfRaster(path);
         if (std::ranges::any_of(filesOfStem(companion),
                                 [&](const std::string& other) { return std::ranges::count(own, other) == 0; }))
@@ -135,22 +137,25 @@ bool isShared(const std::string& path, const std::string& companion) {
     });
 }
 
-// The others are opened in a folder aside, with the new companions in place of theirs.
+// Opens each raster beside this one in a temporary folder, with the new companions in place of its own, and looks which
+// it reads.
 void checkCompanions(const std::string& path, const std::map<std::string, std::string>& companions) {
     std::vector<std::string> news;
     for (const auto& [name, file] : companions)
-        if (isNamedByStem(path, name) && !saysTheSame(file, name)) news.push_back(name);
+        if (isNamedByStem(path, name) && !hasSameMeaning(file, name)) news.push_back(name);
     if (news.empty()) return;
-    // Some formats keep their pixels in a file of the same name without the extension.
+    // Some formats keep their pixels in a file with the raster's name and no extension, which may already be another
+    // raster.
     for (const std::string& name : news)
-        if (!filesTold(name).empty() && (!fileExists(path) || std::ranges::count(filesOfRaster(path), name) == 0))
+        if (!filesListedByFormat(name).empty() &&
+            (!fileExists(path) || std::ranges::count(filesOfRaster(path), name) == 0))
             fail(E_FAIL, name + " is another raster, and would be overwritten.");
     for (const std::string& name : news)
-        if (const std::string other = isPrj(name) && fileExists(name) ? placedBy(name) : ""; !other.empty())
+        if (const std::string other = isPrj(name) && fileExists(name) ? dataWithPrj(name) : ""; !other.empty())
             fail(E_FAIL, name + " belongs to " + other + ", which would lie elsewhere.");
     for (const std::string& other : rastersBeside(path)) {
-        const std::vector<std::string> told = filesTold(other), own = datasetFiles(other, told);
-        if (companions.contains(other) || told.empty()) continue;  // nobody can read it
+        const std::vector<std::string> told = filesListedByFormat(other), own = datasetFiles(other, told);
+        if (companions.contains(other) || told.empty()) continue;  // the other raster is damaged anyway
         ScratchFileHelper scratch;
         const std::string folder = scratch.makeFolder();
         const auto link = [&](const std::string& name, const std::string& file) {
@@ -161,7 +166,7 @@ void checkCompanions(const std::string& path, const std::map<std::string, std::s
         };
         for (const std::string& name : news) link(name, companions.at(name));
         for (const std::string& file : own) link(file, file);
-        const std::vector<std::string> read = filesTold(link(other, other));
+        const std::vector<std::string> read = filesListedByFormat(link(other, other));
         for (const std::string& name : news)
             if (read.empty() || std::ranges::count(isPrj(name) ? told : own, name) > 0 ||
                 std::ranges::count(read, joinPath(folder, splitPath(name).name)) > 0)
@@ -177,7 +182,7 @@ std::string worldFileOf(const std::string& path) {
     const std::string letters{extension[1], extension.back(), 'w'}, stem = withoutExtension(path) + ".";
     const std::string small = stem + lowerCase(letters);
     if (stem + letters == small) return small;
-    // In large folders GDAL looks for these two alone: A.tfw, then A.TFW.
+    // In large folders GDAL looks for these two names only: A.tfw, then A.TFW.
     std::string capital = letters;
     for (char& letter : capital) letter = static_cast<char>(std::toupper(static_cast<unsigned char>(letter)));
     return !isThere(small) && isThere(stem + capital) ? stem + capital : small;
@@ -203,14 +208,13 @@ std::vector<std::string> filesNamedBy(const std::string& path, const std::vector
     for (const char* end : {".aux.xml", ".xml", ".ovr", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".vat.CPG", ".stk"})
         add(path + end);
     std::string stem = withoutExtension(path);
-    if (!extensionOf(stem).empty() && IsRasterFile(stem))
-        stem = path;  // a.tif.aux is that of a.tif, and not of a.tif.dm
+    if (!extensionOf(stem).empty() && IsRasterFile(stem)) stem = path;  // a.tif.aux belongs to a.tif, not to a.tif.dm
     if (stem != path) {
         for (const char* end : {".RPB", ".rpb", ".IMD", ".imd", ".rrd", ".aux", "_rpc.txt", "_RPC.TXT", "_gcp.txt",
                                 "_GCP.TXT", "_metadata.txt", "_METADATA.TXT"})
             add(stem + end);
         add(worldFileOf(path));
-        if (equalNoCase(path.substr(stem.size()), ".mrf"))  // whose driver doesn't tell where the pixels are
+        if (equalNoCase(path.substr(stem.size()), ".mrf"))  // its driver doesn't list the file with the pixels
             for (const std::string_view end : besideMrf) add(stem + std::string(end));
     }
     const std::string folder = splitPath(path).folder;
@@ -226,36 +230,40 @@ std::vector<std::string> filesNamedBy(const std::string& path, const std::vector
 
 std::vector<std::string> datasetFiles(const std::string& path, const std::vector<std::string>& others) {
     std::vector<std::string> files = filesNamedBy(path, others, nullptr);
-    // Left behind, it would place the next raster of this name that tells no reference itself. Projects of other programs are
-    // called so, too.
-    if (std::string prj = prjFileOf(path);
-        !prj.empty() && std::ranges::count(files, prj) == 0 && placedBy(prj).empty() && referenceBeside(path).isKnown())
+    // A .prj file that is left behind would georeference the next raster with this name. Project files of other
+    // programs have the same extension, so the file must contain a reference.
+    if (std::string prj = prjFileOf(path); !prj.empty() && std::ranges::count(files, prj) == 0 &&
+                                           dataWithPrj(prj).empty() && referenceBeside(path).isKnown())
         files.push_back(std::move(prj));
     return files;
 }
 
-std::vector<std::string> filesOfRaster(const std::string& path) { return datasetFiles(path, filesTold(path)); }
+std::vector<std::string> filesOfRaster(const std::string& path) {
+    return datasetFiles(path, filesListedByFormat(path));
+}
 
 namespace {
 
 std::vector<std::string> filesOfOthers(const std::string& path) {
-    std::vector<std::string> told = filesTold(path);
+    std::vector<std::string> told = filesListedByFormat(path);
     const std::vector<std::string> own = datasetFiles(path, told);
     std::error_code none;
     std::erase_if(told, [&](const std::string& file) {
-        return std::ranges::find(own, file) != own.end() || fs::equivalent(file, path, none);  // behind a link
+        // The second test finds the raster's own file behind a symbolic link.
+        return std::ranges::find(own, file) != own.end() || fs::equivalent(file, path, none);
     });
     return told;
 }
 
-// Suppliers lay texts beside the images of a scene, which tell of all of them.
+// Tells whether files outside of the raster's own hold pixels. Suppliers put texts beside the images of a scene, which
+// describe all of them.
 bool havePixels(const std::vector<std::string>& others, const std::string& path) {
     static constexpr std::string_view texts[] = {".txt", ".xml", ".dim", ".imd", ".rpb", ".rpc", ".pvl", ".pass"};
     const auto isText = [](const std::string& file) {
         return std::ranges::any_of(texts, [&](std::string_view extension) { return hasExtension(file, extension); });
     };
     if (others.empty()) return false;
-    return !std::ranges::all_of(others, isText) || driverOf(path) == "VRT";  // which shows files of any kind
+    return !std::ranges::all_of(others, isText) || driverOf(path) == "VRT";  // a virtual raster shows files of any kind
 }
 
 }  // namespace
@@ -276,7 +284,7 @@ void checkLeaves(const std::string& from, const std::string& to) {
         fail(E_FAIL, from + " shows other files and wouldn't find them from another folder. It can be saved there.");
 }
 
-// What a supplier's texts say stays behind with them.
+// Copies rational polynomial coefficients into the raster, if they are in a supplier's text that stays behind.
 void keepCoefficients(const std::string& from, const std::string& raster) {
     const std::vector<std::string> others = filesOfOthers(from);
     if (others.empty() || havePixels(others, from)) return;
@@ -301,12 +309,12 @@ bool canBeRead(const std::string& path) {
     }
 }
 
-// Some headers name the files of their pixels, and wouldn't find them when these are called otherwise. `left`: the own files of the
-// raster that go on to lie beside the new one, `made`.
+// Raises E_FAIL when the raster can't be read under its new name, since some headers contain the names of their pixel
+// files. `left`: the raster's own files that will lie beside the new one, `made`.
 void checkFindsPixels(const std::string& from, const std::string& made, const std::vector<std::string>& left) {
     const std::vector<std::string> own = filesOfRaster(from);
     if (fs::is_directory(from) || driverOf(from) == "HFA" || !filesOfOthers(from).empty())
-        return;  // IMAGINE files get other names inside
+        return;  // ImagineNames changes the names inside of IMAGINE files
     std::vector<std::string> links;
     std::error_code isThere;
     for (const std::string& file : left) {
@@ -314,9 +322,11 @@ void checkFindsPixels(const std::string& from, const std::string& made, const st
         fs::create_symlink(fs::absolute(file), there, isThere);
         if (!isThere) links.push_back(there);
     }
-    const std::vector<std::string> told = filesTold(made);
+    const std::vector<std::string> told = filesListedByFormat(made);
     const bool finds = canBeRead(made) && std::ranges::none_of(told, [&](const std::string& file) {
-                           return std::ranges::count(own, file) > std::ranges::count(left, file);  // by its whole path
+                           // If a header contains the absolute path of its pixels, the copy would go on to read the old
+                           // ones.
+                           return std::ranges::count(own, file) > std::ranges::count(left, file);
                        });
     for (const std::string& link : links) removeFile(link);
     if (!finds && canBeRead(from))
@@ -349,7 +359,7 @@ void copyRasterFiles(const std::string& from, const std::string& to) {
     const bool isBeside = splitPath(absolutePath(from)).folder == splitPath(withoutDrafts(absolutePath(to))).folder;
     if (splitPath(from).name != splitPath(to).name || !isBeside)
         checkFindsPixels(from, save.path(), isBeside ? files : std::vector<std::string>());
-    if (isAuxOutdated(from)) dropAuxStatistics(save.path(), true);  // nobody could tell by the age of the copies
+    if (isAuxOutdated(from)) dropAuxStatistics(save.path(), true);  // the copies no longer show which file is older
     keepCoefficients(from, save.path());
     save.publish(false);
 }
@@ -398,10 +408,11 @@ void replaceRasterFiles(const std::string& path, const std::string& by) {
 
 namespace {
 
-void takePlace(const std::string& path, bool beginsWithCopy, const std::function<void(const std::string& next)>& work) {
+void replaceByDraft(const std::string& path, bool beginsWithCopy,
+                    const std::function<void(const std::string& next)>& work) {
     std::error_code none;
     const std::string found = fs::canonical(path, none).string();
-    const std::string real = none ? path : found;  // a link goes on to show the raster
+    const std::string real = none ? path : found;  // a symbolic link stays, and leads to the new raster
     const auto stamps = [&] {
         std::vector<FileStamp> all;
         for (const std::string& file : datasetFiles(real)) all.push_back(stampOf(file));
@@ -409,11 +420,11 @@ void takePlace(const std::string& path, bool beginsWithCopy, const std::function
     };
     SaveFolder save(real, SaveFolder::Others::wait);
     const auto patience =
-        std::chrono::steady_clock::now() + std::chrono::seconds(5);  // where others write again and again
+        std::chrono::steady_clock::now() + std::chrono::seconds(5);  // if others write again and again
     for (int turns = 3; turns > 0 || std::chrono::steady_clock::now() < patience; --turns) {
         std::vector<FileStamp> before;
         {
-            const WriteClaim claim(real);  // also refuses what this user may not write
+            const WriteClaim claim(real);  // also checks whether this user may write it
             for (const std::string& file : filesOfRaster(real)) checkMayRead(file);
             before = stamps();
             if (beginsWithCopy) copyRasterFiles(real, save.path());
@@ -435,10 +446,10 @@ void takePlace(const std::string& path, bool beginsWithCopy, const std::function
 }  // namespace
 
 void editRasterFiles(const std::string& path, const std::function<void(const std::string& copy)>& edit) {
-    takePlace(path, true, edit);
+    replaceByDraft(path, true, edit);
 }
 void remakeRasterFiles(const std::string& path, const std::function<void(const std::string& made)>& make) {
-    takePlace(path, false, make);
+    replaceByDraft(path, false, make);
 }
 
 void removeRasterFiles(const std::string& name) {
@@ -450,7 +461,7 @@ void removeRasterFiles(const std::string& name) {
     std::erase_if(files,
                   [&](const std::string& file) { return file != path && (!mayRead(file) || isShared(path, file)); });
     if (isFolder) {
-        // Out of sight in one step, so that a half removed folder is never taken for a raster.
+        // The folder is renamed before it is deleted: a half deleted one must never be taken for a raster.
         const std::string doomed = Draft::nameBeside(path);
         renameFile(path, doomed);
         std::error_code error;
@@ -465,7 +476,7 @@ std::vector<FileStamp> companionsOf(const std::string& path, FolderNames* names)
     if (isWholeName(path) || !fileExists(path)) return stamps;
     for (const std::string& file : filesNamedBy(path, {}, names)) stamps.push_back(BlockStore::stampOf(file));
     stamps.push_back(stampOf(withExtension(path, "hdr")));
-    constexpr size_t known = 2;  // are among them already
+    constexpr size_t known = 2;  // the first two are among `stamps` already
     for (const std::string& file : placeFilesOf(path) | std::views::drop(known))
         if ((!names || names->mayHave(file)) && fileExists(file)) stamps.push_back(stampOf(file));
     if (hasExtension(path, ".ers")) stamps.push_back(stampOf(withoutExtension(path)));

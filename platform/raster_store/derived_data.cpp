@@ -23,11 +23,11 @@
 
 namespace vexa {
 
-bool tellsCounts(std::string_view column) { return equalNoCase(column, "Count") || equalNoCase(column, "Histogram"); }
+bool isCountColumn(std::string_view column) { return equalNoCase(column, "Count") || equalNoCase(column, "Histogram"); }
 
 bool dropCounts(Table& table) {
     const std::vector<Field>& fields = table.schema().fields;
-    const auto field = std::ranges::find_if(fields, [](const Field& one) { return tellsCounts(one.name); });
+    const auto field = std::ranges::find_if(fields, [](const Field& one) { return isCountColumn(one.name); });
     if (field == fields.end()) return false;
     const auto place = static_cast<int>(field - fields.begin());
     bool any = false;
@@ -43,9 +43,9 @@ bool dropCounts(Table& table) {
 
 namespace {
 
-// A companion can be a link to a file of another raster, or of anybody, who keeps his as it is. One that lies with the real raster
-// belongs to it.
-void takeOwnCopy(const std::string& raster, const std::string& companion) {
+// Replaces a companion that is a symbolic link by a copy, since the file behind the link may belong to another raster.
+// If it lies in the folder of the real raster, it belongs to this one.
+void replaceLinkByCopy(const std::string& raster, const std::string& companion) {
     namespace fs = std::filesystem;
     std::error_code none;
     const auto realFolder = [&](const std::string& file) { return fs::canonical(file, none).parent_path(); };
@@ -56,10 +56,10 @@ void takeOwnCopy(const std::string& raster, const std::string& companion) {
     renameFile(copy.path(), companion);
 }
 
-bool dropCountsBeside(const std::string& path) {
+bool dropCountsInDbf(const std::string& path) {
     const std::string file = path + ".vat.dbf";
     if (!fileExists(file)) return false;
-    takeOwnCopy(path, file);
+    replaceLinkByCopy(path, file);
     Table table = openDbf(file);
     if (!dropCounts(table)) return false;
     table.database().keep();
@@ -71,10 +71,10 @@ bool dropCountsBeside(const std::string& path) {
 bool dropDerivedCompanions(const std::string& path) {
     if (isWholeName(path)) return false;
     for (const char* end : {".vat.dbf", ".aux.xml", ".ovr", ".msk.ovr"}) checkMayRead(path + end);
-    const bool counted = dropCountsBeside(path);
+    const bool counted = dropCountsInDbf(path);
     bool any = dropAuxStatistics(path) || counted;
     std::vector<std::string> files{path + ".ovr", path + ".msk.ovr"};
-    // Beside a raster without a header it is a file of somebody else.
+    // Without a .hdr file, NAME.stx belongs to something else.
     if (fileExists(withExtension(path, "hdr"))) files.push_back(withExtension(path, "stx"));
     for (const std::string& file : files) {
         if (!fileExists(file)) continue;
@@ -86,7 +86,8 @@ bool dropDerivedCompanions(const std::string& path) {
 
 namespace {
 
-// GDAL writes the directory of a TIFF file anew behind its pixels; without room for that the whole file is lost.
+// When a TIFF file changes, GDAL writes its directory anew after the pixels. Without room for it, the whole file would
+// be lost.
 void checkRoomForDirectory(GDALDataset& dataset) {
     std::error_code none;
     const std::filesystem::path file = dataset.GetDescription();
@@ -105,7 +106,7 @@ void checkRoomForDirectory(GDALDataset& dataset) {
 
 constexpr const char *otherFile = "OVERVIEW_FILE", *aboutPyramids = "OVERVIEWS";
 
-// A mask may be a file of its own, which says such things, too.
+// The dataset and its mask, which may be a file of its own with metadata of its own.
 std::vector<GDALDataset*> withMask(GDALDataset& dataset) {
     GDALDataset* const mask = dataset.GetRasterBand(1)->GetMaskBand()->GetDataset();
     return mask && mask != &dataset ? std::vector{&dataset, mask} : std::vector{&dataset};
@@ -127,7 +128,7 @@ CPLErr forgetOtherPyramids(GDALDataset& dataset) {
 
 CPLErr dropOwnPyramids(GDALDataset& dataset) {
     if (forgetOtherPyramids(dataset) != CE_None) return CE_Failure;
-    // Older programs keep them in an Imagine file, a.aux, and its driver would remove whatever that names.
+    // Some older programs keep pyramids in an IMAGINE file, a.aux. GDAL's driver would delete any file that it names.
     GDALRasterBand* const first = dataset.GetRasterBand(1)->GetOverview(0);
     if (first && !first->GetDataset() && !EQUAL(dataset.GetDriverName(), "HFA")) {
         const CPLStringList files(dataset.GetFileList());
@@ -135,7 +136,7 @@ CPLErr dropOwnPyramids(GDALDataset& dataset) {
             if (hasExtension(files[i], ".aux") && driverOf(files[i]) == "HFA") return removeFile(files[i]), CE_None;
     }
     const CPLErr answer = dataset.BuildOverviews("NONE", 0, nullptr, 0, nullptr, nullptr, nullptr);
-    // It leaves the pixels of large ones behind.
+    // GDAL doesn't delete the file with the pixels of large pyramids (.rde), so that is done here.
     if (const std::string path = dataset.GetDescription();
         answer == CE_None && EQUAL(dataset.GetDriverName(), "HFA") && !fileExists(withExtension(path, "rrd")))
         removeFile(withExtension(path, "rde"));
@@ -144,8 +145,9 @@ CPLErr dropOwnPyramids(GDALDataset& dataset) {
 
 namespace {
 
-// Many ask an open dataset for its levels by the way, such as for its files, and then it is too late.
-bool forgetPyramidsElsewhere(const std::string& path) {
+// Removes metadata that names other files as pyramids. This needs a newly opened dataset: many calls, such as
+// GetFileList, load the pyramid levels, and then it's too late.
+bool dropNamesOfPyramids(const std::string& path) {
     if (!namesOtherPyramids(*openRasterFile(path))) return false;
     const GdalErrors errors(path);
     DatasetHandle dataset = openRasterFile(path, FileUse::change);
@@ -158,11 +160,12 @@ bool forgetPyramidsElsewhere(const std::string& path) {
 }  // namespace
 
 bool dropDerivedUnopened(const std::string& path) {
-    if (!isWholeName(path)) takeOwnCopy(path, path + ".msk");  // holes go there
-    // Who reads the raster by its own name has other companions than those who come by a link.
+    if (!isWholeName(path)) replaceLinkByCopy(path, path + ".msk");  // masks are written there
+    // If the path is a symbolic link, there may be companions beside the link and beside the real file. Both are
+    // deleted, because readers may come by either path.
     std::error_code isNone;
     const std::string real = std::filesystem::canonical(path, isNone).string();
-    const bool elsewhere = forgetPyramidsElsewhere(path), beside = dropDerivedCompanions(path),
+    const bool elsewhere = dropNamesOfPyramids(path), beside = dropDerivedCompanions(path),
                behind = !isNone && real != path && dropDerivedCompanions(real), pyramids = dropTiffPyramids(path);
     return dropImagineStatistics(path) || pyramids || beside || behind || elsewhere;
 }

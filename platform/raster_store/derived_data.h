@@ -1,6 +1,6 @@
-// What was computed from the pixels of a raster and is kept with it: statistics, histograms and pyramids, and how often
-// each value of an attribute table occurs. It goes before the first pixel changes, so that a killed writer leaves nothing
-// that tells of older ones. Tables stay, for what else they say: they count 0 for each value until somebody counts anew.
+// Data that is computed from the pixels of a raster and stored with it: statistics, histograms, pyramids, and the
+// counts of values in attribute tables. It is deleted before the first pixel changes, so that even a killed writer
+// leaves no outdated data. Attribute tables are kept for their other columns, with all counts set to 0.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
@@ -9,20 +9,21 @@
 
 namespace vexa {
 
-// True when there was anything.
+// The functions return true if they deleted anything.
 bool dropDerivedCompanions(const std::string& path);  // in the files beside the raster
-bool dropDerivedUnopened(const std::string& path);    // and what has to go before its own file is opened for changes
-bool dropDerivedData(GDALDataset& dataset);           // in its own file, which is open for changes
+// Deletes the files beside the raster, and what must go before its own file is opened for changes.
+bool dropDerivedUnopened(const std::string& path);
+bool dropDerivedData(GDALDataset& dataset);  // in the raster's own file, which is open for changes
 bool hasDerivedData(GDALDataset& dataset);
 
-// A raster's pyramids lie in it or in NAME.ovr; it can also say that they lie in any other file. GDAL removes or fills whatever it
-// takes for them, with all files that this names: where such words are, they are forgotten first.
+// Pyramids lie in the raster or in NAME.ovr, but metadata can name any other file (OVERVIEW_FILE). GDAL would delete or
+// overwrite that file, and all files that it names. So such metadata is removed first.
 bool namesOtherPyramids(GDALDataset& dataset);
-CPLErr forgetOtherPyramids(GDALDataset& dataset);  // before anybody has asked it for levels
-CPLErr dropOwnPyramids(GDALDataset& dataset);      // those of others are forgotten
+CPLErr forgetOtherPyramids(GDALDataset& dataset);  // call it before anything asks the dataset for its pyramid levels
+CPLErr dropOwnPyramids(GDALDataset& dataset);      // pyramids in other files aren't deleted, only forgotten
 
 class Table;
-bool tellsCounts(std::string_view column);  // of an attribute table, by its name
+bool isCountColumn(std::string_view column);  // whether a column of an attribute table holds counts, by its name
 bool dropCounts(Table& table);
 
 }  // namespace vexa

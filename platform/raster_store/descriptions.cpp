@@ -14,19 +14,19 @@
 namespace vexa {
 namespace {
 
-// Band 0 stands for the raster, whose own name is that of its file.
+// Band 0 is the raster itself. Its name is left out, because that is the path of its file.
 Description descriptionOf(GDALDataset& dataset, int band) {
     Description found;
     GDALMajorObject& object = band == 0 ? static_cast<GDALMajorObject&>(dataset) : *dataset.GetRasterBand(band);
     char** list = object.GetMetadata();
     const bool isNetCdf = dataset.GetDriver() == GDALGetDriverByName("netCDF");
-    constexpr std::string_view inNetCdf = "NC_GLOBAL#GDAL_";  // before what GDAL has put there
+    constexpr std::string_view inNetCdf = "NC_GLOBAL#GDAL_";  // prefix of metadata that GDAL has written
     for (int i = 0; list && list[i]; ++i) {
         const std::string item =
             list[i] + (isNetCdf && std::string_view(list[i]).starts_with(inNetCdf) ? inNetCdf.size() : 0);
         const size_t equals = item.find('=');
-        // Statistics are of the old pixels, the place of the cells is told by itself, and so are holes: a file that got others
-        // would seem to mark them by the old values.
+        // These items don't apply to copies: statistics describe the old pixels, and the kind of pixel place
+        // (AREA_OR_POINT) and NoData values are passed on separately.
         const auto isAbout = [&](std::string_view what) { return item.starts_with(what); };
         if (equals == std::string::npos || isAbout("STATISTICS_") || isAbout("AREA_OR_POINT") ||
             isAbout("NODATA_VALUES="))
@@ -58,8 +58,8 @@ bool areIn(GDALDataset& dataset, const std::vector<Description>& all, decltype(h
     return true;
 }
 
-// Of a source that leaves it to those whose pixels it hands on.
-std::vector<Description> handedOn(const PixelSource& source) {
+// Descriptions for a source that takes its bands from others, and has none itself.
+std::vector<Description> inheritedDescriptions(const PixelSource& source) {
     std::vector<std::shared_ptr<const PixelSource>> inputs;
     std::vector<SourceBands> kept;
     std::vector<bool> areMixed;
@@ -106,7 +106,7 @@ std::vector<Description> descriptionsOver(std::vector<std::shared_ptr<const Pixe
     return own;
 }
 
-void tellDescriptions(const std::vector<Description>& all, GDALDataset& dataset) {
+void writeDescriptionsTo(const std::vector<Description>& all, GDALDataset& dataset) {
     for (size_t i = 0; i < all.size() && i <= static_cast<size_t>(dataset.GetRasterCount()); ++i) {
         const Description& one = all[i];
         GDALRasterBand* const band = i == 0 ? nullptr : dataset.GetRasterBand(static_cast<int>(i));
@@ -122,7 +122,7 @@ void tellDescriptions(const std::vector<Description>& all, GDALDataset& dataset)
 std::vector<Description> descriptionsOf(const PixelSource& source) {
     if (const auto* told = dynamic_cast<const ColoredSource*>(&source)) return told->descriptions();
     const auto* file = dynamic_cast<const RasterSource*>(&source);
-    if (!file) return handedOn(source);
+    if (!file) return inheritedDescriptions(source);
     std::vector<Description> all;
     file->use([&](GDALDataset& dataset) {
         for (int band = 0; band <= dataset.GetRasterCount(); ++band) all.push_back(descriptionOf(dataset, band));
@@ -139,11 +139,11 @@ std::vector<Description> descriptionsOf(const PixelSource& source) {
 void writeDescriptions(const std::vector<Description>& all, const std::string& path) {
     if (std::ranges::all_of(all, &Description::empty) || areIn(*openRasterFile(path), all, holds)) return;
     try {
-        changeFile(path, {.make = [&](GDALDataset& dataset) { return tellDescriptions(all, dataset), CE_None; },
+        changeFile(path, {.make = [&](GDALDataset& dataset) { return writeDescriptionsTo(all, dataset), CE_None; },
                           .isThere = [&](GDALDataset& dataset) { return areIn(dataset, all, sameScale); }});
     } catch (const Failure& failure) {
         if (failure.code() != E_NOTIMPL && failure.code() != E_FAIL) throw;
-        // Without it the numbers are others; the pixels are worth more than all else.
+        // Other items may be lost, but without the scale all values would be wrong.
         if (!areIn(*openRasterFile(path), all, sameScale)) fail(E_NOTIMPL, "the scale of its numbers.");
         if (traces(1)) writeTrace("raster_store.descriptions", failure.text());
     }

@@ -1,5 +1,5 @@
-// What somebody wrote into a raster about it and its bands: properties, names, units, what numbers stand for, and classes. It
-// stays true when the pixels are put elsewhere, so it goes along wherever a band stays the same one.
+// The description of a raster and its bands that users or suppliers wrote: properties, names, units, scales and
+// classes. It doesn't depend on the georeference, and is passed on with each band whose meaning stays the same.
 #pragma once
 
 #include "platform/raster_core/pixel_source_object.h"
@@ -14,7 +14,7 @@ namespace vexa {
 struct Description {
     std::map<std::string, std::string> items;
     std::string name, unit;
-    double scale = 1, offset = 0;         // from stored numbers to those that are meant
+    double scale = 1, offset = 0;         // value = stored number * scale + offset
     std::vector<std::string> classNames;  // of the values 0, 1, 2, ...
     AttributeTable table;
 
@@ -22,21 +22,22 @@ struct Description {
     bool empty() const { return items.empty() && name.empty() && unit.empty() && !hasScale(); }
 };
 
-// Leaves of the items what others say, too.
+// Removes items that `others` doesn't have, or has with another value.
 void keepCommon(std::map<std::string, std::string>& items, const std::map<std::string, std::string>& others);
 
-// The raster's own, then each band's. None when the source tells nothing.
+// The description of the raster, then that of each band. Empty when the source has none.
 std::vector<Description> descriptionsOf(const PixelSource& source);
 
-// Of a raster that is made of others. Each band tells what the one tells whose values it keeps; without a source it has other
-// values. The raster tells what all say that it is made of: where they were taken on one day, it was, too.
+// Descriptions for a raster that is computed from others. Each band gets the description of the band in `kept` whose
+// values it has unchanged; an empty source means new values. The raster gets the items that all inputs agree on, such
+// as a common date of acquisition.
 std::vector<Description> descriptionsOver(std::vector<std::shared_ptr<const PixelSource>> inputs,
                                           const std::vector<SourceBands>& kept);
 
-// To a raster of as many bands, as far as its format can keep them. Classes go their own ways: only bands of whole numbers
-// have any, and files keep their tables in several forms.
+// Writes descriptions to a raster with the same number of bands, as far as its format can hold them. Classes are
+// written elsewhere: only integer bands have any, and formats store them in several forms.
 void writeDescriptions(const std::vector<Description>& all, const std::string& path);
-// To one that is being written: what it can't keep is passed over.
-void tellDescriptions(const std::vector<Description>& all, GDALDataset& dataset);
+// Writes descriptions to a dataset that isn't finished yet. Items that it can't hold are skipped.
+void writeDescriptionsTo(const std::vector<Description>& all, GDALDataset& dataset);
 
 }  // namespace vexa

@@ -1,6 +1,6 @@
-// Rasters of several files come to their place by renames, and each of them may fail. Whichever does, one whole raster can
-// be read afterwards, the old or the new, and the same can be done again. And there are disks that know neither links nor
-// locks, and renames of the plainest kind alone.
+// A raster with several files is moved by several renames, and each of them may fail. Afterwards either the old or the
+// new raster is complete, and the operation can be repeated. There are also disks without links and locks, on which
+// only plain renames work.
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
@@ -20,16 +20,16 @@
 
 namespace {
 
-int renamesLeft = -1;  // until one fails; below 0 none does
+int renamesLeft = -1;  // number of renames until one fails; below 0 none does
 
-std::string plainDisk;  // a folder; none when empty
+std::string plainDisk;  // a folder without links and locks; empty: there is none
 
 bool isOnPlainDisk(const char* path) { return !plainDisk.empty() && std::string_view(path).starts_with(plainDisk); }
 bool failsNow() { return renamesLeft >= 0 && renamesLeft-- == 0; }
 
 }  // namespace
 
-// In place of those of the C library, for all that this program calls.
+// These replace the functions of the C library in this program.
 extern "C" int renameat2(int fromFolder, const char* from, int toFolder, const char* to, unsigned flags) noexcept {
     if (failsNow()) return errno = EIO, -1;
     if (flags != 0 && isOnPlainDisk(to)) return errno = EINVAL, -1;
@@ -47,7 +47,7 @@ extern "C" int symlink(const char* from, const char* to) noexcept {
     return static_cast<int>(::syscall(SYS_symlinkat, from, AT_FDCWD, to));
 }
 extern "C" int flock(int file, int way) noexcept {
-    char path[4096] = {};  // other programs clear what isn't locked from other disks
+    char path[4096] = {};  // locks of other test programs in the temporary folder must still work
     if (!plainDisk.empty() &&
         ::readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path - 1) > 0 && isOnPlainDisk(path))
         return errno = ENOSYS, -1;
@@ -59,7 +59,7 @@ namespace {
 
 class FailingRename : public TestFolder {
 protected:
-    // The place tells which companion it is read with.
+    // The georeference, which is in a companion file, depends on the value.
     void make(const std::string& name, uint8_t value) {
         NewRaster shape{.columns = 30, .rows = 20, .transform = std::array<double, 6>{value * 100.0, 1, 0, 0, 0, -1}};
         RasterWriter writer(path(name), formatNamed("ENVI"), shape);
@@ -72,7 +72,7 @@ protected:
         std::fill_n(plane.plane().as<uint8_t>().pixels, 600, value);
         return plane;
     }
-    // The value of all pixels, when the place is the one that belongs to them.
+    // The value of all pixels; -1 if they differ, or the georeference belongs to another value.
     int valueIn(const std::string& name) const {
         const auto source = RasterSource::open(path(name));
         const OwnedPlane plane(30, 20, PT_U8);
@@ -88,7 +88,7 @@ TEST_F(FailingRename, LeavesOneWholeRaster) {
     struct Case {
         const char* name;
         std::function<void()> work;
-        const char* result;  // where the new raster stands
+        const char* result;  // the name of the new raster
     };
     const std::vector<Case> cases{
         {"save over",
@@ -123,7 +123,7 @@ TEST_F(FailingRename, LeavesOneWholeRaster) {
             try {
                 c.work();
             } catch (const Failure&) {}
-            done = renamesLeft >= 0;  // none has failed
+            done = renamesLeft >= 0;  // no rename has failed
             renamesLeft = -1;
 
             const bool isNew = std::filesystem::exists(path(c.result)) && valueIn(c.result) == 2;
@@ -142,7 +142,7 @@ TEST_F(FailingRename, LeavesOneWholeRaster) {
                 if (std::filesystem::exists(path(name))) removeRasterFiles(path(name));
             EXPECT_EQ(listing(), std::set<std::string>());
         }
-        EXPECT_GT(steps, 1) << c.name;  // one failed at least
+        EXPECT_GT(steps, 1) << c.name;  // at least one rename has failed
     }
 }
 

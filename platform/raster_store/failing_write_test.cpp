@@ -1,5 +1,5 @@
-// A disk can fail at any write, also at the last one, which happens while a file is closed. Whichever does: who was told
-// that it went well has all pixels, and who was told otherwise still has the raster from before.
+// A disk may fail at any write, also at the last one, when a file is closed. If an operation reports success all pixels
+// are there, and if it reports an error the old raster is.
 #include "platform/com/error.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
@@ -17,7 +17,7 @@
 
 namespace {
 
-std::atomic<int> callsLeft = -1;  // until one fails; below 0 none does
+std::atomic<int> callsLeft = -1;  // number of calls until one fails; below 0 none does
 
 bool failsNow() { return callsLeft >= 0 && callsLeft-- == 0; }
 template<class Function> Function* real(const char* name) {
@@ -26,7 +26,7 @@ template<class Function> Function* real(const char* name) {
 
 }  // namespace
 
-// In place of those of the C library, for all that this program calls.
+// These replace the functions of the C library in this program.
 extern "C" size_t fwrite(const void* from, size_t size, size_t count, FILE* file) {
     static const auto next = real<size_t(const void*, size_t, size_t, FILE*)>("fwrite");
     if (failsNow()) return errno = ENOSPC, 0;
@@ -35,11 +35,11 @@ extern "C" size_t fwrite(const void* from, size_t size, size_t count, FILE* file
 extern "C" int fclose(FILE* file) {
     static const auto next = real<int(FILE*)>("fclose");
     if (!failsNow()) return next(file);
-    ::__fpurge(file);  // what it held back is lost
+    ::__fpurge(file);  // drops the buffered bytes
     next(file);
     return errno = ENOSPC, EOF;
 }
-// GDAL's threads pack blocks, and tell nobody when they have no memory for that.
+// GDAL's threads compress blocks, and report no error when they run out of memory.
 extern "C" int deflateInit_(z_streamp stream, int level, const char* version, int size) {
     static const auto next = real<int(z_streamp, int, const char*, int)>("deflateInit_");
     if (!failsNow()) return next(stream, level, version, size);
@@ -50,7 +50,7 @@ extern "C" int deflateInit_(z_streamp stream, int level, const char* version, in
 namespace vexa {
 namespace {
 
-constexpr int32_t width = 160, height = 100;  // more than any file holds back
+constexpr int32_t width = 160, height = 100;  // more pixels than any buffer holds
 
 class FailingWrite : public TestFolder {
 protected:
@@ -58,7 +58,7 @@ protected:
         OwnedPlane plane(width, height, PT_U8);
         plane.plane().valid.setAll();
         uint8_t* pixels = plane.plane().as<uint8_t>().pixels;
-        uint32_t noise = 1;  // which packs badly; the last two bits are the value
+        uint32_t noise = 1;  // noise, which compresses badly; the last two bits are the value
         for (int i = 0; i < width * height; ++i)
             pixels[i] = static_cast<uint8_t>((noise = noise * 1664525 + 1013904223) >> 24 & ~3u) | value;
         return plane;
@@ -69,7 +69,7 @@ protected:
         writer.write(0, 0, std::array{filled(value).plane()});
         writer.finish();
     }
-    // Of all pixels; -1 when they differ or can't be read. Cells twice as large come out of the pyramids.
+    // The value of all pixels; -1 if they differ or can't be read. With a cell size of 2 they come from the pyramids.
     int valueIn(const std::string& name, int32_t cellSize = 1) const {
         try {
             const OwnedPlane plane(width / cellSize, height / cellSize, PT_U8);
@@ -89,7 +89,7 @@ TEST_F(FailingWrite, IsTold) {
         std::string name;
         std::function<void()> work;
         std::function<bool()> isDone;
-        bool isInPlace = false;  // nothing can keep the old pixels
+        bool isInPlace = false;  // the file is changed directly, so the old pixels may be lost
     };
     std::vector<Case> cases{
         {"edit",
@@ -150,7 +150,7 @@ TEST_F(FailingWrite, IsTold) {
                 isTold = true;
                 EXPECT_EQ(failure.text().find(".saving"), std::string::npos) << failure.text();
             }
-            done = callsLeft >= 0;  // none has failed
+            done = callsLeft >= 0;  // no call has failed
             callsLeft = -1;
 
             if (done) {
@@ -162,7 +162,7 @@ TEST_F(FailingWrite, IsTold) {
                 EXPECT_EQ(valueIn("old.tif"), 1);
             }
         }
-        EXPECT_GT(calls, 1) << c.name;  // one failed at least
+        EXPECT_GT(calls, 1) << c.name;  // at least one call has failed
     }
 }
 

@@ -1,4 +1,4 @@
-// Copies are what they are copies of, or aren't made: where the format has no place for something, the companion has.
+// A copy has everything that the original has, or isn't made. What the format can't hold is in the companion file.
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/geometry/projection.h"
@@ -34,7 +34,7 @@ std::vector<double> valuesOf(const RasterSource& source, int32_t band, Resamplin
 
 class FaithfulCopyTest : public TestFolder {
 protected:
-    // Made by GDAL: pixels are (column + 3 row + band) % 250.
+    // Creates a file with GDAL. Its pixels are (column + 3 row + band) % 250.
     std::string make(const std::string& name, GDALDataType type, int bands, std::vector<const char*> options,
                      const std::function<void(GDALDataset&)>& finish = {}) {
         setUpGdal();
@@ -96,12 +96,13 @@ TEST_F(FaithfulCopyTest, landsWhereTheOriginalLies) {
             EXPECT_FALSE(fileExists(name));
             removeRasterFiles(path("a.tif"));
         }
-        const bool isRough = std::string(format) == "NITF" || std::string(format) == "HDF";  // but for the companion
+        // For these two formats, the companion has the exact georeference.
+        const bool isRough = std::string(format) == "NITF" || std::string(format) == "HDF";
         EXPECT_GE(kept, isRough ? 5 : 1) << format;
     }
 }
 
-// Some drivers turn over what lies nowhere, or only by points.
+// Some drivers flip rasters without a geotransform.
 TEST_F(FaithfulCopyTest, staysUprightWithoutAPlace) {
     for (const bool hasPoints : {false, true}) {
         const auto source = RasterSource::open(make("a.tif", GDT_Int16, 1, {}, [&](GDALDataset& dataset) {
@@ -110,10 +111,10 @@ TEST_F(FaithfulCopyTest, staysUprightWithoutAPlace) {
                           {},
                           {{0, 0, 500000, 5500000}, {width, 0, 500500, 5500010}, {0, height, 500010, 5499600}},
                           {}}
-                    .tell(dataset);
+                    .writeTo(dataset);
         }));
         for (const char* format : {"ASC", "netCDF", "RST", "ENVI", "IMG", "NITF", "MRF"}) {
-            if (hasPoints && std::string(format) == "NITF") continue;  // it takes four points
+            if (hasPoints && std::string(format) == "NITF") continue;  // this format needs four points
             SCOPED_TRACE(format);
             const std::string name = path("copy." + formatNamed(format).extension);
             EXPECT_EQ(valuesOf(*saveRaster(*source, name, formatNamed(format)), 1), valuesOf(*source, 1)) << hasPoints;
@@ -123,7 +124,8 @@ TEST_F(FaithfulCopyTest, staysUprightWithoutAPlace) {
     }
 }
 
-// Some drivers forget the unit, take a sphere for an ellipsoid, or write a file that only tells of an unknown map.
+// Some drivers forget the unit, replace the ellipsoid by a sphere, or write a file that only names an unknown
+// reference.
 TEST_F(FaithfulCopyTest, namesTheMapSoThatOthersFindThePlace) {
     const std::pair<const char*, Coord> maps[]{{"EPSG:32633", {500000, 5500000}},
                                                {"EPSG:2263", {1000000, 200000}},
@@ -165,7 +167,7 @@ TEST_F(FaithfulCopyTest, namesTheMapSoThatOthersFindThePlace) {
             EXPECT_NEAR(degrees(told).x, degrees(reference).x, 1e-6);
             EXPECT_NEAR(degrees(told).y, degrees(reference).y, 1e-6);
             const auto onTheGlobe = [&](const SpatialReference& of) {
-                if (of.name() == "NTF (Paris)") return corner;  // PROJ doesn't know that datum by GDAL's words for it
+                if (of.name() == "NTF (Paris)") return corner;  // PROJ doesn't know GDAL's name for this datum
                 return Projection(of, SpatialReference::fromCode(4326)).apply(corner);
             };
             for (const SpatialReference& seen : {RasterSource::open(name)->info()->reference, told}) {
@@ -179,7 +181,7 @@ TEST_F(FaithfulCopyTest, namesTheMapSoThatOthersFindThePlace) {
         EXPECT_GE(kept[format], 5) << format;
 }
 
-// IMAGINE files tell a shift of the datum with each, which no host has asked for.
+// IMAGINE files store datum parameters with each reference, which must not make it a different one.
 TEST_F(FaithfulCopyTest, ofImagineFilesTakesAnyReference) {
     const auto copy =
         saveRaster(*RasterSource::open(make("a.tif", GDT_Byte, 1, {})), path("b.img"), formatNamed("IMG"));
@@ -192,7 +194,7 @@ TEST_F(FaithfulCopyTest, ofImagineFilesTakesAnyReference) {
     }
 }
 
-// Grids of plain text have theirs in a file beside them, which others of their name may read, too.
+// For text grids the reference is in a .prj file, which other rasters with the same stem may read.
 TEST_F(FaithfulCopyTest, learnsItsMapLater) {
     const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}));
     const auto copy = saveRaster(*source, path("b.asc"), formatNamed("ASC"));
@@ -237,7 +239,7 @@ TEST_F(FaithfulCopyTest, keepsTheHolesOfEachBand) {
     }
 }
 
-// Some programs tell one that pixels can't have. It marks none.
+// Some programs write a NoData value that the pixel type can't have. It must not mark any pixel.
 TEST_F(FaithfulCopyTest, losesNoPixelsToAValueThatNoneHas) {
     const auto tellsOne = [](GDALDataset& dataset) { dataset.GetRasterBand(1)->SetNoDataValue(-99999); };
     const auto bytes = RasterSource::open(make("a.tif", GDT_Byte, 1, {}, tellsOne)),
@@ -277,12 +279,12 @@ TEST_F(FaithfulCopyTest, keepsHolesInHeaders) {
             removeRasterFiles(name);
         }
     }
-    // Its pixels would lie in a.tif.
+    // This format would write its pixels to a.tif.
     EXPECT_THROW(saveRaster(*RasterSource::open(path("a.tif")), path("a.tif.ers"), formatNamed("ERS")), Failure);
     EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->driver, "GTiff");
 }
 
-// Units are read before the new file takes the place of the old one.
+// Units must be read before the new file replaces the old one.
 TEST_F(FaithfulCopyTest, keepsUnitsOfARasterThatReplacesItself) {
     for (const rstPixelType type : {PT_U8, PT_S16}) {
         const std::string name = make("a.tif", GDT_Int16, 2, {}, [](GDALDataset& dataset) {
@@ -296,7 +298,7 @@ TEST_F(FaithfulCopyTest, keepsUnitsOfARasterThatReplacesItself) {
     }
 }
 
-// Or isn't made: numbers without their scale are others.
+// Without their scale the numbers would be wrong, so otherwise no copy is made.
 TEST_F(FaithfulCopyTest, keepsTheScaleOfNumbers) {
     make("a.tif", GDT_Byte, 1, {});
     const Description told{.items = {{"WAVELENGTH", "450"}}, .name = "Height", .unit = "m", .scale = 0.1, .offset = 50};
@@ -328,7 +330,7 @@ TEST_F(FaithfulCopyTest, tellsStatisticsOfItsOwnPixelsAlone) {
             saveRaster(*source, path("copy"), formatNamed(format), {.options = {option}, .replace = true});
         EXPECT_EQ(copy->info()->bands[0].statistics.has_value(), keeps) << option;
     }
-    // Another image that takes the place of the old one, whose companion stays.
+    // Another image replaces the old one, whose companion file stays.
     const std::string name = path("a.tif");
     replaceFile(name, readFile(make("other.tif", GDT_Byte, 3, {"PHOTOMETRIC=RGB"})));
     ASSERT_TRUE(fileExists(name + ".aux.xml"));
@@ -344,7 +346,7 @@ TEST_F(FaithfulCopyTest, tellsStatisticsOfItsOwnPixelsAlone) {
     EXPECT_FALSE(RasterSource::open(path("same.tif"))->info()->bands[0].statistics);
 }
 
-// With a type change and without, each road of copying.
+// The test covers copies with and without a change of the pixel type, which are made in different ways.
 TEST_F(FaithfulCopyTest, keepsTheRolesOfBands) {
     for (const int bands : {3, 4, 5})
         for (const GDALDataType type : {GDT_Byte, GDT_UInt16}) {
@@ -419,7 +421,7 @@ TEST_F(FaithfulCopyTest, seesNoDataBelowZeroInSignedBytes) {
     }
 }
 
-// Its colours may be lost, its pixels not.
+// If the format can't hold the palette, the pixels are written without it.
 TEST_F(FaithfulCopyTest, writesPixelsWhoseColoursHaveNoPlace) {
     const auto source = RasterSource::open(make("a.tif", GDT_UInt16, 1, {}, [](GDALDataset& dataset) {
         GDALColorTable colors;
@@ -436,7 +438,7 @@ TEST_F(FaithfulCopyTest, writesPixelsWhoseColoursHaveNoPlace) {
     }
 }
 
-// GDAL's own copying would take minutes and gigabytes for it.
+// GDAL's own copying would need minutes and gigabytes for this file.
 TEST_F(FaithfulCopyTest, needsNoTransferFunctionOfRealNumbers) {
     const auto source =
         RasterSource::open(make("a.tif", GDT_Float32, 1,
@@ -464,7 +466,7 @@ TEST_F(FaithfulCopyTest, refusesHalfAFile) {
     }
 }
 
-// Before the pixels lies a small image with an end of its own, and telephones put whole videos behind them.
+// A thumbnail before the pixels has an end marker of its own, and phones append whole videos.
 TEST_F(FaithfulCopyTest, knowsWherePhotosEnd) {
     saveRaster(*RasterSource::open(make("a.tif", GDT_Byte, 1, {})), path("a.jpg"), formatNamed("JPEG"));
     std::string photo = readFile(path("a.jpg"));
@@ -477,11 +479,12 @@ TEST_F(FaithfulCopyTest, knowsWherePhotosEnd) {
     EXPECT_THROW(RasterSource::open(path("b.jpg"))->checkIsWhole(), Failure);
 }
 
-// Behind the blocks of an IMAGINE file others write where there is room, and when it was changed; GDAL writes zeros.
+// Other programs store free space and the time of the last change after the blocks of an IMAGINE file. GDAL writes
+// zeros there.
 void fillAsOthersDo(const std::string& imagine) {
     std::string content = readFile(imagine);
     const size_t name = content.find(std::string("\0RasterDMS\0", 11)) + 1;
-    if (name == 0) return;  // the pixels lie beside it
+    if (name == 0) return;  // the pixels are in another file
     uint32_t table[2];      // position and size
     std::memcpy(table, &content[name - sizeof table], sizeof table);
     const uint32_t behind[] = {0, 2000, 1'200'000'000, 0};
@@ -504,7 +507,7 @@ TEST_F(FaithfulCopyTest, tilesAreWantedAndReadWhateverTheSize) {
     EXPECT_EQ(valuesOf(*copy, 1), valuesOf(*RasterSource::open(original), 1));
 }
 
-// Formats that give zeros or grey for what is missing, or look for it for ever.
+// These formats return zeros or grey for missing pixels, or search for them forever.
 TEST_F(FaithfulCopyTest, refusesWhatWasCutOff) {
     const std::string original = make("a.tif", GDT_Byte, 1, {});
     for (const auto& [driver, option, pixels] : {std::tuple("ENVI", "", "cut.ENVI"),
@@ -535,7 +538,7 @@ TEST_F(FaithfulCopyTest, refusesWhatWasCutOff) {
         EXPECT_FALSE(fileExists(path("copy.tif")) || fileExists(path("copy.crf")));
         const OwnedPlane small(width / 2, height / 2, PT_U8);
         EXPECT_THROW(half->read(1, {0, 0, width, height}, small.plane()), Failure);
-        if (std::string(driver) == "ENVI") {  // what is there can be read
+        if (std::string(driver) == "ENVI") {  // the remaining pixels can be read
             const OwnedPlane line(width, 1, PT_U8);
             EXPECT_NO_THROW(half->read(1, {0, height / 2 - 1, width, 1}, line.plane()));
             EXPECT_THROW(half->read(1, {0, height / 2, width, 1}, line.plane()), Failure);

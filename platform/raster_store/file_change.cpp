@@ -25,7 +25,7 @@ bool isThere(const std::string& path, const FileChange& change) {
     return change.isThere(*dataset) && !(change.dropsDerivedData && hasDerivedData(*dataset));
 }
 
-// False when the format doesn't listen to its companion.
+// False when the format doesn't use its companion for this.
 bool changeCompanion(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
     CompanionDraft aux(path, ".aux.xml", true);
     if (change.prepare) change.prepare(aux.linked());
@@ -47,8 +47,8 @@ bool changeCompanion(const std::string& path, const std::vector<std::string>& fo
     return true;
 }
 
-// Products of many files, and rasters inside of others, often can't be opened for changes; GDAL then keeps what is said of
-// them in their companion. Where that doesn't help, the reason why they couldn't be opened is the one to tell.
+// Changes products of many files, and rasters inside of other files. Most can't be opened for changes; opened for
+// reading, GDAL stores changes in their companion. If that doesn't work either, the error from opening is raised.
 void changeInPlace(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
     const WriteClaim claim(path);
     const WaitingEdits edits(path);
@@ -72,7 +72,8 @@ void changeInPlace(const std::string& path, const std::vector<std::string>& fore
     if (change.make(*dataset) != CE_None) giveUp();
     closeChecked(std::move(dataset), errors);
     restoreAuxElements(path, foreign);
-    if (!change.isThere(*openRasterFile(path))) giveUp();  // pyramids may be those of other files
+    // Derived data isn't checked here, because the pyramids may belong to other files.
+    if (!change.isThere(*openRasterFile(path))) giveUp();
 }
 
 void changeCopy(const std::string& path, const FileChange& change) {
@@ -85,7 +86,7 @@ void changeCopy(const std::string& path, const FileChange& change) {
             try {
                 return openRasterFile(copy, FileUse::change);
             } catch (const Failure&) {
-                refuse(path);  // it can be read, so its format doesn't let anybody change it
+                refuse(path);  // it can be read, so its format can't be changed
             }
         }();
         if (change.dropsDerivedData) dropDerivedData(*dataset);
@@ -101,7 +102,8 @@ void changeCopy(const std::string& path, const FileChange& change) {
 
 void changeFile(const std::string& path, const FileChange& change) {
     if (isAuxOutdated(path)) dropAuxStatistics(path, true);
-    // Others that tell of the pixels, which stay: the raster's own file may get younger than these.
+    // Companions that stay valid, since the pixels don't change. They are marked as up to date at the end, because the
+    // raster's own file may become younger than they are.
     std::vector<const char*> companions{".vat.dbf", ".ovr"};
     std::erase_if(companions, [&](const char* one) { return isAuxOutdated(path, one); });
     const std::vector<std::string> foreign = foreignAuxElements(path);

@@ -1,5 +1,6 @@
-// Changes of what a raster says of itself beside its pixels. They go into its companion file where the format lets that
-// speak, else into a copy of the raster that takes its place: a full disk or a killed process leaves it as it was.
+// Changes a raster's metadata, such as its georeference. The change goes into the .aux.xml file if the format gives
+// that precedence, otherwise into a copy that then replaces the raster. A full disk or a killed process leaves the
+// raster as it was.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
@@ -10,13 +11,15 @@ namespace vexa {
 
 struct FileChange {
     std::function<CPLErr(GDALDataset&)> make;
-    std::function<bool(GDALDataset&)> isThere;                // asked of the raster as it is read afterwards
-    bool dropsDerivedData = false;                            // statistics, histograms and pyramids are no longer true
-    std::function<void(const std::string& path)> prepare;     // the companion, before GDAL reads it
-    std::function<void(const std::string& path)> tellBeside;  // the companion, where the driver puts nothing there
-    std::function<void(const std::string& path)> correct;     // the raster's own files, where the driver gets it wrong
+    std::function<bool(GDALDataset&)> isThere;  // checks the change on the newly opened raster
+    // Deletes statistics, histograms and pyramids, which the change makes invalid.
+    bool dropsDerivedData = false;
+    std::function<void(const std::string& path)> prepare;     // changes the companion before GDAL reads it
+    std::function<void(const std::string& path)> tellBeside;  // changes the companion if the driver doesn't write to it
+    // Mends the raster's own files after drivers that write them wrong.
+    std::function<void(const std::string& path)> correct;
 };
-// Raises E_NOTIMPL when the format can't keep it.
+// Raises E_NOTIMPL when the format can't hold the change.
 void changeFile(const std::string& path, const FileChange& change);
 
 }  // namespace vexa

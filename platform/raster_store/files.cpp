@@ -24,7 +24,7 @@ constexpr size_t pieceSize = size_t{8} << 20;
 
 bool isLocal(const std::string& name) { return !isWholeName(name); }
 
-// Local files tell by errno, stores by an error of their own.
+// Local files report errors by errno, stores by GDAL's own error codes.
 [[noreturn]] void raise(const std::string& path, const char* what, const GdalErrors& errors) {
     const int error = VSIGetLastErrorNo();
     const std::string why = VSIGetLastErrorMsg();
@@ -42,7 +42,7 @@ public:
     File(const std::string& path, const char* mode) : path_(path), errors_(path_) {
         VSIErrorReset();
         errno = 0;
-        // Some stores open whatever they are asked for, and have nothing to read then.
+        // Some stores open any name without an error, and then have nothing to read.
         const bool missing = !isLocal(path) && *mode == 'r' && !exists(path);
         if (missing && VSIGetLastErrorNo() != VSIE_AWSAccessDenied)
             fail(STG_E_FILENOTFOUND, "There is no " + path_ + ", or it is closed to us.");
@@ -70,22 +70,22 @@ public:
         if (isLocal(path_) && errno) failWithErrno(path_, "can't be written");
         raise(path_, "can't be written", errors_);
     }
-    void finish() {  // stores get a file when it is closed
+    void finish() {  // stores upload a file when it is closed
         errno = 0;
         const bool done = VSIFCloseL(std::exchange(handle_, nullptr)) == 0 && !errors_.any();
         if (!done && isLocal(path_) && errno) failWithErrno(path_, "can't be written");
         if (!done) raise(path_, "can't be written", errors_);
     }
-    // Whether something is there now that was given up before its end.
-    bool leavesPart() {
-        if (!handle_) return !keepsOldOne();
+    // Closes a file after a failure. True if an incomplete file may now be at its path.
+    bool leavesIncompleteFile() {
+        if (!handle_) return !replacesWhenComplete();
         const bool isClosed = VSIFCloseL(std::exchange(handle_, nullptr)) == 0;
-        return !keepsOldOne() || (isClosed && !hasFailed_);
+        return !replacesWhenComplete() || (isClosed && !hasFailed_);
     }
 
 private:
-    // Until it has got all of the new one. The others fill it bit by bit.
-    bool keepsOldOne() const {
+    // These stores replace a file after a complete upload. Others write to the file itself.
+    bool replacesWhenComplete() const {
         const std::string name = gdalName(path_);
         return std::ranges::any_of(std::initializer_list{"/vsis3/", "/vsigs/", "/vsioss/", "/vsiswift/"},
                                    [&](const char* store) { return name.starts_with(store); });
@@ -97,7 +97,7 @@ private:
     bool hasFailed_ = false;
 };
 
-// Runs `fill` on a new file, which is seen when it is whole.
+// Lets `fill` write a new file, which gets its name when it is complete.
 void writeWhole(const std::string& path, const std::function<void(File&)>& fill) {
     std::optional<Draft> draft;
     if (isLocal(path) && !isDraft(path)) draft.emplace(Draft::fileFor(path));
@@ -109,7 +109,7 @@ void writeWhole(const std::string& path, const std::function<void(File&)>& fill)
         file->finish();
         if (draft) renameFile(made, path);
     } catch (...) {
-        if (!isLocal(path) && file && file->leavesPart()) VSIUnlink(gdalName(path).c_str());
+        if (!isLocal(path) && file && file->leavesIncompleteFile()) VSIUnlink(gdalName(path).c_str());
         throw;
     }
 }
@@ -152,7 +152,7 @@ std::vector<Entry> list(const std::string& folder, bool withFolders) {
         const std::string name = entry->pszName;
         if (entry->bModeKnown && (entry->bSizeKnown || VSI_ISDIR(entry->nMode)))
             entries.push_back({name, factsOf(entry->nMode, entry->nSize, entry->bMTimeKnown ? entry->nMTime : 0)});
-        else  // a link that leads nowhere is an entry, too: whoever wants to read it shall hear of it
+        else  // a broken link is listed, so that reading it raises an error
             entries.push_back({name, facts(joinPath(folder, "") + name).value_or(Facts{})});
     }
     return entries;
@@ -224,7 +224,7 @@ void rename(const std::string& from, const std::string& to) {
 }
 
 void remove(const std::string& path) {
-    if (isLocal(path)) {  // links are removed, not what they lead to
+    if (isLocal(path)) {  // removes links, not their targets
         std::error_code error;
         fs::remove_all(path, error);
         if (!error) return;
@@ -252,7 +252,7 @@ void setAccess(const std::string& start, const std::map<std::string, std::string
     setUpGdal();
     std::string prefix = gdalName(start);
     while (prefix.ends_with('/'))
-        prefix.pop_back();  // or it wouldn't count for the bucket itself, which is asked for lists
+        prefix.pop_back();  // with a '/' the options wouldn't apply when the bucket itself is listed
     for (const auto& [name, value] : options) VSISetPathSpecificOption(prefix.c_str(), name.c_str(), value.c_str());
 }
 

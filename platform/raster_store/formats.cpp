@@ -18,10 +18,10 @@ struct Row {
     const char* name;
     const char* driver;
     const char* extension;
-    const char* otherNames;  // between bars
-    const char* options;     // of creation, separated by blanks
+    const char* otherNames;  // each between bars
+    const char* options;     // GDAL's creation options, separated by blanks
 };
-// The first row of a driver is the one that its files are called by.
+// The first row of a driver gives the name of its format.
 constexpr Row rows[] = {
     {"TIFF", "GTiff", "tif", "|TIF|GTIFF|TFF|", "BIGTIFF=IF_SAFER"},
     {"COG", "COG", "tif", "", "BIGTIFF=IF_SAFER COMPRESS=LZW"},
@@ -49,20 +49,21 @@ constexpr Row rows[] = {
     {"ASRP or USRP Image", "SRP", "img", "", ""},
 };
 
-// Drivers that say they write and do it badly: the first two hold no pixels, only pointers to files that may be gone
-// tomorrow; the next take some valid values for holes; the last end the process.
+// Drivers that can write, but not reliably. The first two store references to other files instead of pixels. The next
+// ones use some valid values as NoData. The last ones end the process.
 constexpr std::string_view unsound[] = {"VRT",  "DERIVED", "XPM",  "ISIS2", "ISIS3",   "RMF",
                                         "FITS", "GS7BG",   "GSBG", "GTX",   "CTable2", "MBTiles"};
-// These have to know the whole raster before they begin; the last one, which value is free to stand for no data.
+// These drivers need the whole raster before they begin to write. The last one needs to know which value is free for
+// NoData.
 constexpr std::string_view copyOnly[] = {"NITF", "MRF", "netCDF", "SAGA"};
-// Who makes rasters block by block also changes them, but for these two kinds: some are done with a file once it is closed,
-// or lose the other bands of a block that gets new pixels in one of them; others only change what is there.
+// Drivers that write block by block can usually change a file as well, with two exceptions. Some can't change a closed
+// file, or lose the other bands of a block when one band gets new pixels. Others can change files, but not create them.
 constexpr std::string_view closedForGood[] = {"BAG", "HDF4Image", "ILWIS", "ISIS3", "MRF", "Zarr"};
 constexpr std::string_view changeOnly[] = {"DTED", "SIGDEM", "SRTMHGT"};
-// Whose headers name the value of the pixels without data. The others are pictures, or have masks of their own.
+// These drivers write a NoData value into the header. Others write pictures, or have masks.
 constexpr std::string_view withNoData[] = {"AAIGrid", "EHdr", "ENVI",   "ERS",     "GPKG", "GRIB", "GSAG",  "HDF4Image",
                                            "HFA",     "MRF",  "PCIDSK", "RRASTER", "RST",  "SAGA", "netCDF"};
-// These round whole numbers that are larger than a byte, or cut them off.
+// These drivers round integers of more than 8 bits, or cut them off.
 constexpr std::string_view bytesOnly[] = {"GRIB", "JPEG"};
 
 bool isOneOf(std::span<const std::string_view> names, std::string_view name) {
@@ -79,10 +80,10 @@ std::optional<RasterFormat> describe(const Row* row, GDALDriver* driver) {
     format.driver = driver->GetDescription();
     format.name = row ? row->name : format.driver;
     const char* extension = driver->GetMetadataItem(GDAL_DMD_EXTENSION);
-    if (!extension) extension = driver->GetMetadataItem(GDAL_DMD_EXTENSIONS);  // the usual one comes first
+    if (!extension) extension = driver->GetMetadataItem(GDAL_DMD_EXTENSIONS);  // the most common one comes first
     const std::string known = extension ? extension : "";
     format.extension = row ? row->extension : known.substr(0, known.find(' '));
-    // Texts such as XYZ have no types of pixels.
+    // Text formats such as XYZ list no pixel types.
     const bool isSound = !isOneOf(unsound, format.driver) && driver->GetMetadataItem(GDAL_DMD_CREATIONDATATYPES);
     format.canCreate = isSound && says(GDAL_DCAP_CREATE) && !isOneOf(copyOnly, format.driver);
     format.canCopy = isSound && says(GDAL_DCAP_CREATECOPY);
@@ -172,7 +173,7 @@ std::optional<rstPixelType> storableType(const RasterFormat& format, rstPixelTyp
     const auto stores = [&](rstPixelType candidate) {
         if (types.FindString(GDALGetDataTypeName(gdalTypeOf(candidate))) < 0) return false;
         if (candidate != PT_U8 && isInteger(candidate) && isOneOf(bytesOnly, format.driver)) return false;
-        if (candidate <= PT_U8 && format.driver == "PCRaster") return false;  // they would become 0 and 1
+        if (candidate <= PT_U8 && format.driver == "PCRaster") return false;  // values would become 0 and 1
         if (candidate == PT_S8)
             return options.find("'PIXELTYPE'") != std::string::npos ||
                    options.find("\"PIXELTYPE\"") != std::string::npos;
@@ -180,7 +181,7 @@ std::optional<rstPixelType> storableType(const RasterFormat& format, rstPixelTyp
             return options.find("'NBITS'") != std::string::npos || options.find("\"NBITS\"") != std::string::npos;
         return true;
     };
-    // From small to large; a type of the same size comes first when it is the one that was asked for.
+    // From small to large; of two types with the same size, the requested one is tried first.
     constexpr std::array order{PT_U1,  PT_U2,  PT_U4,  PT_U8,   PT_S8,   PT_U16,  PT_S16, PT_U32,
                                PT_S32, PT_F32, PT_F64, PT_CS16, PT_CS32, PT_CF32, PT_CF64};
     if (stores(type)) return type;

@@ -1,5 +1,4 @@
-// The formats of raster files by their names: what hosts call them, which driver stands behind each, and which
-// files they make.
+// Raster formats by their names: the names that hosts use, the GDAL driver behind each, and the files that it writes.
 #pragma once
 
 #include <vexa/packings.h>
@@ -13,32 +12,33 @@
 namespace vexa {
 
 struct RasterFormat {
-    std::string name;                  // "TIFF", "IMAGINE Image"; for formats that hosts have no name for, GDAL's
+    std::string name;                  // "TIFF", "IMAGINE Image"; GDAL's name if hosts have none
     std::string driver;                // GDAL's short name
     std::string extension;             // without a dot; empty for folders without one
-    std::vector<std::string> options;  // that make the driver write this format, and without loss
+    std::vector<std::string> options;  // make the driver write this variant of the format, without loss
     bool isFolder = false;
-    bool canCreate = false;  // block by block
-    bool canCopy = false;    // from a finished raster
-    bool canEdit = false;    // pixels of a file that is there; others are written as a whole
-    bool hasNoData = false;  // its files name a value for holes, and few programs look for a mask beside them
+    bool canCreate = false;  // can be written block by block
+    bool canCopy = false;    // can be written from a finished raster
+    bool canEdit = false;    // can change pixels of an existing file; others are written as a whole
+    bool hasNoData = false;  // files contain a NoData value, and few programs look for a mask beside them
     bool isWritable() const { return canCreate || canCopy; }
 };
 
-// By a name, an extension or a driver, in any letter case; none when there is no such format.
+// Finds a format by name, extension or driver, ignoring letter case; empty when there is none.
 std::optional<RasterFormat> findFormat(std::string_view name);
-std::optional<RasterFormat> formatOfPath(std::string_view path);  // by its extension
+std::optional<RasterFormat> formatOfPath(std::string_view path);  // by the extension
 RasterFormat formatNamed(std::string_view name);                  // raises E_INVALIDARG
 std::string formatNameOf(std::string_view driver);
-// In files of most formats one mask tells of the holes of all bands.
+// True if the format has a validity mask for each band. Most formats have one mask for all bands.
 bool hasMaskForEachBand(std::string_view driver);
 inline constexpr auto formatWithMaskForEachBand = "CRF";
-// Where a raster of this name is written. Files of MRF need their extension: what stands before it names their pixels.
+// The path at which a raster with this name is written. MRF files need their extension, because the pixels are in files
+// named by the stem.
 std::string pathIn(const RasterFormat& format, const std::string& path);
 std::string driverOf(
-    const std::string& path);  // the one that claims the file, after a look into it; empty when none does
+    const std::string& path);  // the driver that recognises the file by its content; empty when none does
 
-// The smallest type that the format stores and that holds every value of `type`; none when it has no such type.
+// The smallest pixel type of the format that holds every value of `type`; empty when it has none.
 std::optional<rstPixelType> storableType(const RasterFormat& format, rstPixelType type);
 
 }  // namespace vexa

@@ -24,16 +24,16 @@
 namespace vexa {
 namespace {
 
-// GDAL packs and unpacks blocks in threads of its own, where none of ours listens. What fails there is kept for the one
-// who waits for it and learns only that something failed.
+// GDAL compresses blocks in threads of its own, where no GdalErrors listens. Errors there are kept for the caller who
+// waits for the result and only learns that something failed.
 std::mutex elsewhereMutex;
 std::atomic<uint64_t> failuresElsewhere = 0;
-std::string& textElsewhere = *new std::string;  // never destroyed: those threads may outlive the end of main
+std::string& textElsewhere = *new std::string;  // never destroyed: GDAL's threads may outlive main
 std::atomic<int> listeners = 0;
 
-void keepFromElsewhere(CPLErr kind, CPLErrorNum number, const char* text) {
+void keepErrorOfThread(CPLErr kind, CPLErrorNum number, const char* text) {
     if (kind == CE_Failure && strstr(text, "Error when compressing"))
-        loseAnyWrite(errno == ENOMEM ? ENOMEM : EIO);  // whoever waits won't learn of it
+        markAllWritesLost(errno == ENOMEM ? ENOMEM : EIO);  // the waiting caller doesn't get this error
     if (kind == CE_Debug || listeners == 0) return CPLDefaultErrorHandler(kind, number, text);
     if (kind < CE_Failure) return;
     const std::lock_guard lock(elsewhereMutex);
@@ -43,18 +43,18 @@ void keepFromElsewhere(CPLErr kind, CPLErrorNum number, const char* text) {
 
 std::atomic<int> forks = 0;
 
-// For unpacked blocks of ours. Memory that is new to the process takes longer than most of what is done with the blocks, so
-// there is little until a raster needs more.
+// The size of the block cache in bytes. It is small until a raster needs more, because touching new memory costs more
+// than most operations on the blocks.
 std::atomic<int64_t> room = 128 << 20;
-// GDAL itself keeps to it in a process that is ours alone. Elsewhere it goes by the host's setting.
+// In a process of its own, the system sets GDAL's cache to this size. In other processes the host's setting counts.
 bool keepsToRoom = false;
 
 int cores() {
-    static const int count = CPLGetNumCPUs();  // which looks into a file
+    static const int count = CPLGetNumCPUs();  // reads a file, so it is called once
     return count;
 }
 
-// So many at once, beside those that run already.
+// Tells whether the system lets the process start `count` more threads.
 bool canHaveThreads(int count) {
     std::mutex mutex;
     std::condition_variable ended;
@@ -78,18 +78,18 @@ bool canHaveThreads(int count) {
 
 std::atomic<int> packingThreads = 1;
 
-void haveNoThreads() {
+void useNoThreads() {
     packingThreads = 1;
     CPLSetConfigOption("GDAL_NUM_THREADS", "1");
 }
 
-// GDAL makes its threads when it has work for them, and waits for ever when they don't come. So they are all made here, by
-// a file with a block for each, or there are none.
+// Starts GDAL's threads now, by writing a file with a block for each. GDAL would otherwise start them on demand, and
+// wait forever if the system refuses. If not all of them can run, none is used.
 void startThreads() {
     const char* option = CPLGetConfigOption("GDAL_NUM_THREADS", "ALL_CPUS");
     const int count = EQUAL(option, "ALL_CPUS") ? CPLGetNumCPUs() : atoi(option);
     if (count < 2) return;
-    if (!canHaveThreads(count)) return haveNoThreads();
+    if (!canHaveThreads(count)) return useNoThreads();
     packingThreads = count;
     const PackingThreads all;
     constexpr int size = 16;
@@ -117,18 +117,18 @@ void setUpGdal() {
                              replaceThreads();
                          });
         keepDatabaseLocks();
-        projContext();  // opens PROJ's database, and lets forks wait for it; GDAL wouldn't
+        projContext();  // opens PROJ's database, and makes forks wait for it, which GDAL doesn't
         const auto suggest = [](const char* name, const char* value) {
             if (!CPLGetConfigOption(name, nullptr)) CPLSetConfigOption(name, value);
         };
-        // A server that says nothing any more is given up: GDAL would wait for ever.
+        // Gives up on servers that stop answering; by default GDAL waits forever.
         suggest("GDAL_HTTP_CONNECTTIMEOUT", "30");
         suggest("GDAL_HTTP_LOW_SPEED_LIMIT", "1");  // bytes a second
         suggest("GDAL_HTTP_LOW_SPEED_TIME", "60");
         watchWrites();
         GDALAllRegister();
         if (CPLGetConfigOption("GDAL_CACHEMAX", nullptr))
-            room = std::numeric_limits<int64_t>::max();  // GDAL keeps to it
+            room = std::numeric_limits<int64_t>::max();  // GDAL keeps to that limit itself
         else room = std::min<int64_t>(room, usableMemory() / 20), keepsToRoom = std::getenv("VEXA_OWN_PROCESS");
         if (keepsToRoom) GDALSetCacheMax64(room);
         startThreads();
@@ -136,13 +136,13 @@ void setUpGdal() {
         registerComputedRasters();
         registerVariables();
         registerStac();
-        // A host that listens itself goes on doing so.
-        if (const auto previous = CPLSetErrorHandler(&keepFromElsewhere); previous != &CPLDefaultErrorHandler)
+        // If the host has set an error handler of its own, that is restored.
+        if (const auto previous = CPLSetErrorHandler(&keepErrorOfThread); previous != &CPLDefaultErrorHandler)
             CPLSetErrorHandler(previous);
     });
 }
 
-// What somebody has set stands.
+// Options that the host has set stay.
 KeepingNoPictures::KeepingNoPictures()
     : rasters_("MRF_BYPASSCACHING", CPLGetConfigOption("MRF_BYPASSCACHING", nullptr) ? nullptr : "YES"),
       maps_("GDAL_ENABLE_WMS_CACHE", CPLGetConfigOption("GDAL_ENABLE_WMS_CACHE", nullptr) ? nullptr : "NO") {}
@@ -153,7 +153,7 @@ PackingThreads::PackingThreads(bool wanted)
 
 void makeRoomFor(GDALDataset& dataset) {
     if (dataset.GetRasterCount() == 0) return;
-    constexpr int64_t tile = 2048;  // as large as the parts get that rasters are read and written in
+    constexpr int64_t tile = 2048;  // the largest tiles in which rasters are read and written
     GDALRasterBand& band = *dataset.GetRasterBand(1);
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
@@ -163,7 +163,7 @@ void makeRoomFor(GDALDataset& dataset) {
     if (wanted <= room) return;
     const int64_t most = std::min(wanted, usableMemory() / 20);
     static std::mutex& mutex = *new std::mutex;
-    const std::lock_guard lock(mutex);  // for less than there is, GDAL would write blocks of others here
+    const std::lock_guard lock(mutex);  // shrinking the cache would make GDAL write blocks of other rasters here
     if (most <= room) return;
     room = most;
     if (keepsToRoom) GDALSetCacheMax64(most);
@@ -198,7 +198,7 @@ GdalErrors::~GdalErrors() {
 
 void GdalErrors::keep(CPLErr kind, CPLErrorNum number, const char* text) {
     auto& state = *static_cast<State*>(CPLGetErrorHandlerUserData());
-    // Half of a JPEG file is worth a warning to GDAL, and the rest is grey.
+    // GDAL only warns about a truncated JPEG file, and returns grey for the rest. Here this warning counts as an error.
     const bool cut = kind == CE_Warning && strstr(text, "Premature end of JPEG file");
     if ((kind < CE_Failure && !cut) || state.failed) return;
     state.failed = true;
@@ -248,7 +248,7 @@ void closeChecked(DatasetHandle dataset, const GdalErrors& errors) {
     writeMasks(*dataset);
     dataset->FlushCache(true);
     dataset.reset();
-    checkLostWrites(path, std::string(errors.name()));  // which also knows why
+    checkLostWrites(path, std::string(errors.name()));  // raises the reason, if it is known
     errors.check("can't be written");
 }
 

@@ -1,5 +1,5 @@
-// GDAL, which reads and writes the files of rasters, as this folder uses it: set up once, its errors turned into ours,
-// its pixel types told in ours. No header outside of this folder names it.
+// The connection to GDAL, which reads and writes raster files: it is set up once, its errors become exceptions, and its
+// pixel types are converted. No header outside of this folder names GDAL.
 #pragma once
 
 #include "platform/com/error.h"
@@ -13,23 +13,25 @@
 
 namespace vexa {
 
-// Registers the drivers, once a process. The process is the host's, who uses GDAL as well: what is set for all of it stays as
-// it was, and what only we want is set for a thread (ThreadOption) or a piece of work.
+// Registers the drivers, once per process. The process belongs to the host, which may use GDAL itself. Global settings
+// are therefore left alone, and other settings apply to a thread (ThreadOption) or to one task.
 void setUpGdal();
 
-// GDAL keeps unpacked blocks, and would go on to take new memory for more, which is slow. So a thread that has brought its share of
-// the room empties the raster that it reads. Never another one: GDAL would write changed blocks here, while the thread that changes
-// them packs or closes that file.
-bool hasBroughtManyBlocks(int64_t cacheUsedBefore);  // since it was last told so
-// There is room for as many as parts of this raster share that lie beside each other, on each thread. Otherwise they would be
-// unpacked anew for each part.
+// Tells whether this thread should now flush the raster that it reads from GDAL's block cache. GDAL would otherwise
+// allocate ever more memory for blocks, which is slow. True each time the thread has filled its share of the cache.
+// Only its own raster may be flushed: GDAL might write changed blocks of another one here, while the thread that
+// changes them compresses or closes that file.
+bool hasBroughtManyBlocks(int64_t cacheUsedBefore);
+// Enlarges the block cache so that neighbouring tiles of the raster, read on all cores, find the blocks that they
+// share. Otherwise each tile would unpack them again.
 void makeRoomFor(GDALDataset& dataset);
-int64_t roomForBlocks();  // bytes, of all rasters that were opened so far
+int64_t roomForBlocks();  // bytes, for the blocks of all open rasters
 
-// Whether each block holds all bands, pixel by pixel.
+// True if blocks contain all bands, pixel by pixel (pixel interleaving).
 bool holdsBandsTogether(GDALDataset& dataset);
 
-// While it lives, GDAL's errors on this thread are kept instead of printed. Every call of GDAL stands under one.
+// Collects GDAL's errors on this thread, instead of having them printed, as long as the object lives. Every call to
+// GDAL needs one around it.
 //
 //     const GdalErrors errors("a.tif");
 //     if (band->RasterIO(...) != CE_None) errors.raise("can't be read");
@@ -41,8 +43,8 @@ public:
     GdalErrors& operator=(const GdalErrors&) = delete;
 
     std::string_view name() const { return name_; }
-    bool any() const { return state_.failed; }  // something went wrong, whatever the call answered
-    bool anyElsewhere() const;                  // in GDAL's own threads, perhaps while they worked for somebody else
+    bool any() const { return state_.failed; }  // true after an error, even if GDAL's call reported success
+    bool anyElsewhere() const;                  // in GDAL's own threads, which may have worked for another caller
     [[noreturn]] void raise(const char* what, HRESULT otherwise = E_FAIL) const;
     void check(const char* what) const {
         if (any()) raise(what);
@@ -52,15 +54,15 @@ private:
     struct State {
         bool failed = false;
         int systemError = 0;
-        uint64_t failuresElsewhere = 0;  // before this one
-        std::string text;                // of the first failure: the later ones follow from it
+        uint64_t failuresElsewhere = 0;  // at the time of construction
+        std::string text;                // of the first error, which causes the later ones
     };
     static void keep(CPLErr kind, CPLErrorNum number, const char* text);
     std::string_view name_;
     State state_;
 };
 
-// An option of GDAL's for what this thread does while it lives; null leaves it as it is.
+// Sets a GDAL option for this thread as long as the object lives; a null `value` leaves the option as it is.
 class ThreadOption {
 public:
     ThreadOption(const char* name, const char* value) : name_(value ? name : nullptr) {
@@ -78,8 +80,8 @@ private:
     std::optional<std::string> before_;
 };
 
-// A file that shows pictures of a server can name where they are kept for later. They would go into any file, or into any folder,
-// from which all that is older would be removed. Not by what this thread opens while this lives.
+// Keeps GDAL from caching images of servers on the disk for files that this thread opens, as long as the object lives.
+// Such a file chooses the place of the cache, so it could make GDAL write into any file, or empty any folder.
 class KeepingNoPictures {
 public:
     KeepingNoPictures();
@@ -88,12 +90,12 @@ private:
     const ThreadOption rasters_, maps_;
 };
 
-// Whether GDAL's own threads pack and unpack the blocks of the TIFF files that this thread opens, makes or copies while it
-// lives. Nothing else gives them to a file.
+// Decides whether GDAL's own threads compress and decompress blocks of the TIFF files that this thread opens, creates
+// or copies while it lives. No other code gives these threads to a file.
 //
-// What they unpack must go past GDAL's cache. To make room there, one of them would write a block of some other file, whose
-// owner waits for these very threads: none would ever go on. So such a file is read past the cache, and is for those who
-// read each block once; all others unpack on threads of their own.
+// With these threads, a file is read past GDAL's block cache. Otherwise there could be a deadlock: to make room in the
+// cache, such a thread would write a block of another file, whose owner waits for these very threads. So they are only
+// for callers that read each block once; all others decompress on their own thread.
 class PackingThreads {
 public:
     explicit PackingThreads(bool wanted = true);
@@ -102,26 +104,26 @@ private:
     const ThreadOption count_, pastCache_;
 };
 
-// 0, and one more in a process forked off from one that uses GDAL already.
+// The number of this process: 0 at first, and one more after each fork of a process that uses GDAL already.
 int processNumber();
 
-// What a forked process got from its parent stays the parent's: closing it would write the parent's pixels, or wait for
-// threads that only the parent has.
+// A forked process doesn't close the datasets of its parent. Closing would write the parent's pixels, or wait for
+// threads that exist only in the parent.
 struct CloseDataset {
     int process = processNumber();
     void operator()(GDALDataset* dataset) const;
 };
 using DatasetHandle = std::unique_ptr<GDALDataset, CloseDataset>;
-// Stands before each flush and close of a TIFF that was changed. GDAL rewrites its header, and gives up the queue that packs its
-// blocks, before it writes the last ones of its mask; another thread that needs room may be writing one of them just then.
+// Writes the mask of a changed TIFF; call it before each flush and close. GDAL rewrites the header and ends the queue
+// of compressed blocks before it writes the last blocks of the mask. Another thread that needs room in the cache may be
+// writing one of them at that time.
 void writeMasks(GDALDataset& dataset);
-// Closes and raises what went wrong when the last bytes were written, which a destructor would hide.
+// Closes a dataset and raises errors from writing its last bytes, which a destructor would hide.
 void closeChecked(DatasetHandle dataset, const GdalErrors& errors);
 
-// The type of a band's pixels; 64-bit integers, which blocks don't have, are read as 64-bit floats.
+// The type of a band's pixels. Pixel blocks have no 64-bit integers, so these are read as 64-bit floats.
 rstPixelType pixelTypeOf(GDALRasterBand& band);
-// How GDAL passes pixels of this type in memory; GDT_Unknown when it has nothing like it. A PT_S8 goes as the
-// byte it is.
+// GDAL's type for such pixels in memory; GDT_Unknown when there is none. PT_S8 is passed as GDT_Byte.
 GDALDataType gdalTypeOf(rstPixelType type);
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// What this library does to GDAL in a process that uses GDAL itself.
+// Tests what this library changes in a process that uses GDAL itself.
 #include "platform/raster_store/gdal.h"
 
 #include "platform/core/file.h"
@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 class OwnGdalOfHost : public TestFolder {};
 
 TEST_F(OwnGdalOfHost, HasItsSettingsAndThreads) {
-    testing::GTEST_FLAG(death_test_style) = "threadsafe";  // a process in which nobody has set up anything
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";  // starts a process in which GDAL isn't set up
     const auto work = [&] {
         ::alarm(20);
         const GIntBig room = GDALGetCacheMax64();
@@ -30,7 +30,7 @@ TEST_F(OwnGdalOfHost, HasItsSettingsAndThreads) {
         if (const pid_t child = ::fork()) {
             int status = 0;
             ::waitpid(child, &status, 0);
-            fs::remove_all(path(""));  // of this process, which ends here
+            fs::remove_all(path(""));  // this process ends here without a destructor
             ::_exit(WIFEXITED(status) && !HasFailure() ? WEXITSTATUS(status) : 9);
         }
         ::alarm(5);
@@ -44,7 +44,7 @@ TEST_F(OwnGdalOfHost, HasItsSettingsAndThreads) {
     EXPECT_EXIT(work(), testing::ExitedWithCode(0), "");
 }
 
-// No server is there, and the picture lies where GDAL kept it when there was one: under the sum of its address.
+// There is no server. The image is in GDAL's cache, where its name is the hash of its address.
 TEST_F(OwnGdalOfHost, WebMapsForWorkWithoutNetworkShowWhatWasKept) {
     setUpGdal();
     fs::create_directories(path("kept/b/e"));

@@ -25,14 +25,14 @@
 namespace vexa {
 namespace {
 
-std::atomic<uint64_t> clock_ = 0;    // counts uses
+std::atomic<uint64_t> clock_ = 0;    // counts uses of handles
 std::atomic<int64_t> idleCount = 0;  // in all pools
 std::atomic<uint64_t> newFiles = 0;
 
-// Never destroyed: sources may outlive the end of main.
+// Never destroyed: sources may outlive main.
 std::mutex& poolsMutex = *new std::mutex;
 std::set<HandlePool*>& pools = *new std::set<HandlePool*>;
-std::mutex& closingMutex = *new std::mutex;  // taken before the other
+std::mutex& closingMutex = *new std::mutex;  // locked before poolsMutex
 
 int64_t idleLimit() {
     static const int64_t limit = [] {
@@ -50,16 +50,18 @@ double secondsSince(const FileStamp& change) {
            static_cast<double>(now.tv_nsec - change.nanoseconds) * 1e-9;
 }
 
-// Two changes of a file can have the same time until the system's clock for files goes on, which takes a few ms.
+// Two changes of a file may get the same time, since the clock of the file system advances in steps of a few
+// milliseconds.
 bool mayChangeUnseen(std::span<const FileStamp> files) {
     return std::ranges::any_of(files, [](const FileStamp& file) { return secondsSince(file) < 0.01; });
 }
 
-// Other programs write pyramids and masks in place, the coarsest level last, and GDAL reads zeros where there is nothing yet.
-// `rest`: seconds since the last change, before which nobody is sure.
-bool isInTheMaking(const std::string& path, const FileStamp& file, double rest) {
+// Tells whether another program is still writing pyramids or a mask. They are written in place, the coarsest level
+// last, and GDAL reads zeros where nothing is written yet. `rest`: seconds without a change before the file is
+// examined.
+bool isBeingWritten(const std::string& path, const FileStamp& file, double rest) {
     const double seconds = secondsSince(file);
-    if (std::abs(seconds) > 60) return false;  // blocks without data may be left out for good; or its clock is another
+    if (std::abs(seconds) > 60) return false;  // a sparse file may never get its last block, or the clocks differ
     if (seconds < rest) return true;
     setUpGdal();
     const GdalErrors unheard(path);
@@ -73,14 +75,15 @@ bool isInTheMaking(const std::string& path, const FileStamp& file, double rest) 
         std::to_string((last->GetXSize() - 1) / width) + "_" + std::to_string((last->GetYSize() - 1) / height);
     return !last->GetMetadataItem(("BLOCK_OFFSET_" + block).c_str(), "TIFF");
 }
-// Those of a mask come after the raster's own, which would be all holes meanwhile.
-bool arePyramidsInTheMaking(const std::string& raster, const FileStamp& own, double rest) {
+// Pyramids of the mask are written after those of the raster. Until they exist, all of the raster would look like
+// NoData.
+bool arePyramidsBeingWritten(const std::string& raster, const FileStamp& own, double rest) {
     const std::string ofMask = raster + ".msk.ovr";
-    return isInTheMaking(raster + ".ovr", own, rest) || isInTheMaking(ofMask, stampOf(ofMask), rest);
+    return isBeingWritten(raster + ".ovr", own, rest) || isBeingWritten(ofMask, stampOf(ofMask), rest);
 }
 constexpr double atOnce = -60, whenSettled = 0.1;
 
-// The first that is there, else the one that somebody is most likely to write.
+// The first text file with a georeference that exists, or else the name that is most likely to be written.
 std::string placeFileOf(const std::string& path) {
     if (isWholeName(path)) return "";
     const std::vector<std::string> files = placeFilesOf(path);
@@ -99,7 +102,7 @@ HandlePool::HandlePool(std::string path)
       files_(wholeFiles()) {
     newFilesSeen_ = newFiles.load(), lastLook_ = hundredthsOfSecond();
     if (files_[0].number != 0 && files_[0].seconds == 0)
-        forgetRemote(path_);  // nobody tells whether it is still the same
+        forgetRemote(path_);  // the server gives no time of change, so cached data may be outdated
     const std::lock_guard lock(poolsMutex);
     pools.insert(this);
 }
@@ -115,7 +118,7 @@ HandlePool::~HandlePool() {
 }
 
 constexpr std::array besideRaster{".aux.xml", ".ovr", ".msk"};
-constexpr size_t ofPyramids = 2, ofMask = 3, ofPlace = 4;  // among the files, of which the raster's own is the first
+constexpr size_t ofPyramids = 2, ofMask = 3, ofPlace = 4;  // indices into Files; the raster's own file has index 0
 
 HandlePool::Files HandlePool::filesNow(std::chrono::milliseconds age) const {
     Files files{stampOfRaster(path_, age)};
@@ -125,11 +128,11 @@ HandlePool::Files HandlePool::filesNow(std::chrono::milliseconds age) const {
     return files;
 }
 
-// Pyramids that somebody is still at aren't there yet: once they are whole, the pool is outdated.
+// The state of the files without unfinished pyramids. When these are complete the pool is outdated, and finds them.
 HandlePool::Files HandlePool::wholeFiles() const {
     Files files = filesNow();
     FileStamp& pyramids = files[ofPyramids];
-    if (pyramids != FileStamp{} && arePyramidsInTheMaking(path_, pyramids, atOnce)) pyramids = {};
+    if (pyramids != FileStamp{} && arePyramidsBeingWritten(path_, pyramids, atOnce)) pyramids = {};
     return files;
 }
 bool HandlePool::hasPyramidsBeside() const {
@@ -139,9 +142,9 @@ bool HandlePool::hasPyramidsBeside() const {
 
 void HandlePool::closeOlder() const {
     if (sharedFile_.empty()) return;
-    const FileStamp now = stampOfRaster(path_);   // servers take their time for it
-    const std::lock_guard closing(closingMutex);  // another thread may still be at it
-    for (int turns = 100; turns > 0; --turns) {   // those who read go on for a moment
+    const FileStamp now = stampOfRaster(path_);   // servers answer slowly, so this comes before the lock
+    const std::lock_guard closing(closingMutex);  // another thread may be closing the same files
+    for (int turns = 100; turns > 0; --turns) {   // current readers need a moment to finish
         std::vector<Idle> old;
         bool isInUse = false;
         {
@@ -208,7 +211,7 @@ void HandlePool::Use::drop() {
 void HandlePool::giveBack(Idle idle, uint64_t generation) {
     {
         std::unique_lock lock(mutex_);
-        if (idle.handle && generation != generation_) {  // closed before the pool seems to rest
+        if (idle.handle && generation != generation_) {  // closed before the pool counts as free
             lock.unlock();
             const GdalErrors errors(path_);
             idle.handle.reset();
@@ -248,15 +251,16 @@ bool HandlePool::isOutdated(std::chrono::milliseconds age) {
     }
     bool is = now[0] != known[0] || now[1] != known[1] || now[ofPlace] != known[ofPlace] ||
               (isYoung && !mayChangeUnseen(now));
-    // Until they are whole, what was there before serves; but no new handle finds pyramids that were begun anew.
+    // Unfinished pyramids and masks don't make the pool outdated: the old state is still valid. The exception is a file
+    // of pyramids that is replaced or truncated, since new handles would read it.
     const auto isNew = [&](size_t i) { return now[i] != known[i]; };
     const FileStamp &pyramids = now[ofPyramids], &mask = now[ofMask], &before = known[ofPyramids];
     const bool areBegunAnew = pyramids.number != before.number || pyramids.size < before.size;
     is = is || (isNew(ofPyramids) &&
-                ((before != FileStamp{} && areBegunAnew) || !arePyramidsInTheMaking(path_, pyramids, whenSettled)));
-    is = is || (isNew(ofMask) && !isInTheMaking(path_ + besideRaster[ofMask - 1], mask, whenSettled));
+                ((before != FileStamp{} && areBegunAnew) || !arePyramidsBeingWritten(path_, pyramids, whenSettled)));
+    is = is || (isNew(ofMask) && !isBeingWritten(path_ + besideRaster[ofMask - 1], mask, whenSettled));
     const std::lock_guard lock(mutex_);
-    return isKnownOutdated_ = is && known == files_;  // another thread may have renewed it
+    return isKnownOutdated_ = is && known == files_;  // another thread may have called forget()
 }
 
 bool HandlePool::isRewritten(std::chrono::milliseconds age) {
@@ -276,7 +280,8 @@ bool HandlePool::seemsOutdated(bool isToRead) {
         return false;
     const bool isFirst = last <= 0 || newFilesSeen_ != files;
     lastLook_ = hundredths, newFilesSeen_ = files;
-    // Others change less often, and are more: each look takes its time on the network.
+    // The companions change less often than the raster. Each check takes time on a network disk, so they are checked
+    // less often.
     if (!isFirst && hundredths < nextLookBeside_) return isRewritten(std::chrono::seconds(2));
     nextLookBeside_ = hundredths + 10;
     return isOutdated(std::chrono::seconds(2));
@@ -302,7 +307,7 @@ std::vector<HandlePool::Idle> HandlePool::takeIdle(uint64_t olderThan) {
     return taken;
 }
 
-// Half of the pools, those that rested longest, so that this happens seldom.
+// Closes the idle handles of half of the pools, those that were unused longest, so that this is rarely necessary.
 void HandlePool::closeOldest() {
     std::vector<Idle> old;
     {

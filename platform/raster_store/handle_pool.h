@@ -1,9 +1,9 @@
-// The handles through which one raster file is read. Each is used by one thread at a time and kept open for the next; a
-// process with many rasters keeps only as many files open as the system lets it.
+// The open GDAL datasets ("handles") of one raster file. Each is used by one thread at a time and kept open for the
+// next. All pools together keep no more files open than the system allows.
 //
-// A handle knows the file, and what lies beside it, as they were when it was opened. Who finds the pool outdated looks at the
-// file again and then lets the old handles be forgotten. Until then the pool stays outdated, and nobody reads what was there
-// before.
+// A handle shows the file and its companions as they were when it was opened. When one of them changes, the pool is
+// outdated. RasterSource then describes the file anew and calls forget(), which closes the old handles. Until then
+// nothing is read.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
@@ -33,7 +33,8 @@ public:
         GDALDataset& operator*() const { return *handle_; }
         GDALDataset* operator->() const { return handle_.get(); }
         explicit operator bool() const { return handle_ != nullptr; }
-        void drop();  // after a failure: GDAL may take blocks that it couldn't unpack for whole ones the next time
+        // Closes the handle after an error: GDAL might return damaged blocks from its cache at the next read.
+        void drop();
 
     private:
         HandlePool& pool_;
@@ -41,35 +42,38 @@ public:
         uint64_t generation_;
         bool isStraight_;
     };
-    // `isStraight`: one for large parts that are read once (FileUse::readOnce). What isn't packed comes three times as fast by
-    // it, small parts a third.
-    // Nothing while `closed` is set: who sets it and then waits for readers has nobody come in behind his back. Nothing, either,
-    // when another file has come since the pool was last up to date.
+    // `isStraight`: a handle for large parts that are read once (FileUse::readOnce). Uncompressed files are read three
+    // times as fast by it; small parts take three times as long.
+    // The result is empty while `closed` is set: a caller who sets it and waits for the readers gets no new ones. It is
+    // also empty when the file has been replaced since the pool was last up to date.
     Use take(const std::atomic<bool>& closed, bool isStraight = false);
-    Use take();  // of whatever is there now, to find out what it is
-    // The file has changed: handles from before aren't used again. Where another program did it, which may be at it still, the pool
-    // is outdated once more when the next change gets another time.
+    Use take();  // opens whatever file is there now, to describe it
+    // Call it after the file has changed: existing handles aren't used again. `isOfOthers`: another program changed it,
+    // and may still be writing. Two changes may have the same time, so the pool is then checked once more.
     void forget(bool isOfOthers = false);
-    bool isOutdated() { return isOutdated(std::chrono::milliseconds(100)); }  // it has, and nobody told
-    // The file itself has, whatever lies beside it: that takes less.
+    // True if any of the files has changed without a call of forget().
+    bool isOutdated() { return isOutdated(std::chrono::milliseconds(100)); }
+    // Checks only the raster's own file, which is faster.
     bool isRewritten(std::chrono::milliseconds age = std::chrono::milliseconds(100));
-    // Any of them, but it looks only now and then: a look takes longer than a read. The first one who reads is sure.
+    // Checks all files, but only at intervals, because a check takes longer than a read. The first read always checks.
     bool seemsOutdated(bool isToRead);
-    // In NAME.ovr, when the pool was last up to date. Those that another program only began to write don't count.
+    // True if NAME.ovr existed when the pool was last up to date. Pyramids that another program is still writing don't
+    // count.
     bool hasPyramidsBeside() const;
-    size_t readers() const;  // who have a handle now
-    void waitForReaders();   // until no handle is in use, but not for ever: a reader may wait for the caller
-    // Before another file that came by this name is opened: netCDF's library gives out the one that is still open by it, for
-    // whichever of its variables.
+    size_t readers() const;  // number of handles in use
+    // Returns after 5 seconds even if a handle is still in use: its reader may be waiting for the caller.
+    void waitForReaders();
+    // Closes the handles of all pools for an earlier file of this name. Call it before the new file is opened: the
+    // netCDF library would return the old file, which is still open, for any of its variables.
     void closeOlder() const;
 
     const std::string& path() const { return path_; }
 
 private:
-    using Files = std::array<FileStamp, 5>;  // the raster's own, then those beside it
+    using Files = std::array<FileStamp, 5>;  // the raster's own file first, then its companions
     Files filesNow(std::chrono::milliseconds age = std::chrono::milliseconds(100)) const;
     Files wholeFiles() const;
-    bool isOutdated(std::chrono::milliseconds age);  // of what a server said
+    bool isOutdated(std::chrono::milliseconds age);  // `age`: how old the answer of a server may be
     struct Idle {
         DatasetHandle handle;
         bool isStraight;
@@ -80,15 +84,17 @@ private:
     static void closeOldest();
 
     const std::string path_;
-    const std::string sharedFile_;  // that other pools may have open, too; empty for most rasters
-    const std::string placeFile_;   // a text that tells where the raster lies
+    const std::string sharedFile_;  // a file that other pools may also have open; empty for most rasters
+    const std::string placeFile_;   // a text file with the georeference, such as a world file
     mutable std::mutex mutex_;
     std::condition_variable resting_;
     std::vector<Idle> idle_;
     uint64_t generation_ = 0;
     uint64_t lastUse_ = 0;
     size_t inUse_ = 0;
-    std::atomic<int64_t> lastLook_ = 0;  // below 0: the raster was described then, and hasn't been read yet
+    // When the files were last checked, in hundredths of a second; negative until the first read after the raster was
+    // described.
+    std::atomic<int64_t> lastLook_ = 0;
     std::atomic<int64_t> nextLookBeside_ = 0;
     std::atomic<uint64_t> newFilesSeen_ = 0;
     std::atomic<bool> isKnownOutdated_ = false;
@@ -96,7 +102,7 @@ private:
     bool isYoung_ = false;
 };
 
-// This process has let files take the place of others: readers look at theirs before they go on.
+// Call it after this process has replaced files: all pools check their files before the next read.
 void noteNewFiles();
 
 }  // namespace vexa

@@ -1,5 +1,4 @@
-// Packed files read while others are written: GDAL keeps the blocks of all of them in one place, and packs and unpacks them
-// by the same few threads.
+// Compressed files are read while others are written. All of them share GDAL's block cache and its few threads.
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_writer.h"
@@ -14,7 +13,7 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t size = 2048, rows = 512;  // of a raster, and of the parts that it is read in
+constexpr int32_t size = 2048, rows = 512;  // size of the raster, and rows of the parts that are read
 
 class ManyJobs : public TestFolder {
 protected:
@@ -40,7 +39,7 @@ protected:
             static_cast<uint8_t*>(plane.pixels)[i] = static_cast<uint8_t>((value = value * 1664525 + 1013904223) >> 28);
     }
 
-    // Each thread has its own files, as the jobs of a batch do.
+    // Each thread has files of its own, like the jobs of a batch.
     void workOnOne(int thread) const {
         const std::string own = std::to_string(thread);
         make("source" + own + ".tif", noise);
@@ -60,7 +59,7 @@ protected:
         saveRaster(*source, path("saved" + own + ".tif"), formatNamed("TIFF"), {.options = {"COMPRESS=LZW"}});
         source->buildPyramids(Resampling::bilinear);
     }
-    // Who needs room in GDAL's cache writes what others have there, also while these read it again.
+    // A thread that needs room in GDAL's cache writes blocks of other threads, which may be reading them at that time.
     void readWhatIsBeingWritten(int thread) const {
         const std::string name = "edited" + std::to_string(thread) + ".tif";
         make(name, noise);
@@ -74,7 +73,7 @@ protected:
                 if (std::memcmp(&all.plane().as<uint8_t>().at(0, row), plane.pixels, plane.size()) != 0) ::_exit(1);
             });
     }
-    // GDAL is long at the header of a file with many small blocks, which it reads anew when it first looks for a mask.
+    // A file with many small blocks has a long header. GDAL reads it again when it first looks for a mask.
     void makeLongHeaders() const {
         const OwnedPlane part(size, rows, PT_U8), found(size, rows, PT_U8);
         for (int32_t turn = 0; turn < 3; ++turn) {
@@ -101,7 +100,7 @@ protected:
 };
 
 TEST_F(ManyJobs, DoNotWaitForEachOtherForEver) {
-    testing::GTEST_FLAG(death_test_style) = "threadsafe";  // a process that was forked off would have no such threads
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";  // a forked process would have no threads of GDAL
     EXPECT_EXIT(workTogether(4 << 20, [&](int thread) { workOnOne(thread); }), testing::ExitedWithCode(0), "");
 }
 

@@ -1,11 +1,11 @@
-// Histograms with fewer bins than they were counted in.
+// Reduces the number of bins of a histogram.
 #pragma once
 
 #include "platform/raster_store/raster_info.h"
 
 namespace vexa {
 
-// So many bins, of which each combines equally many neighbours where there were more; empty ones fill up the rest.
+// The result has `bins` bins. Each combines the same number of neighbours, and bins that are left over are empty.
 BandHistogram withBins(const BandHistogram& histogram, size_t bins);
 
 }  // namespace vexa

@@ -1,6 +1,6 @@
-// The ordinary raster dataset inside of one whose pixels come from elsewhere. It is made when it is first needed, as a part of
-// the whole, and answers all interfaces that the whole doesn't have itself. Threads may share the whole: one of them makes and
-// fills what is inside, and the others wait for it.
+// The ordinary raster dataset inside of a dataset whose pixels come from elsewhere (the "whole"). It is created on
+// first use, aggregated into the whole, and answers all interfaces that the whole doesn't implement. If threads share
+// the whole, one of them creates and fills the dataset inside, and the others wait.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -16,16 +16,16 @@ namespace vexa {
 
 class InnerDataset {
 public:
-    void be(const Guid& kind) { kind_ = kind; }  // before it is made
+    void be(const Guid& kind) { kind_ = kind; }  // sets its class; call it before first use
 
-    // For the whole's own `answer`; null where the dataset doesn't know the interface, either.
+    // Call it from the whole's `answer`. Null if the dataset inside doesn't have the interface either.
     void* answer(IUnknown* whole, const Guid& id) {
         void* found = nullptr;
         if (failed(make(whole)) || !dataset_ || failed(dataset_->QueryInterface(id, &found))) return nullptr;
-        whole->Release();  // who asks counts
+        whole->Release();  // QueryInterface has counted a reference for the caller, who counts it again
         return found;
     }
-    // Of the dataset inside, also where the whole answers for itself.
+    // An interface of the dataset inside, even if the whole implements it as well.
     template<class I> Ref<I> as(IUnknown* whole) {
         const HRESULT made = make(whole);
         if (made == REGDB_E_CLASSNOTREG) fail(E_FAIL, "This dataset needs the raster library, which isn't loaded.");
@@ -34,14 +34,16 @@ public:
         if (!part) fail(E_NOINTERFACE, "This dataset can't do that.");
         return part;
     }
-    // With the whole's last reference: the dataset inside may ask for the whole once more.
+    // Call it when the whole loses its last reference. The dataset inside may still ask the whole for interfaces while
+    // it ends.
     void end() {
         isEnding_ = true;
         dataset_ = nullptr;
     }
     bool isEnding() const { return isEnding_; }
 
-    // Held by whoever makes or fills it. What is below may be asked meanwhile, what is above never.
+    // This mutex is locked while the dataset inside is created or filled. Code that holds it may call datasets below
+    // this one, but never those above.
     std::recursive_mutex& filling() { return filling_; }
 
 private:
@@ -62,8 +64,8 @@ private:
     bool isEnding_ = false;
 };
 
-// What such a whole answers as a dataset: that comes from the dataset inside. The whole overrides what it knows better, and
-// either fills the dataset inside when somebody first needs it, or has a rule of its own for when it is ready.
+// The dataset interfaces of such a whole, answered by the dataset inside. The whole overrides those that it answers
+// itself. It implements either `fill`, which is called on first use, or `ready`, which is called before each answer.
 struct DatasetAround : IDataset, IRasterDataset2 {
     OBJECT_PART(IDataset, IRasterDataset2);
 
@@ -76,7 +78,8 @@ struct DatasetAround : IDataset, IRasterDataset2 {
     HRESULT get_Subsets(IEnumDataset** subsets) override { return pass(&IDataset::get_Subsets, subsets); }
     HRESULT get_Workspace(IWorkspace** workspace) override { return pass(&IDataset::get_Workspace, workspace); }
     HRESULT get_PropertySet(IPropertySet** properties) override { return pass(&IDataset::get_PropertySet, properties); }
-    HRESULT CanCopy(VARIANT_BOOL* can) override { return pass(&IDataset::CanCopy, can); }  // also of IRasterDataset2
+    // IRasterDataset2 declares the same function.
+    HRESULT CanCopy(VARIANT_BOOL* can) override { return pass(&IDataset::CanCopy, can); }
     HRESULT Copy(BSTR name, IWorkspace* target, IDataset** copy) override {
         return pass(&IDataset::Copy, name, target, copy);
     }
@@ -105,7 +108,7 @@ protected:
         if (isFilled_ || inside_.isEnding()) return;
         const std::lock_guard turn(inside_.filling());
         if (isFilled_ || isFilling_) return;
-        struct Filling {  // questions that come meanwhile are answered as things are
+        struct Filling {  // while it is filled, calls from the same thread don't fill it again
             explicit Filling(bool& now) : now(now) { now = true; }
             ~Filling() { now = false; }
             bool& now;
@@ -123,7 +126,8 @@ protected:
             return (within<I>().get()->*operation)(values...);
         });
     }
-    // For the whole's `answer`. What can't be filled anew isn't handed out as it was before; one that isn't open yet is empty.
+    // Call it from the whole's `answer`. If filling fails, the outdated dataset isn't returned. A whole that isn't open
+    // yet (E_PENDING) returns an empty one.
     void* answerInside(const Guid& id) {
         void* const found = inside_.answer(whole(), id);
         const HRESULT filled = found ? guarded([&] { ready(); }) : S_OK;
@@ -134,7 +138,7 @@ protected:
 
 private:
     std::atomic<bool> isFilled_ = false;
-    bool isFilling_ = false;  // by the thread that asks
+    bool isFilling_ = false;  // on the thread that holds filling()
 };
 
 }  // namespace vexa

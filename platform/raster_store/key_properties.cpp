@@ -17,7 +17,8 @@ namespace {
 
 constexpr auto elementName = "KeyProperties";
 
-// The companion's element is a JSON array: {"band": 1, "name": "Wavelength", "type": 5}, or with a "value".
+// The element in the companion holds a JSON array with entries like {"band": 1, "name": "Wavelength", "type": 5}.
+// Entries for values that aren't texts or numbers have a "value" instead of a type.
 Json storedIn(const std::string& path) {
     const std::optional<std::string> element = auxElement(path, elementName);
     pugi::xml_document document;
@@ -39,7 +40,7 @@ bool isOf(const Json& entry, const std::string& name, int32_t band) {
     return entry.value("band", 0) == band && equalNoCase(entry.value("name", ""), name);
 }
 
-// JSON values and points of cells have no stored form of their own.
+// JSON values and cell coordinates (IPnt) can't be stored as objects, so they have forms of their own here.
 Json toJson(const Variant& value) {
     Json stored = Json::object();
     if (const auto object = value.object<IJSONObject>()) stored["json"] = jsonOf(object.get());
@@ -80,7 +81,7 @@ std::map<std::string, Variant> keyProperties(const RasterSource& source, int32_t
         const auto text = all.find(name);
         if (entry.contains("value")) all.insert_or_assign(name, fromJson(entry["value"]));
         else if (text != all.end()) {
-            Variant number;  // unless somebody has put another text there
+            Variant number;  // stays empty if another program has changed the text to one that is no number
             if (VariantChangeType(number.out(), &text->second.get(), entry.value("type", VARTYPE{VT_BSTR})) == S_OK)
                 text->second = number;
         }
@@ -95,7 +96,7 @@ std::optional<Variant> keyProperty(const RasterSource& source, const std::string
 }
 
 void setKeyProperty(RasterSource& source, const std::string& name, const std::optional<Variant>& value, int32_t band) {
-    const bool isPart = IsSubDataset(source.path());  // whose metadata can't change
+    const bool isPart = IsSubDataset(source.path());  // the metadata of a part of a file can't be changed
     const bool asText = value && !isPart && !value->isArray() && (value->type() == VT_BSTR || value->isNumber());
     Json entry{{"band", band}, {"name", name}};
     if (asText) entry["type"] = value->type();

@@ -1,8 +1,8 @@
-// Properties that hosts give to a raster and its bands, such as a wavelength: texts, numbers, arrays and objects come back
-// as what they were. Their names are found in any letter case.
+// Key properties of a raster and its bands, such as a wavelength. Texts, numbers, arrays and objects keep their types.
+// Names are compared without letter case.
 //
-// Texts and numbers stand among the raster's metadata, where other programs see them and may change them; the companion
-// file keeps the types of numbers, and all other values.
+// Texts and numbers are stored in the raster's metadata, where other programs can read and change them. The companion
+// file has the types of the numbers, and all other values.
 #pragma once
 
 #include "platform/com/variant.h"
@@ -10,13 +10,13 @@
 
 namespace vexa {
 
-// Band 0 stands for the raster itself. None when there is no such property.
+// Band 0 is the raster itself. Empty if there is no such property.
 std::optional<Variant> keyProperty(const RasterSource& source, const std::string& name, int32_t band = 0);
 std::map<std::string, Variant> keyProperties(const RasterSource& source, int32_t band = 0);
-// None removes it. Raises when an object has no stored form.
+// An empty value removes the property. Raises when an object has no stored form.
 void setKeyProperty(RasterSource& source, const std::string& name, const std::optional<Variant>& value,
                     int32_t band = 0);
-// To a raster that has the same metadata already.
+// Copies the types and other values to a raster that has the same metadata already.
 void copyKeyProperties(const std::string& from, const std::string& to);
 
 }  // namespace vexa

@@ -25,7 +25,7 @@ TEST_F(KeyPropertiesTest, comeBackAsTheyWere) {
         for (const auto& [name, value] : values) setKeyProperty(*source, name, value, band);
     setKeyProperty(*source, "log", Variant(newJsonObject(Json::parse(R"({"passes":[1,2],"b":{"c":null}})"))));
     setKeyProperty(*source, "place", Variant(newPoint({1, 2})));
-    source->setStatistics(1, {1, 2, 3, 4});  // GDAL writes the companion anew
+    source->setStatistics(1, {1, 2, 3, 4});  // this makes GDAL rewrite the companion
 
     const auto again = RasterSource::open(path("a.tif"));
     for (const int32_t band : {0, 2})
@@ -37,7 +37,7 @@ TEST_F(KeyPropertiesTest, comeBackAsTheyWere) {
     EXPECT_TRUE(keyProperty(*again, "place")->object<IPoint>());
     EXPECT_EQ(again->metadata("", 2)["Wavelength"], "0.1");  // as other programs see it
 
-    setKeyProperty(*source, "wavelength", Variant("many"), 2);  // one property, whatever its letters and type
+    setKeyProperty(*source, "wavelength", Variant("many"), 2);  // the name and type of the property may differ
     EXPECT_EQ(keyProperty(*again, "Wavelength", 2), Variant("many"));
     for (const char* name : {"LOG", "place", "sensorname", "wavelength", "blockcount", "gains", "float", "thematic"})
         setKeyProperty(*source, name, std::nullopt);

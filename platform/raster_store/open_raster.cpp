@@ -26,8 +26,8 @@
 namespace vexa {
 namespace {
 
-// Of a folder with more files than GDAL's limit, it would begin a list for each raster, give that up, and ask for companions
-// by name.
+// Tells whether a folder has more files than GDAL's limit. GDAL would list a part of such a folder for each raster,
+// give up, and then look for companions by name.
 bool isCrowded(const std::string& folder) {
     constexpr size_t mostFolders = 1000;
     struct Known {
@@ -35,7 +35,8 @@ bool isCrowded(const std::string& folder) {
         bool isCrowded = false;
     };
     static std::mutex& mutex = *new std::mutex;
-    static auto& folders = *new std::map<std::string, Known>;  // rasters of several are opened in turn
+    // Remembers several folders, whose rasters may be opened in turn.
+    static auto& folders = *new std::map<std::string, Known>;
     const FileStamp now = stampOf(folder);
     if (now == FileStamp{}) return false;
     {
@@ -43,7 +44,7 @@ bool isCrowded(const std::string& folder) {
         if (const auto known = folders.find(folder); known != folders.end() && known->second.stamp == now)
             return known->second.isCrowded;
     }
-    // Who opens rasters elsewhere doesn't wait for this folder's disk.
+    // The lock is released here: threads that open rasters elsewhere don't wait for this folder's disk.
     const int most = atoi(CPLGetConfigOption("GDAL_READDIR_LIMIT_ON_OPEN", "1000"));
     const CPLStringList names(VSIReadDirEx(folder.c_str(), most));
     const bool is = most > 0 && names.size() > most;
@@ -53,9 +54,10 @@ bool isCrowded(const std::string& folder) {
     return is;
 }
 
-// Pictures of another raster that an MRF file keeps are its pixels where that one is gone, and reading adds to them. Only files of its
-// own name can do that: it may name any other, and links lead anywhere.
-bool keepsPicturesBeside(const std::string& path) {
+// True for an MRF file that caches another raster in its own files. These are then its only pixels if the other raster
+// is gone, and reading adds to them. The MRF file could also name any other file as its cache, or have a symbolic link
+// there: such caches aren't used.
+bool cachesImagesBeside(const std::string& path) {
     std::error_code none;
     if (!hasExtension(path, ".mrf") || isWholeName(path) || !(std::filesystem::file_size(path, none) < 1 << 20))
         return false;
@@ -66,28 +68,28 @@ bool keepsPicturesBeside(const std::string& path) {
            });
 }
 
-// A web map for work without a network has nothing but what was kept before, and adds nothing to it.
-bool showsKeptPictures(GDALDataset& dataset) {
+// True for a web map in offline mode. It shows only images that were cached before, and adds none.
+bool showsCachedImages(GDALDataset& dataset) {
     if (!dataset.GetDriver() || !EQUAL(dataset.GetDriver()->GetDescription(), "WMS")) return false;
     const char* const text = dataset.GetMetadataItem("XML", "WMS");
     const CPLXMLTreeCloser map(text ? CPLParseXMLString(text) : nullptr);
     return map && CPLTestBool(CPLGetXMLValue(map.get(), "=GDAL_WMS.OfflineMode", "NO"));
 }
 
-DatasetHandle openListingLittle(const std::string& path, unsigned flags) {
+DatasetHandle openWithFewListings(const std::string& path, unsigned flags) {
     constexpr const char* listsNone = "GDAL_DISABLE_READDIR_ON_OPEN";
     const std::string folder = splitPath(path).folder;
     const bool spares = !CPLGetConfigOption(listsNone, nullptr) && isCrowded(folder.empty() ? "." : folder);
     const ThreadOption option(listsNone, spares ? "TRUE" : nullptr);
-    const ThreadOption pictures("MRF_BYPASSCACHING", keepsPicturesBeside(path) ? "NO" : nullptr);
+    const ThreadOption pictures("MRF_BYPASSCACHING", cachesImagesBeside(path) ? "NO" : nullptr);
     DatasetHandle dataset = openByContent(files::gdalName(path), flags);
-    if (!dataset || !showsKeptPictures(*dataset)) return dataset;
+    if (!dataset || !showsCachedImages(*dataset)) return dataset;
     dataset.reset();
     const ThreadOption maps("GDAL_ENABLE_WMS_CACHE", "YES");
     return openByContent(files::gdalName(path), flags);
 }
 
-// Small strips are unpacked sooner than another thread wakes up for them.
+// Only large blocks are worth further threads: small ones are decompressed faster than another thread wakes up.
 bool hasLargeBlocks(GDALDataset& dataset) {
     if (dataset.GetRasterCount() == 0) return false;
     GDALRasterBand& band = *dataset.GetRasterBand(1);
@@ -98,9 +100,10 @@ bool hasLargeBlocks(GDALDataset& dataset) {
            1 << 14;
 }
 
-// GDAL tells what stands for holes in Sentinel-2 products as a text alone, and their black rims would cover neighbours. Masks and
-// qualities count from 0, but are zeros to GDAL, too, where nobody has downloaded them.
-void tellHoles(GDALDataset& dataset) {
+// Sets the NoData value of Sentinel-2 products, which GDAL only gives as metadata: without it their black margins would
+// cover neighbours. Masks and quality bands have valid zeros, but GDAL also returns zeros for those whose files weren't
+// downloaded; these are set to NoData.
+void setMissingNoData(GDALDataset& dataset) {
     if (!dataset.GetDriver() || !EQUAL(dataset.GetDriver()->GetDescription(), "SENTINEL2")) return;
     const char* const value = dataset.GetMetadataItem("SPECIAL_VALUE_NODATA");
     const std::vector<bool> lost = qualitiesWithoutFile(dataset);
@@ -111,9 +114,10 @@ void tellHoles(GDALDataset& dataset) {
     }
 }
 
-// GDAL looks for coefficients when it is first asked for them, and a text that this user may not read would be taken for a failure of
-// what he does then, such as saving the raster.
-void passClosedTexts(const std::string& path, GDALDataset& dataset) {
+// GDAL loads files with RPC coefficients when metadata is first asked for. If the user may not read such a file, the
+// error would be attributed to the current task, such as saving the raster. So the file is loaded here, and its errors
+// are ignored.
+void ignoreUnreadableTexts(const std::string& path, GDALDataset& dataset) {
     if (isWholeName(path)) return;
     const std::string stem = joinPath(splitPath(path).folder, stemOf(path));
     if (std::ranges::all_of(coefficientTexts, [&](const char* end) { return mayRead(stem + end); })) return;
@@ -142,10 +146,10 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
     DatasetHandle dataset = [&] {
         const PackingThreads none(false);
         const ThreadOption pastCache("GTIFF_DIRECT_IO", use == FileUse::readOnce ? "YES" : nullptr);
-        return openListingLittle(name, flags);
+        return openWithFewListings(name, flags);
     }();
-    // Threads pay only where there is much to unpack or to pack. With JPEG they pay little, and a damaged file would end the
-    // process.
+    // Threads only help with much data in compressed blocks. JPEG gains little from them, and a damaged JPEG file would
+    // end the process.
     const bool isLarge = dataset && int64_t{dataset->GetRasterXSize()} * dataset->GetRasterYSize() > 1 << 20;
     const char* packing = use != FileUse::read && isLarge && hasLargeBlocks(*dataset)
                               ? dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")
@@ -153,9 +157,9 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
     if (packing && !strstr(packing, "JPEG") && GDALGetDriverByName("GTiff") == dataset->GetDriver()) {
         dataset.reset();
         const PackingThreads all;
-        dataset = openListingLittle(name, flags);
+        dataset = openWithFewListings(name, flags);
     }
-    // Its mask is opened by the first who asks for it.
+    // GDAL would open the mask file only on first use, when `beside` no longer checks it. So it is opened now.
     if (beside && dataset && dataset->GetRasterCount() > 0 && fileExists(path + ".msk"))
         dataset->GetRasterBand(1)->GetMaskBand();
     if (beside && !beside->refused().empty())
@@ -171,8 +175,8 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
                                                      std::string(strchr(parts[0], '=') + 1) + "."
                                                : " holds no raster."));
     }
-    tellHoles(*dataset);
-    passClosedTexts(path, *dataset);
+    setMissingNoData(*dataset);
+    ignoreUnreadableTexts(path, *dataset);
     makeRoomFor(*dataset);
     return dataset;
 }

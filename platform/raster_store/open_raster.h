@@ -1,4 +1,5 @@
-// How every raster is opened: what counts as one, which of GDAL's switches it needs, and what a file of strangers may name.
+// Opens raster files: decides what counts as a raster, sets GDAL's options for it, and limits which other files it may
+// name.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
@@ -8,11 +9,11 @@
 namespace vexa {
 
 enum class FileUse {
-    read,      // blocks are kept for the next time
-    readOnce,  // each block is read once: none is kept, and GDAL's threads unpack them
+    read,      // blocks stay in GDAL's cache
+    readOnce,  // each block is read once, without the cache, and decompressed by GDAL's threads
     change
 };
-// Opens what counts as a raster here; raises the reason when it doesn't.
+// Raises the reason when the file isn't a raster.
 DatasetHandle openRasterFile(const std::string& path, FileUse use = FileUse::read);
 
 }  // namespace vexa

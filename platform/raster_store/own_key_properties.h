@@ -1,4 +1,4 @@
-// Key properties of a dataset that is made of others: its own, then those of what lies below.
+// Key properties of a dataset that is computed from others: its own, then those of the dataset below.
 #pragma once
 
 #include <vexa/raster.h>
@@ -68,7 +68,7 @@ struct OwnKeyProperties : IRasterKeyProperties {
     }
 
 protected:
-    virtual Ref<IPropertySet> ownProperties() = 0;            // null: there are none yet
+    virtual Ref<IPropertySet> ownProperties() = 0;            // null: it has none yet
     virtual Ref<IRasterKeyProperties> propertiesBelow() = 0;  // may be null
     virtual Ref<IRasterKeyProperties> bandProperties() = 0;
     virtual void propertiesChanged() {}

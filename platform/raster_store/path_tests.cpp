@@ -28,19 +28,19 @@ bool endsNoCase(std::string_view text, std::string_view end) {
     return text.size() > end.size() && equalNoCase(text.substr(text.size() - end.size()), end);
 }
 
-// "DRIVER:rest", where the driver finds several rasters in one file; null for any other text.
+// The driver of a name like "DRIVER:rest", if it can find several rasters in one file; null for any other name.
 GDALDriver* driverOf(std::string_view name) {
     const size_t colon = name.find(':');
-    if (colon == std::string_view::npos || colon < 2) return nullptr;  // one letter is a drive
+    if (colon == std::string_view::npos || colon < 2) return nullptr;  // a single letter is a disk drive
     setUpGdal();
     std::string start(name.substr(0, colon));
-    // Kinds of parts have names of their own: GTIFF_DIR, HDF4_SDS, NITF_IM.
+    // Some prefixes consist of the driver's name and the kind of part: GTIFF_DIR, HDF4_SDS, NITF_IM.
     for (; !start.empty(); start.erase(start.rfind('_'))) {
         GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(start.c_str());
         for (const auto& [name, own] : {std::pair("HDF5", "HDF5Image"), {"SENTINEL1", "SAFE"}, {"RADARSAT_2", "RS2"}})
             if (!driver && equalNoCase(start, name)) driver = GetGDALDriverManager()->GetDriverByName(own);
         if (driver) {
-            if (equalNoCase(driver->GetDescription(), "SAFE")) return driver;  // it doesn't say so
+            if (equalNoCase(driver->GetDescription(), "SAFE")) return driver;  // this driver doesn't declare it
             const char* parts = driver->GetMetadataItem(GDAL_DMD_SUBDATASETS);
             return parts && CPLTestBool(parts) ? driver : nullptr;
         }
@@ -71,8 +71,8 @@ std::string ExtractFileName(std::string_view name) {
         rest.remove_prefix(quote + 1);
         return std::string(rest.substr(0, rest.find('"')));
     }
-    // The file stands before, between or behind numbers and names of parts; it is the longest piece that is there. Folders may
-    // have other files that are called by such a number.
+    // The path of the file may be surrounded by numbers and names of parts. It is the longest piece that exists: a
+    // folder may contain files whose names are such a number.
     std::string file;
     for (size_t from = 0; from != std::string_view::npos;
          from = rest.find(':', from) == std::string_view::npos ? std::string_view::npos : rest.find(':', from) + 1)
@@ -80,7 +80,7 @@ std::string ExtractFileName(std::string_view name) {
              to = rest.rfind(':', to - 1))
             if (std::string piece(rest.substr(from, to - from)); fileExists(piece)) file = std::move(piece);
     if (!file.empty()) return file;
-    const size_t slash = rest.find('/');  // it may be gone
+    const size_t slash = rest.find('/');  // the file may no longer exist
     return slash == std::string_view::npos ? std::string(name)
                                            : std::string(rest.substr(slash, rest.find(':', slash) - slash));
 }
@@ -93,30 +93,34 @@ bool IsSubDataset(std::string_view name) {
 
 bool IsRasterPath(const std::string& path) {
     if (IsDatasetURL(path) || IsSubDataset(path) || isComputedRaster(path)) return true;
-    if (isWholeName(path) ? !files::exists(path) : !fileExists(path)) return false;  // in an archive, say
+    // A whole name may be that of a file in an archive.
+    if (isWholeName(path) ? !files::exists(path) : !fileExists(path)) return false;
     if (isDraft(path)) return false;
-    // Beside a header for raw pixels, GDAL takes whatever has its stem for them.
+    // These files aren't rasters. If there is a header for raw pixels with the same stem, GDAL would read any of them
+    // as pixels.
     for (const std::string_view companion : {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk",
                                              ".prj", ".stx", ".part", ".clr", ".wld"})
         if (endsNoCase(path, companion)) return false;
     const std::string extension = lowerCase(extensionOf(path));
     const bool isList =
-        extension == ".til" && !files::exists(withExtension(path, "mrf"));  // of a satellite image's tiles
+        extension == ".til" && !files::exists(withExtension(path, "mrf"));  // lists the tiles of a satellite image
     if (!isList && std::ranges::count(besideMrf, extension) > 0) return false;
     if (extension.size() != 4 || extension.back() != 'w' || extension == ".raw") return true;
-    constexpr uint64_t mostOfPlace = 1000;  // bytes of six numbers that tell one; larger are maps such as .rsw
+    // A size in bytes. World files such as .tfw are smaller; larger files with such extensions are maps, such as .rsw.
+    constexpr uint64_t mostOfPlace = 1000;
     const auto facts = files::facts(path);
     return facts && facts->size > mostOfPlace;
 }
 
 bool IsRasterFile(const std::string& path) {
-    if (!IsRasterPath(path) || hasExtension(path, ".til")) return false;  // its tiles are rasters by themselves
+    // A .til file only lists tiles, which are rasters themselves.
+    if (!IsRasterPath(path) || hasExtension(path, ".til")) return false;
     setUpGdal();
     const GdalErrors errors(path);
     const auto* driver = static_cast<GDALDriver*>(GDALIdentifyDriverEx(path.c_str(), GDAL_OF_RASTER, nullptr, nullptr));
     if (!driver || !equalNoCase(driver->GetDescription(), "GPKG")) return driver != nullptr;
     return GDALDatasetUniquePtr(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER)) !=
-           nullptr;  // it may have tables alone
+           nullptr;  // a GeoPackage may hold only tables
 }
 
 bool IsVexaGrid(const std::string& path) { return fileExists(path + "/hdr.adf"); }
@@ -145,7 +149,7 @@ std::optional<MosaicItemPath> mosaicItemPath(std::string_view path) {
 
 Guid datasetClass(std::string_view path) {
     if (mosaicItemPath(path)) return classes::MosaicItem;
-    // Some call it by its name inside of the file: "City.qmd/City".
+    // A mosaic dataset may also be named by its name inside of the file: "City.qmd/City".
     if (IsMosaicDataset(path) || IsMosaicDataset(splitPath(path).folder)) return classes::MosaicDataset;
     const bool isFunction = hasExtension(path, ".qfr") || hasExtension(path, ".qfrx");
     return isFunction ? classes::FunctionRasterDataset : classes::RasterDataset;

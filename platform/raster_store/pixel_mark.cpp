@@ -14,9 +14,10 @@
 namespace vexa {
 namespace {
 
-constexpr size_t digits = 8;  // of a hash
+constexpr size_t digits = 8;  // hexadecimal digits of a hash
 
-// The same in every version and process, and for an even surface of whatever size.
+// A variant of FNV-1a over 64-bit words. The result is the same in every version and process. A uniform area has the
+// same hash at any size.
 uint32_t hashOf(std::string_view bytes, size_t bytesPerPixel) {
     constexpr uint64_t prime = 0x100000001b3;
     if (bytes.substr(bytesPerPixel) == bytes.substr(0, bytes.size() - bytesPerPixel))
@@ -51,7 +52,7 @@ int32_t PixelMark::Axis::partEnd(int32_t part) const {
 PixelMark::Axis PixelMark::axisOf(int32_t cells, int32_t block, int32_t windows) {
     for (;; ++windows) {
         const int64_t blocksApart = cells / (int64_t{block} * windows) + 1;
-        if (blocksApart == 1)  // no block is left out
+        if (blocksApart == 1)  // all blocks are sampled
             return cells < 32 ? Axis{cells, block, 1, cells, 0} : Axis{cells, block, 8, 4, 0};
         if (windows == 32) return {cells, block, 32, 1, std::min(block, 64)};
         if (windows == 16) return {cells, block, 16, 2, block};
@@ -61,7 +62,8 @@ PixelMark::Axis PixelMark::axisOf(int32_t cells, int32_t block, int32_t windows)
 
 PixelMark::PixelMark(int32_t columns, int32_t rows, int32_t blockWidth, int32_t blockHeight) {
     constexpr int64_t seenWhole = 2048 * 2048, mostCells = 4096 * 4096;
-    if (blockWidth < 1 || blockHeight < 1) blockWidth = blockHeight = 512;  // rows of catalogs may say anything
+    // The block size may come from the row of a catalog, and be invalid.
+    if (blockWidth < 1 || blockHeight < 1) blockWidth = blockHeight = 512;
     const auto cellsIn = [&](int64_t windows) {
         return std::min<int64_t>(columns, windows * blockWidth) * std::min<int64_t>(rows, windows * blockHeight);
     };
@@ -111,12 +113,12 @@ PixelMark PixelMark::unknown() const {
     return same;
 }
 
-void PixelMark::look(const PixelSource& source, int32_t band) {
+void PixelMark::readHashes(const PixelSource& source, int32_t band) {
     for (int32_t y = 0; y < down_.windows; ++y)
-        for (int32_t x = 0; x < across_.windows; ++x) lookInto(source, band, x, y);
+        for (int32_t x = 0; x < across_.windows; ++x) readWindow(source, band, x, y);
 }
 
-void PixelMark::lookInto(const PixelSource& source, int32_t band, int32_t windowAcross, int32_t windowDown) {
+void PixelMark::readWindow(const PixelSource& source, int32_t band, int32_t windowAcross, int32_t windowDown) {
     const int32_t left = across_.begin(windowAcross), top = down_.begin(windowDown);
     const int32_t width = across_.end(windowAcross) - left, height = down_.end(windowDown) - top;
     const rstPixelType type = source.shape()->bands.at(static_cast<size_t>(band - 1)).type;
@@ -154,7 +156,7 @@ void PixelMark::forget(const CellWindow& area) {
 }
 
 bool PixelMark::isSameRaster(const PixelMark& before, const PixelMark& now, bool isSameFile) {
-    if (before.isEmpty() || !before.looksLike(now)) return false;
+    if (before.isEmpty() || !before.samplesSamePlaces(now)) return false;
     const auto at = [&](const std::vector<uint32_t>& hashes, int32_t x, int32_t y) {
         return hashes[static_cast<size_t>(y * now.across_.count() + x)];
     };

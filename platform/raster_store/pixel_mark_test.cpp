@@ -7,7 +7,7 @@
 namespace vexa {
 namespace {
 
-// A raster with one other place, which notes the blocks that are read.
+// A raster in which one area may differ. It records the blocks that are read.
 class Map final : public PixelSource {
 public:
     Map(int32_t columns, int32_t rows, int32_t blockWidth, int32_t blockHeight, CellWindow other = {},
@@ -18,7 +18,7 @@ public:
     }
     PixelMark mark() const {
         PixelMark mark(shape_->grid.columns, shape_->grid.rows, shape_->blockWidth, shape_->blockHeight);
-        mark.look(*this, 1);
+        mark.readHashes(*this, 1);
         return PixelMark(mark.text());
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
@@ -45,7 +45,7 @@ private:
     mutable std::set<std::pair<int64_t, int64_t>> blocks_;
 };
 
-// As heights, photos and scans are packed: in tiles of whatever size, or in rows.
+// The blocks are as in elevation models, photos and scans: tiles of several sizes, or rows.
 TEST(PixelMark, SeesAHundredthOfAnyRasterInFewBlocks) {
     struct Kind {
         int32_t columns, rows, blockWidth, blockHeight;
@@ -81,7 +81,7 @@ TEST(PixelMark, TellsCorrectionsFromAnotherRaster) {
     EXPECT_FALSE(PixelMark::isSameRaster(before, corrected, false));
     EXPECT_FALSE(PixelMark::isSameRaster(before, next, true));
 
-    PixelMark written = before;  // where somebody knows that pixels have changed, others don't count
+    PixelMark written = before;  // areas that were changed knowingly aren't compared
     written.forget({500, 400, 100, 80});
     EXPECT_TRUE(PixelMark::isSameRaster(written, next, false));
     written.forget({0, 0, 1000, 800});
@@ -92,7 +92,7 @@ TEST(PixelMark, TellsCorrectionsFromAnotherRaster) {
     EXPECT_FALSE(PixelMark::isSameRaster(empty, empty, false)) << "all empty rasters are alike";
     EXPECT_TRUE(PixelMark("1 2 3 4 x").isEmpty());
 
-    // What a catalog says of an image may be damaged.
+    // The block size from a catalog may be damaged.
     PixelMark unknownBlocks(3000, 3000, 0, 0);
     unknownBlocks.forget(changedCells({1, 1, 1, 1}, "JPEG", 0, 0));
     EXPECT_FALSE(unknownBlocks.isEmpty());

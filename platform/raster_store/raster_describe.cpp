@@ -15,6 +15,12 @@
 #include <cmath>
 
 namespace vexa {
+
+std::optional<double> noDataOf(GDALRasterBand& band) {
+    int has = FALSE;
+    const double value = band.GetNoDataValue(&has);
+    return has ? std::optional(value) : std::nullopt;
+}
 namespace {
 
 std::string textOf(const char* text) { return text ? text : ""; }
@@ -24,8 +30,7 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     info.type = pixelTypeOf(band);
     info.name = textOf(band.GetDescription());
     if (info.name.empty()) info.name = "Band_" + std::to_string(number);
-    int has = FALSE;
-    if (const double value = band.GetNoDataValue(&has); has) info.noData = value;
+    info.noData = noDataOf(band);
     const int mask = band.GetMaskFlags();
     info.validity = mask & GMF_ALL_VALID               ? BandInfo::Validity::all
                     : mask & GMF_NODATA && info.noData ? BandInfo::Validity::byNoData
@@ -53,14 +58,16 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     }
     info.colorRole = band.GetColorInterpretation();
     info.isAlpha = info.colorRole == GCI_AlphaBand;
-    if (info.isAlpha) info.validity = BandInfo::Validity::all;  // a value that marks holes in colours is opacity here
-    // GDAL takes some bytes for unsigned, and misses a value below 0; the lowest float, told with few digits, lies below all
-    // floats for it.
+    // In an alpha band, the NoData value of the colours is an ordinary opacity.
+    if (info.isAlpha) info.validity = BandInfo::Validity::all;
+    // GDAL finds no invalid pixels in two cases, so this library compares the pixels itself: GDAL reads signed bytes as
+    // unsigned, which never equal a NoData value below 0. And it ignores a lowest float that was rounded in a text,
+    // because that lies outside the range of floats.
     else if (info.noData && (info.type == PT_S8 || (info.type == PT_F32 && info.validity == BandInfo::Validity::all &&
                                                     std::isfinite(static_cast<float>(*info.noData)))))
         info.validity = BandInfo::Validity::byNoData;
     info.hasColors = band.GetColorTable() != nullptr;
-    const GDALRasterAttributeTable* const table = band.GetDefaultRAT();  // some formats show one without rows
+    const GDALRasterAttributeTable* const table = band.GetDefaultRAT();  // some formats return a table without rows
     info.hasTable = table && table->GetRowCount() > 0 && table->GetColumnCount() > 0;
     double low = 0, high = 0;
     int bins = 0;
@@ -71,14 +78,14 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     return info;
 }
 
-// Climate files tell by the units of their axes alone that these are longitude and latitude. Only the units of axes are among the
-// items, not those of places that are told for each cell.
+// Climate files may only say by the units of their axes that these are longitude and latitude. GDAL's metadata contains
+// the units of axes, but not of coordinates that are given for each cell.
 bool hasDegreesAsAxes(GDALDataset& dataset) {
     if (!EQUAL(dataset.GetDriverName(), "netCDF")) return false;
     bool east = false, north = false;
     for (char** item = dataset.GetMetadata(); item && *item; ++item) {
         const std::string text = lowerCase(*item);
-        if (text.find("#grid_mapping_name=rotated") != text.npos) return false;  // degrees from another pole
+        if (text.find("#grid_mapping_name=rotated") != text.npos) return false;  // a rotated pole
         const size_t unit = text.find("#units=degree");  // "degrees_east", "degree_E", "degreesE"
         if (unit == text.npos) continue;
         std::string_view side = std::string_view(text).substr(unit + 13);
@@ -93,7 +100,7 @@ bool hasDegreesAsAxes(GDALDataset& dataset) {
 }  // namespace
 
 bool isLevelOf(GDALRasterBand& whole, GDALRasterBand* level) {
-    constexpr double mostRounded = 2;  // cells, as each level is made of the one before
+    constexpr double mostRounded = 2;  // cells, since each level is computed from the one before
     if (!level) return false;
     const double width = level->GetXSize(), height = level->GetYSize();
     return std::abs(height - width * whole.GetYSize() / whole.GetXSize()) <= mostRounded ||
@@ -113,7 +120,8 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     info.driver = dataset.GetDriver() ? dataset.GetDriver()->GetDescription() : dataset.GetDriverName();
     info.format = formatNameOf(info.driver);
     info.compression = textOf(dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"));
-    if (info.compression.empty() && dataset.GetRasterCount() > 0)  // IMAGINE files say it of their bands
+    // IMAGINE files have the compression with their bands.
+    if (info.compression.empty() && dataset.GetRasterCount() > 0)
         info.compression = textOf(dataset.GetRasterBand(1)->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"));
     info.columns = dataset.GetRasterXSize();
     info.rows = dataset.GetRasterYSize();
@@ -126,10 +134,11 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     std::array<double, 6> transform;
     if (dataset.GetGeoTransform(transform.data()) == CE_None) info.transform = transform;
     if (info.isPlacedRoughly())
-        if (const auto exact = auxTransform(path); exact && (canMean(dataset, *exact) || isHeaderOfThen(path, dataset)))
+        if (const auto exact = auxTransform(path);
+            exact && (isRoundedForm(dataset, *exact) || isHeaderUnchanged(path, dataset)))
             info.transform = exact;
     const GDAL_GCP* points = dataset.GetGCPs();
-    const double first = info.driver == "SAFE" ? 0.5 : 0;  // those count from the middle of the first pixel
+    const double first = info.driver == "SAFE" ? 0.5 : 0;  // in SAFE products, points refer to the centres of pixels
     for (int i = 0; i < dataset.GetGCPCount(); ++i)
         info.groundPoints.push_back({first + points[i].dfGCPPixel, first + points[i].dfGCPLine, points[i].dfGCPX,
                                      points[i].dfGCPY, points[i].dfGCPZ});
@@ -137,7 +146,7 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     if (!info.reference.isKnown()) info.reference = referenceBeside(path, dataset);
     if (!info.reference.isKnown() && info.transform && hasDegreesAsAxes(dataset))
         info.reference = SpatialReference::fromCode(4326);
-    // Degrees may begin there, so that whoever tells a reference means it.
+    // With a known reference, this geotransform is taken to be real: the raster may begin at 0 degrees.
     if (info.transform == untoldPlace && (!info.reference.isKnown() || !info.groundPoints.empty()))
         info.transform.reset();
     return info;
@@ -154,7 +163,7 @@ SpatialReference referenceOf(const OGRSpatialReference* reference) {
     try {
         return SpatialReference::fromText(wkt);
     } catch (const Failure&) {
-        return {};  // of a kind that we have no use for; the pixels are there all the same
+        return {};  // an unsupported kind of reference; the pixels are still readable
     }
 }
 
@@ -196,7 +205,7 @@ AttributeTable attributesOf(const GDALRasterAttributeTable* table) {
         }
         columns.push_back(std::move(column));
     }
-    // Some tables tell the value of a row by its place alone.
+    // Some tables have no column of values: these follow from the row number (linear binning).
     const bool named =
         std::ranges::any_of(columns, [](const AttributeColumn& column) { return equalNoCase(column.name, "Value"); });
     double first = 0, step = 1;
@@ -223,7 +232,7 @@ std::unique_ptr<GDALRasterAttributeTable> gdalTableOf(const AttributeTable& tabl
             [&](const auto& values) {
                 using T = typename std::decay_t<decltype(values)>::value_type;
                 constexpr bool isText = std::is_same_v<T, std::string>, isReal = std::is_same_v<T, double>;
-                // Whole numbers have 32 bits in these tables.
+                // GDAL's attribute tables have 32-bit integers, so columns with larger ones are stored as reals.
                 const bool fits = !isText && !isReal && std::ranges::all_of(values, [](const T& value) {
                     if constexpr (std::is_same_v<T, int64_t>) return value == static_cast<int32_t>(value);
                     else return false;

@@ -1,4 +1,4 @@
-// What GDAL tells of a file, as our own values.
+// Converts GDAL's descriptions of files to the system's own values, and back.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
@@ -8,13 +8,15 @@ namespace vexa {
 
 RasterInfo describeRaster(const std::string& path, GDALDataset& dataset);
 
-// Photos have a small picture for lists, with black bars where its sides have other proportions: GDAL takes it for a level of
-// their pyramid, too.
+std::optional<double> noDataOf(GDALRasterBand& band);
+
+// Tells whether a band is a pyramid level of another. GDAL also lists the thumbnail of a photo as a level; it may have
+// black bars, and so another aspect ratio.
 bool isLevelOf(GDALRasterBand& whole, GDALRasterBand* level);
-bool hasLevelsBeside(GDALRasterBand& band);  // in NAME.ovr
+bool hasLevelsBeside(GDALRasterBand& band);  // tells whether pyramids are in NAME.ovr
 
 SpatialReference referenceOf(const OGRSpatialReference* reference);
-SpatialReference ownReferenceOf(GDALDataset& dataset);  // not that of a .prj file which GDAL doesn't read
+SpatialReference ownReferenceOf(GDALDataset& dataset);  // without .prj files that GDAL doesn't read
 OGRSpatialReference gdalReferenceOf(const SpatialReference& reference);
 
 AttributeTable attributesOf(const GDALRasterAttributeTable* table);

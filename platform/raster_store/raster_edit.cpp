@@ -1,4 +1,4 @@
-// What can be changed of a raster beside its pixels.
+// Functions of RasterSource that change metadata, or pyramids, but not pixels.
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
 #include "platform/core/file_rights.h"
@@ -36,7 +36,7 @@ GDALRasterBand& bandOf(GDALDataset& dataset, int32_t band) {
     return *dataset.GetRasterBand(band);
 }
 
-// Texts and narrower types keep a little less of a number.
+// Compares with a tolerance, because texts and narrower types round numbers.
 bool closeTo(double a, double b) {
     return a == b || (std::isnan(a) && std::isnan(b)) || std::abs(a - b) <= 1e-7 * std::max(std::abs(a), std::abs(b));
 }
@@ -64,12 +64,6 @@ bool sameCells(const AttributeColumn& a, const AttributeColumn& b) {
         a.cells, b.cells);
 }
 
-std::optional<double> noDataOf(GDALRasterBand& band) {
-    int has = FALSE;
-    const double value = band.GetNoDataValue(&has);
-    return has ? std::optional(value) : std::nullopt;
-}
-
 }  // namespace
 
 std::map<std::string, std::string> RasterSource::metadata(const std::string& domain, int32_t band) const {
@@ -80,7 +74,7 @@ std::map<std::string, std::string> RasterSource::metadata(const std::string& dom
         for (int i = 0; list && list[i]; ++i) {
             const std::string_view item = list[i];
             const size_t equals = item.find('=');
-            if (equals == std::string_view::npos) items.emplace("", item);  // a whole text, such as XML
+            if (equals == std::string_view::npos) items.emplace("", item);  // the domain is a single text, such as XML
             else items.emplace(item.substr(0, equals), item.substr(equals + 1));
         }
     });
@@ -97,7 +91,7 @@ namespace {
 
 std::vector<std::string> classNamesOf(GDALRasterBand& band) {
     std::vector<std::string> names;
-    band.GetMetadata();  // TIFF files don't look into their companion for the names alone
+    band.GetMetadata();  // for TIFF files, GDAL reads the companion only now
     for (char** name = band.GetCategoryNames(); name && *name; ++name) names.emplace_back(*name);
     return names;
 }
@@ -150,7 +144,7 @@ void RasterSource::setMetadata(const std::string& name, const std::optional<std:
 
 namespace {
 
-// What they get has to live until the change is done.
+// The statistics and histogram must live until the change is made, because the lambdas refer to them.
 FileChange statisticsChange(int32_t band, const StoredStatistics& s) {
     return {
         .make =
@@ -170,7 +164,8 @@ FileChange statisticsChange(int32_t band, const StoredStatistics& s) {
                 tell("STATISTICS_SKIPFACTORX", s.skipX, 1);
                 tell("STATISTICS_SKIPFACTORY", s.skipY, 1);
                 CPLErr told = target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation);
-                // With 14 digits: the least value would lie above itself.
+                // SetStatistics writes 14 digits, so the minimum could be rounded to above the least pixel. The exact
+                // numbers replace its texts.
                 const std::pair<const char*, double> exact[] = {{"STATISTICS_MINIMUM", s.minimum},
                                                                 {"STATISTICS_MAXIMUM", s.maximum},
                                                                 {"STATISTICS_MEAN", s.mean},
@@ -204,7 +199,7 @@ FileChange histogramChange(int32_t band, const BandHistogram& histogram) {
                 }};
 }
 
-// GDAL goes on to show the first one that a band got.
+// Removes old histograms first: GDAL appends the new one, but then still returns the first.
 std::function<void(const std::string&)> roomForHistograms(std::vector<int32_t> bands) {
     return [bands = std::move(bands)](const std::string& path) { dropAuxHistograms(path, bands); };
 }
@@ -259,7 +254,8 @@ void RasterSource::setTable(int32_t band, const AttributeTable& table) {
 
 namespace {
 
-// ENVI files have colours of classes alone, as many as these have names. Those without one are called by their value.
+// Names the classes of an ENVI file, which stores only as many colours as it has class names. A class without a name is
+// named by its value.
 void nameClasses(GDALRasterBand& band, const Colors& colors) {
     const auto rest =
         std::find_if(colors.rbegin(), colors.rend(), [&](const auto& one) { return one != colors.back(); });
@@ -277,7 +273,8 @@ void nameClasses(GDALRasterBand& band, const Colors& colors) {
 void RasterSource::setColors(int32_t band, const Colors& colors) {
     Colors written = colors;
     if (info()->driver == "HFA" && colors.size() > 1) {
-        // It leaves out colours at the end that repeat the last one, and writes nothing at all where there was one less.
+        // The IMAGINE driver drops colours at the end that repeat the last one, so another colour is appended. It also
+        // writes nothing if the old palette had exactly one colour less, so that is replaced first.
         const ColorEntry last = colors.back();
         if (colors.size() < 256 && colors[colors.size() - 2] == last)
             written.push_back({static_cast<uint8_t>(~last.red), last.green, last.blue, 0});
@@ -319,7 +316,7 @@ void RasterSource::setNoData(int32_t band, std::optional<double> value) {
 
 namespace {
 
-void tellInPrjFile(const std::string& raster, const std::string& file, const SpatialReference& reference) {
+void writeIntoPrjFile(const std::string& raster, const std::string& file, const SpatialReference& reference) {
     ScratchFileHelper scratch;
     const std::string made = joinPath(scratch.makeFolder(), splitPath(file).name);
     replaceFile(made, reference.prjText());
@@ -327,8 +324,8 @@ void tellInPrjFile(const std::string& raster, const std::string& file, const Spa
     reference.isKnown() ? replaceFile(file, reference.prjText()) : removeFile(file);
 }
 
-// What comes back from such a file: it tells references in words of its own.
-SpatialReference inWordsOfImagine(const OGRSpatialReference& reference, const FilePlace& place) {
+// The reference as it is read again from an IMAGINE file, which describes references in its own terms.
+SpatialReference asReadFromImagine(const OGRSpatialReference& reference, const FilePlace& place) {
     ScratchFileHelper scratch;
     const std::string path = joinPath(scratch.makeFolder(), "a.img");
     const GdalErrors errors(path);
@@ -344,8 +341,9 @@ SpatialReference inWordsOfImagine(const OGRSpatialReference& reference, const Fi
 }  // namespace
 
 void RasterSource::setReference(const SpatialReference& reference) {
-    // GDAL only writes this one together with the pixels.
-    if (info()->driver == "AAIGrid") return tellInPrjFile(path(), withExtension(path(), "prj"), reference), refresh();
+    // GDAL writes a .prj file for this format only together with the pixels, so it is written here.
+    if (info()->driver == "AAIGrid")
+        return writeIntoPrjFile(path(), withExtension(path(), "prj"), reference), refresh();
     std::string beside;
     use([&](GDALDataset& dataset) {
         if (!ownReferenceOf(dataset).isKnown() && referenceBeside(path(), dataset).isKnown())
@@ -358,7 +356,7 @@ void RasterSource::setReference(const SpatialReference& reference) {
     const FilePlace place{reference, info()->transform, {}, {}};
     const OGRSpatialReference text =
         gdalReferenceOf(isImagine ? place.inHeader(formatNamed("IMG")).reference : reference);
-    const SpatialReference inItsWords = isImagine && reference.isKnown() ? inWordsOfImagine(text, place) : reference;
+    const SpatialReference inItsWords = isImagine && reference.isKnown() ? asReadFromImagine(text, place) : reference;
     change({.make = [&](GDALDataset& dataset) { return dataset.SetSpatialRef(reference.isKnown() ? &text : nullptr); },
             .isThere =
                 [&](GDALDataset& dataset) {
@@ -371,7 +369,7 @@ void RasterSource::setReference(const SpatialReference& reference) {
                     if (reference.isKnown()) setAuxReference(path, reference.text());
                 },
             .correct = [&](const std::string& path) { correctFeet(path, reference.unitFactor()); }});
-    if (!beside.empty()) removeFile(beside), refresh();  // it would go on to say what was true before
+    if (!beside.empty()) removeFile(beside), refresh();  // the old .prj file would contradict the new reference
 }
 
 void RasterSource::setTransform(const std::array<double, 6>& transform) {
@@ -380,14 +378,14 @@ void RasterSource::setTransform(const std::array<double, 6>& transform) {
         return dataset.GetGeoTransform(found.data()) == CE_None &&
                areSamePlace(transform, found, dataset.GetRasterXSize(), dataset.GetRasterYSize());
     };
-    const auto isMeant = [&](GDALDataset& dataset) { return canMean(dataset, transform); };
+    const auto isMeant = [&](GDALDataset& dataset) { return isRoundedForm(dataset, transform); };
     const auto make = [&](GDALDataset& dataset) {
         return dataset.SetGeoTransform(const_cast<double*>(transform.data()));
     };
     if (!info()->isPlacedRoughly()) return change({.make = make, .isThere = isThere});
     const auto before = auxTransform(path());
     setAuxTransform(path(), transform);
-    tellHeaderOfThen(path(), std::nullopt);
+    storeHeaderTransform(path(), std::nullopt);
     refresh();
     bool isTold = false;
     std::optional<std::array<double, 6>> inHeader;
@@ -395,11 +393,12 @@ void RasterSource::setTransform(const std::array<double, 6>& transform) {
         isTold = isMeant(dataset);
         if (std::array<double, 6> found; dataset.GetGeoTransform(found.data()) == CE_None) inHeader = found;
     });
-    if (!isTold) try {  // other programs go by the header alone
+    if (!isTold) try {  // other programs read only the header
             change({.make = make, .isThere = isMeant});
         } catch (const Failure& failure) {
-            // It can't be written. What stands beside it counts until it says something else.
-            if (inHeader && failure.code() != STG_E_MEDIUMFULL) return tellHeaderOfThen(path(), inHeader), refresh();
+            // The header can't be written. The exact geotransform then counts until the header changes.
+            if (inHeader && failure.code() != STG_E_MEDIUMFULL)
+                return storeHeaderTransform(path(), inHeader), refresh();
             before ? setAuxTransform(path(), *before) : setAuxElement(path(), "GeoTransform", std::nullopt);
             refresh();
             throw;
@@ -408,15 +407,15 @@ void RasterSource::setTransform(const std::array<double, 6>& transform) {
 
 namespace {
 
-// Whether the format shows levels of its own making, which nobody can take away. Others take their place.
+// Tells whether the format computes pyramid levels itself. They can't be removed, but other levels can replace them.
 bool showsOwnLevels(const RasterInfo& info) {
     constexpr std::string_view drivers[] = {"JPEG", "JP2OpenJPEG", "JPEGXL"};
     return std::ranges::find(drivers, info.driver) != std::end(drivers);
 }
 
-// How the pixels of pyramids are packed unless somebody wants it otherwise: as those of the raster, where TIFF can do that. A
-// value that tells of holes wouldn't come back from JPEG.
-std::string packingLike(const RasterInfo& info) {
+// The default compression of pyramids: that of the raster, if TIFF has it. JPEG would change NoData values, so it isn't
+// used with them.
+std::string defaultCompression(const RasterInfo& info) {
     if (info.driver == "JP2OpenJPEG" || info.driver == "PNG") return "DEFLATE";
     const bool bytes = std::ranges::all_of(info.bands, [](const BandInfo& band) { return band.type == PT_U8; });
     const bool hasMarks =
@@ -428,8 +427,9 @@ std::string packingLike(const RasterInfo& info) {
     return "";
 }
 
-// GDAL takes signed bytes for unsigned ones, and the lowest float, told with few digits, for none that marks holes.
-bool canMix(const BandInfo& band) {
+// Tells whether GDAL can average pixels of this band. It can't if it misses the NoData value: in signed bytes, and
+// where the lowest float was rounded in a text.
+bool canAverage(const BandInfo& band) {
     const bool isBelowAll = band.noData && std::isfinite(static_cast<float>(*band.noData)) &&
                             std::abs(*band.noData) > std::numeric_limits<float>::max();
     return band.type != PT_S8 && !(band.type == PT_F32 && isBelowAll);
@@ -450,7 +450,7 @@ void RasterSource::forgetPyramidsOfOthers() {
                 .isThere = [](GDALDataset& dataset) { return !namesOtherPyramids(dataset); }});
 }
 
-// Half of the levels would be read as if they were whole, so they are made aside.
+// Pyramids are written to another file and then moved, since incomplete levels would be read as valid.
 void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const std::string& compression, int32_t quality,
                                  bool skipFirst) {
     flush();
@@ -465,14 +465,14 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
     const bool inside = !fileExists(path() + ".ovr") && !info->bands[0].pyramids.empty() && !showsOwnLevels(*info);
     if (levels == 0 || (inside && !factors.empty())) dropPyramids();
     if (factors.empty()) return refresh();
-    const char* how = resampling == Resampling::nearest           ? "NEAREST"
-                      : resampling == Resampling::majority        ? "MODE"
-                      : !classNames(1).empty()                    ? "NEAREST"  // nothing lies between two classes
-                      : !std::ranges::all_of(info->bands, canMix) ? "NEAREST"
-                      : resampling == Resampling::cubic           ? "CUBIC"
-                                                                  : "AVERAGE";
+    const char* how = resampling == Resampling::nearest    ? "NEAREST"
+                      : resampling == Resampling::majority ? "MODE"
+                      : !classNames(1).empty()             ? "NEAREST"  // there is nothing between two classes
+                      : !std::ranges::all_of(info->bands, canAverage) ? "NEAREST"
+                      : resampling == Resampling::cubic               ? "CUBIC"
+                                                                      : "AVERAGE";
     const std::string qualityText = std::to_string(quality);
-    const std::string packed = compression.empty() ? packingLike(*info) : compression;
+    const std::string packed = compression.empty() ? defaultCompression(*info) : compression;
     const bool isPhoto = packed == "JPEG" && info->bands.size() == 3;
     const ThreadOption packing("COMPRESS_OVERVIEW", packed.empty() ? nullptr : packed.c_str()),
         loss("JPEG_QUALITY_OVERVIEW", quality > 0 ? qualityText.c_str() : nullptr),
@@ -481,13 +481,13 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
     if (info->driver == "GPKG") {
         return change({.make = [&](GDALDataset& dataset) { return buildLevelsInside(dataset, how, factors); },
                        .isThere = [](GDALDataset& dataset) { return bandOf(dataset, 1).GetOverviewCount() > 0; }});
-    } else if (IsSubDataset(path())) {  // GDAL would write some, and never read them
+    } else if (IsSubDataset(path())) {  // GDAL would write some, but never read them
         fail(E_NOTIMPL, path() + " is one of several rasters in a file, which can't have pyramids.");
     } else if (showsOtherFiles(path())) {
-        removeLevelsBeside(path());  // or they would be filled, whatever lies there
+        removeLevelsBeside(path());  // GDAL would write into existing files, whatever they hold
         try {
             buildLevels(path(), how, std::move(factors));
-        } catch (...) {  // half of them would be read as whole
+        } catch (...) {  // incomplete levels would be read as valid
             removeLevelsBeside(path());
             refresh();
             throw;

@@ -1,4 +1,4 @@
-// What a raster says of itself, as plain values that stay true whatever becomes of its file.
+// The description of a raster as plain values, which don't change with its file.
 #pragma once
 
 #include "platform/geometry/spatial_reference.h"
@@ -16,12 +16,12 @@ namespace vexa {
 
 struct StoredStatistics {
     double minimum = 0, maximum = 0, mean = 0, standardDeviation = 0;
-    double count = 0;              // of the pixels that they are made of; 0: nobody told
-    bool isApproximate = false;    // not all valid pixels were looked at
-    int32_t skipX = 1, skipY = 1;  // but one of so many columns and rows, if somebody told
+    double count = 0;              // number of pixels that were counted; 0: unknown
+    bool isApproximate = false;    // true if only a part of the valid pixels was counted
+    int32_t skipX = 1, skipY = 1;  // one pixel was counted in so many columns and rows
     std::optional<double> median;
-    std::string excluded;             // values whose pixels weren't looked at: "0 255"
-    std::vector<double> covariances;  // with each band of the file, if somebody told
+    std::string excluded;             // values that were left out: "0 255"
+    std::vector<double> covariances;  // with each band of the file; may be empty
     bool operator==(const StoredStatistics&) const = default;
 };
 
@@ -34,7 +34,7 @@ struct ColorEntry {
     uint8_t red = 0, green = 0, blue = 0, alpha = 255;
     bool operator==(const ColorEntry&) const = default;
 };
-using Colors = std::vector<ColorEntry>;  // the colour of the values 0, 1, 2, ...
+using Colors = std::vector<ColorEntry>;  // indexed by pixel value
 
 struct AttributeColumn {
     std::string name;
@@ -51,48 +51,48 @@ struct BandInfo {
     std::optional<double> noData;
     int32_t blockWidth = 0, blockHeight = 0;            // how the file stores it
     std::vector<std::pair<int32_t, int32_t>> pyramids;  // columns and rows of each level, the finest first
-    std::optional<StoredStatistics> statistics;         // as stored; nothing is computed
-    int32_t colorRole = 0;                              // GDAL's number: 3 red, 4 green, 5 blue, 6 opacity
-    bool isAlpha = false;                               // tells how opaque the pixels of the other bands are
+    std::optional<StoredStatistics> statistics;         // from the file; never computed
+    int32_t colorRole = 0;                              // GDALColorInterp: 3 red, 4 green, 5 blue, 6 opacity
+    bool isAlpha = false;                               // holds the opacity of the other bands' pixels
     bool hasColors = false, hasTable = false, hasHistogram = false;
     std::string unit;
 };
 
 struct GroundPoint {
-    double column = 0, row = 0;  // from the upper left corner
+    double column = 0, row = 0;  // from the upper left corner of the raster
     double x = 0, y = 0, z = 0;
 };
 
 struct RasterInfo {
     std::string path;
-    std::string format;       // its name among the formats
-    std::string driver;       // of GDAL
+    std::string format;       // see formats.h
+    std::string driver;       // GDAL's name
     std::string compression;  // empty: none
     int32_t columns = 0, rows = 0;
     std::vector<BandInfo> bands;
 
     SpatialReference reference;
-    // The map's x is t[0] + column t[1] + row t[2], its y t[3] + column t[4] + row t[5].
+    // GDAL's geotransform t: x = t[0] + column t[1] + row t[2], y = t[3] + column t[4] + row t[5].
     std::optional<std::array<double, 6>> transform;
     std::vector<GroundPoint> groundPoints;
 
-    // Whether the format has few digits for the place: the exact one then stands beside the file.
+    // True if the format stores few digits of the geotransform. The exact one is then in a companion file.
     bool isPlacedRoughly() const { return driver == "NITF" || driver == "HDF4Image"; }
 
     rstPixelType type() const { return typeOfAll(bands); }
     bool isUpright() const {
         return transform && (*transform)[2] == 0 && (*transform)[4] == 0 && (*transform)[1] > 0 && (*transform)[5] < 0;
     }
-    // In the map when the raster lies upright there; else in pixels, whose centres have whole coordinates, rows running
-    // down from 0.
+    // The grid in map coordinates if the raster is north-up. Otherwise it is in pixel coordinates: centres of pixels
+    // have whole numbers, and y falls from 0 at the first row.
     GridGeometry grid() const;
-    // What the grid's coordinates are: pixels belong to no reference.
+    // The reference of grid(); pixel coordinates have none.
     SpatialReference gridReference() const {
         const bool elsewhere = transform ? !isUpright() : !groundPoints.empty();
         return elsewhere ? SpatialReference() : reference;
     }
-    // It has a place in the map, but its cells are not those of a grid there. This is where those of a grid in its own
-    // coordinates lie.
+    // True if the raster has a geotransform, but isn't north-up. transformOf then gives the geotransform of a grid in
+    // pixel coordinates.
     bool isTilted() const { return transform && !isUpright(); }
     std::array<double, 6> transformOf(const GridGeometry& part) const;
 };

@@ -11,7 +11,8 @@
 namespace vexa {
 namespace {
 
-// What the dataset has no band for, or no longer since it was closed, is read as it stands in the file.
+// The pixels of a file with the unsaved edits of its dataset. Bands that the dataset doesn't have, or that were closed
+// with it, are read from the file.
 class EditedFile final : public PixelSource {
 public:
     EditedFile(std::shared_ptr<const RasterSource> file, const Ref<IUnknown>& dataset)
@@ -24,7 +25,7 @@ public:
             Ref<IRasterDataset> owner;
             check(all->Item(i, band.out()));
             check(band->get_RasterDataset(owner.out()));
-            if (!sameObject(owner.get(), dataset.get())) continue;  // callers may add bands of others
+            if (!sameObject(owner.get(), dataset.get())) continue;  // callers may have added bands of other datasets
             bands_.at(static_cast<size_t>(pixelsOf(band.get()).first - 1)) = band.query<IPixelSource>();
         }
     }
@@ -49,7 +50,7 @@ private:
         if (bands_[band] && bands_[band]->GetPixelSource(&own) == S_OK) return own;
         return {file_, static_cast<int32_t>(band + 1), 1};
     }
-    // Those without edits are read together.
+    // Consecutive bands without edits are read in one call.
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         const auto start = static_cast<size_t>(first - 1);
@@ -64,7 +65,7 @@ private:
     std::vector<Ref<IPixelSource>> bands_;  // by their number in the file
 };
 
-// Where its cells lie as it is.
+// True if the object's native cells lie in the map without a transform.
 bool liesInMap(const Ref<IUnknown>& object) {
     const auto placed = object.query<IGeoDataset2>();
     if (!placed) return false;

@@ -39,14 +39,14 @@ namespace vexa {
 
 namespace {
 
-// One name for a file, whichever way it is named.
+// The same text for a file, whatever path leads to it.
 std::string identityOf(const std::string& path) {
     std::error_code none;
     const std::string real = isWholeName(path) ? path : std::filesystem::canonical(path, none).string();
     return none ? path : real;
 }
 
-// The sources that live, by the identity of their files. Never destroyed: sources may outlive the end of main.
+// The open sources by the identity of their files. Never destroyed: sources may outlive main.
 std::mutex& livingMutex = *new std::mutex;
 auto& living = *new std::map<std::string, std::weak_ptr<RasterSource>>;
 
@@ -57,7 +57,7 @@ bool haveSameCells(const RasterInfo& a, const RasterInfo& b) {
            std::ranges::equal(a.bands, b.bands, {}, &BandInfo::type, &BandInfo::type);
 }
 
-// Whoever holds it is told that he can't have it, and needn't know that it is he.
+// A mutex whose try_lock fails if the same thread holds it already. With std::mutex, that would be undefined behaviour.
 class OwnedMutex {
 public:
     void lock() { mutex_.lock(), owner_ = std::this_thread::get_id(); }
@@ -97,33 +97,34 @@ struct RasterSource::State {
     const std::string identity;
     mutable HandlePool handles;
     const bool isOnDisk = !isWholeName(handles.path());
-    // Locks are taken in this order, and before those of the file itself.
-    mutable std::recursive_timed_mutex picture;
+    // Locks are taken in this order, and before the locks of the file itself.
+    mutable std::recursive_timed_mutex unpacking;
     mutable Turns turn;
     mutable std::mutex beginning;
     mutable std::mutex infoMutex;
     std::shared_ptr<const RasterInfo> info;
     std::shared_ptr<const SourceShape> shape;
-    std::shared_ptr<const PixelSource> computed;  // what gives the pixels when no file does
+    std::shared_ptr<const PixelSource> computed;  // source of the pixels of a computed raster
     std::optional<CutFile> cut;
-    std::vector<FileStamp> companions;  // as they were when the raster was described; belongs to `writerMutex`
+    std::vector<FileStamp> companions;  // at the last description; guarded by `writerMutex`
 
-    // While something is written and not yet flushed, everybody reads through the writer's handle, one after the other.
+    // From the first write until the flush, all reads go through the writer's dataset, one after the other.
     std::atomic<bool> isWriting = false;
     mutable OwnedMutex writerMutex;
-    std::optional<WriteClaim> claim;  // goes after the writer
+    std::optional<WriteClaim> claim;  // declared first, so that it is released after `writer` is closed
     std::optional<WaitingEdits> edits;
     DatasetHandle writer;
     std::optional<KeptBlocks> before;
-    bool isWhole = false;                  // the file reaches to the end of its last block
-    uint64_t writtenFile = 0;              // its number on the disk
-    std::atomic<bool> isReplaced = false;  // by a raster with other cells: this one never comes back
-    std::atomic<int64_t> goneUntil = 0;    // when it is looked for again by who doesn't read it
+    bool isWhole = false;                  // the file contains all of its blocks
+    uint64_t writtenFile = 0;              // inode number
+    std::atomic<bool> isReplaced = false;  // replaced by a raster with other cells; stays true
+    std::atomic<int64_t> goneUntil = 0;    // until then, only reads look for a missing file again
     std::atomic<uint64_t> revision = newRevision();
-    uint64_t losses = 0;  // these belong to `writerMutex`
+    uint64_t losses = 0;  // `losses` and `lastLoss` are guarded by `writerMutex`
     Failure lastLoss{S_OK};
 
-    // Work that writes, or lets GDAL write what others gave it.
+    // Runs work that writes, or that makes GDAL write pixels which it got from other callers. Records a failure, so
+    // that they learn of it, too.
     void writing(auto&& work) {
         try {
             work();
@@ -141,7 +142,7 @@ struct RasterSource::State {
         endWriting();
         writing([&] {
             checkIsOurs(!isReplaced);
-            checkLostWrites(handles.path(), handles.path());  // which also knows why
+            checkLostWrites(handles.path(), handles.path());  // raises the reason, if it is known
             errors.check("can't be written");
         });
     }
@@ -157,13 +158,13 @@ struct RasterSource::State {
         RasterInfo description = describeRaster(handles.path(), dataset);
         const bool hasLevels = !description.bands.empty() && !description.bands[0].pyramids.empty();
         if (hasLevels && !handles.hasPyramidsBeside() && hasLevelsBeside(*dataset.GetRasterBand(1)))
-            for (BandInfo& band : description.bands) band.pyramids.clear();  // somebody is still at them
+            for (BandInfo& band : description.bands) band.pyramids.clear();  // another program is still writing them
         take(std::move(description));
     }
     void take(RasterInfo description) {
         auto described = std::make_shared<const RasterInfo>(std::move(description));
         auto shown = std::make_shared<SourceShape>(shapeOf(*described));
-        // Those of the files below serve whoever reads it coarser.
+        // The pyramid levels of the files below help readers at lower resolution.
         if (const auto pixels = computedPixels()) shown->levels = pixels->shape()->levels;
         const std::lock_guard lock(infoMutex);
         const bool hasMoved = shape && !(shape->grid == shown->grid && shape->reference == shown->reference);
@@ -177,7 +178,7 @@ struct RasterSource::State {
         return computed;
     }
     void checkIsThere(int32_t first, size_t bands, const CellArea& area) const {
-        if (isWriting) return;  // it grows
+        if (isWriting) return;  // the file is still growing
         const std::lock_guard lock(infoMutex);
         for (size_t band = static_cast<size_t>(first); cut && band < static_cast<size_t>(first) + bands; ++band)
             if (!cut->holds(static_cast<int64_t>(band), static_cast<int64_t>(std::ceil(area.column + area.columns)) - 1,
@@ -190,8 +191,9 @@ struct RasterSource::State {
     void checkIsOurs(bool is) const {
         if (!is) fail(STG_E_FILENOTFOUND, handles.path() + " has been removed or replaced since it was opened.");
     }
-    // After a change by somebody else. Raises when there is another raster by now, which ends this one for those who read.
-    void lookAgain(bool isToRead = true) {
+    // Describes the raster again after a change by another program. Raises if it was replaced by a raster with other
+    // cells. Readers then never get pixels from this source again.
+    void describeAgain(bool isToRead = true) {
         checkIsOurs(!isReplaced);
         checkIsOurs(isWholeName(handles.path()) || IsSubDataset(handles.path()) || fileExists(handles.path()));
         awaitWriter(handles.path());
@@ -205,23 +207,24 @@ struct RasterSource::State {
         }
         renew(true);
     }
-    // True when others had changed the files. Who doesn't read waits for nobody.
-    bool catchUp(bool isToRead = true) {
+    // Checks for changes by others; true if there were any. If the caller isn't reading, it doesn't wait for locks.
+    bool checkForChanges(bool isToRead = true) {
         if (!handles.seemsOutdated(isToRead)) return false;
         std::unique_lock lock(writerMutex, std::defer_lock);
         if (isToRead) lock.lock();
         else if (!lock.try_lock() || isBeingWritten(handles.path())) return true;
-        if (!writer && handles.isOutdated()) lookAgain(isToRead);
+        if (!writer && handles.isOutdated()) describeAgain(isToRead);
         return true;
     }
-    // For questions about the raster. One that is gone stays what it was for whoever doesn't read it.
+    // Looks for changes before a question about the raster is answered. If the file is missing, the last known answer
+    // is given; only reads raise.
     void follow() {
-        if (!isOnDisk || isReplaced || isWriting) return;  // servers are asked by reads alone
+        if (!isOnDisk || isReplaced || isWriting) return;  // only reads ask servers
         if (goneUntil != 0 && hundredthsOfSecond() < goneUntil) return;
         try {
-            catchUp(false);
+            checkForChanges(false);
             if (goneUntil != 0) goneUntil = 0;
-        } catch (const Failure&) {  // who reads hears why
+        } catch (const Failure&) {  // the next read raises the reason
             goneUntil = hundredthsOfSecond() + 10;
         }
     }
@@ -232,7 +235,8 @@ struct RasterSource::State {
         describe(*handles.take());
     }
 
-    // What a format's own driver doesn't open for changes, another one may take for raw pixels, and destroy it.
+    // If the format's own driver refuses to open the file for changes, another driver may take it for raw pixels and
+    // destroy it.
     void openWriter() {
         writer = openRasterFile(handles.path(), FileUse::change);
         if (writer->GetDriver() && writer->GetDriver()->GetDescription() != info->driver) {
@@ -241,16 +245,16 @@ struct RasterSource::State {
         }
     }
 
-    // From here on others wait until it is flushed.
+    // Opens the file for writing. Others wait from now on until it is flushed.
     void beginWriting() {
-        // Before anything is given up that follows from the pixels.
+        // These checks come before statistics and pyramids are deleted.
         if (!formatNamed(info->driver).canEdit)
             fail(E_FAIL, handles.path() + " can't be changed in place: its format is written as a whole.");
         if (info->compression == "LZW" && hasOldLzw(*handles.take()))
             fail(E_FAIL, handles.path() + " can't be changed in place: its way of packing isn't written any more.");
         if (info->driver == "BMP" && sharesBytes(handles.path()))
             fail(E_FAIL, handles.path() + " can't be changed in place: several of its pixels share a byte.");
-        if (info->driver == "PCRaster" && info->type() <= PT_U8)  // GDAL writes beyond its line
+        if (info->driver == "PCRaster" && info->type() <= PT_U8)  // GDAL writes past the end of each line
             fail(E_FAIL,
                  handles.path() + " can't be changed in place: its pixels are bytes. Copy it to another format.");
         isWriting = true;
@@ -258,8 +262,8 @@ struct RasterSource::State {
             handles.waitForReaders();
             forgetSharedTiles(revision);
             for (claim.emplace(handles.path()); isReplaced || handles.isOutdated(); claim.emplace(handles.path())) {
-                claim.reset();  // or we would wait for ourselves
-                lookAgain();
+                claim.reset();  // describeAgain waits for this claim to be released
+                describeAgain();
             }
         } catch (...) {
             claim.reset();
@@ -269,7 +273,7 @@ struct RasterSource::State {
         try {
             writtenFile = stampOfRaster(handles.path()).number;
             edits.emplace(handles.path());
-            handles.forget();  // there are formats that can't be changed while they are open to be read
+            handles.forget();  // some formats can't be changed while they are open for reading
             forgetLostWrites(handles.path());
             bool dropped = dropDerivedUnopened(handles.path());
             openWriter();
@@ -290,7 +294,7 @@ struct RasterSource::State {
     }
     void endWriting() {
         writer.reset();
-        // Another file that has its name by now has nothing to do with these.
+        // If another file has this name now, the edits don't belong to it, and stay with the old one.
         if (stampOfRaster(handles.path()).number != writtenFile) {
             isReplaced = true;
             if (edits) edits->leave();
@@ -301,7 +305,8 @@ struct RasterSource::State {
         edits.reset();
         handles.forget();
         claim.reset();
-        isWriting = false;  // until here readers wait: the file isn't whole, and idle handles know old pixels
+        // This comes last: until now readers wait, because the file is incomplete and idle datasets have old pixels.
+        isWriting = false;
     }
 };
 
@@ -334,9 +339,10 @@ std::shared_ptr<RasterSource> RasterSource::open(const RasterInfo& known, int64_
     if (stamp != 0 && stampOfAll(source->state_->companions) == stamp) source->state_->take(known);
     else source->state_->describe(*source->state_->handles.take());
     for (;;) {
-        const auto sooner = find(identity);  // by another thread; or an older one, which can be read by now
+        // Another thread may have opened the file, or an older source may have become readable again.
+        const auto sooner = find(identity);
         if (sooner && sooner->isStillTrue()) return sooner;
-        std::shared_ptr<RasterSource> now;  // ends after the lock
+        std::shared_ptr<RasterSource> now;  // declared before the lock, so that it is released after it
         const std::lock_guard lock(livingMutex);
         std::weak_ptr<RasterSource>& entry = living[identity];
         now = entry.lock();
@@ -351,11 +357,12 @@ bool RasterSource::isStillTrue() {
     if (state_->writer && stampOfRaster(path()).number != state_->writtenFile) state_->isReplaced = true;
     if (state_->isReplaced || state_->writer) return !state_->isReplaced;
     const bool same = !state_->handles.isRewritten() && state_->companions == companionsOf(path());
-    if (same && state_->info->driver != "VRT") return true;  // which shows files that we know nothing of
+    // For a virtual raster this isn't sufficient, because it also shows other files, which weren't checked.
+    if (same && state_->info->driver != "VRT") return true;
     try {
-        return state_->lookAgain(), true;
+        return state_->describeAgain(), true;
     } catch (const Failure&) {
-        return false;  // who opens it anew will tell why
+        return false;  // opening it again will raise the reason
     }
 }
 
@@ -383,12 +390,14 @@ std::shared_ptr<const SourceShape> RasterSource::shape() const {
 
 namespace {
 
-// Drivers count what they copy, and GDAL would write that beside the raster, in place of all that it doesn't know there.
-void forgetFindings(GDALDataset& dataset) {
+// Drivers compute statistics of what they copy. GDAL would write these into the .aux.xml file, and drop the elements
+// that it doesn't know.
+void dropComputedStatistics(GDALDataset& dataset) {
     if (auto* const own = dynamic_cast<GDALPamDataset*>(&dataset)) own->SetPamFlags(own->GetPamFlags() & ~GPF_DIRTY);
 }
 
-// A virtual raster opens the files that it shows while it is read, on the terms on which it was opened itself.
+// GDAL options while a virtual raster is read: it opens the files that it shows only then, and they need the same
+// options as the raster itself.
 struct OpeningLater {
     const PackingThreads none{false};
     const KeepingNoPictures noPictures;
@@ -407,15 +416,15 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStr
             const std::lock_guard lock(state.writerMutex);
             if (state.writer) return state.writing([&] { work(*state.writer); });
         }
-        if (state.catchUp()) continue;
+        if (state.checkForChanges()) continue;
         if (HandlePool::Use handle = state.handles.take(state.isWriting, isStraight)) {
-            std::optional<OpeningLater> opening;  // of the files that it shows
+            std::optional<OpeningLater> opening;  // options for opening the files that a virtual raster shows
             if (isVirtual(*handle)) opening.emplace();
             try {
                 work(*handle);
-                return forgetFindings(*handle);
+                return dropComputedStatistics(*handle);
             } catch (...) {
-                forgetFindings(*handle);
+                dropComputedStatistics(*handle);
                 handle.drop();
                 throw;
             }
@@ -425,32 +434,33 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStr
 
 namespace {
 
-// Whoever takes most of each block that a large part touches, cell for cell, goes on to other parts. GDAL would keep those
-// blocks all the same, and new memory for them takes longer than all the rest.
+// True if a read covers most of each block that it touches, cell for cell, and is large. Such readers continue with
+// other areas, so GDAL's cache would keep the blocks in vain, and allocating memory for them would take longer than the
+// rest.
 bool isReadOnce(const RasterInfo& info, const CellArea& area, const Plane& plane) {
     const auto takesMost = [](double start, double count, int32_t block, int32_t all) {
         if (block < 1) return false;
         const double first = std::floor(start / block) * block, end = std::ceil((start + count) / block) * block;
         return 2 * count > std::min<double>(end, all) - first;
     };
-    // Some formats of rows read them all again to go back by one.
+    // To go back by one row, some row-based formats have to start again from the first one, so they need GDAL's cache.
     const bool anyOrder = info.driver == "GTiff" || info.bands[0].blockWidth < info.columns;
     return anyOrder && plane.size() >= 512 * 512 && area.columns == plane.width && area.rows == plane.height &&
            takesMost(area.column, area.columns, info.bands[0].blockWidth, info.columns) &&
            takesMost(area.row, area.rows, info.bands[0].blockHeight, info.rows);
 }
 
-// Pictures are unpacked from their first row on. Each thread with a handle of its own would do all of that, where GDAL has room for
-// the rows that all of them need.
-bool isUnpackedForAll(const RasterInfo& info) {
+// True for formats that can only be decompressed from the first row on, if all of the raster fits into GDAL's cache.
+// Threads then take turns, so that one of them decompresses for all.
+bool isDecompressedOnce(const RasterInfo& info) {
     constexpr std::string_view pictures[] = {"GIF", "PNG"};
     int64_t bytes = 0;
     for (const BandInfo& band : info.bands) bytes += int64_t{info.columns} * info.rows * bytesPerPixel(band.type);
     return std::ranges::find(pictures, info.driver) != std::end(pictures) && bytes <= roomForBlocks();
 }
 
-// In which parts several threads share what one of them unpacks: whole blocks, and no less than pays. None where there is
-// nothing to unpack, or where blocks are as large as rasters.
+// The size of tiles that threads share after one of them has decompressed the blocks: whole blocks, and not too few
+// pixels. Empty if the file isn't compressed, or if its blocks are too large.
 std::optional<std::pair<int32_t, int32_t>> sharedTile(const RasterInfo& info, const CellArea& area,
                                                       const Plane& plane) {
     constexpr int32_t side = 256;
@@ -473,24 +483,26 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
     const std::shared_ptr<const RasterInfo> info = this->info();
     state_->checkIsThere(first, planes.size(), area);
     const bool isOnce = !planes.empty() && isReadOnce(*info, area, planes[0]);
-    // Several readers are threads enough.
+    // With several readers, GDAL's own threads don't help.
     const bool isStraight = isOnce && info->driver == "GTiff" && !isWholeName(path()) &&
                             (info->compression.empty() || state_->handles.readers() == 0);
-    std::unique_lock turn(state_->picture, std::defer_lock);
-    if (isUnpackedForAll(*info)) turn.try_lock_for(std::chrono::seconds(5));  // not for ever: its owner may wait for us
-    const uint64_t revision = state_->revision;  // asked before the handle: no later one may get these pixels
+    std::unique_lock turn(state_->unpacking, std::defer_lock);
+    // The wait is limited, because the holder may be waiting for this thread.
+    if (isDecompressedOnce(*info)) turn.try_lock_for(std::chrono::seconds(5));
+    // Read before the dataset is taken, so that newer revisions never get these pixels.
+    const uint64_t revision = state_->revision;
     bool mayShare = true, shares = false;
     const auto read = [&](GDALDataset& dataset) {
         const GdalErrors errors(path());
         const auto readBands = [&](const CellArea& part, std::span<const Plane> into) {
             readWindow(dataset, *info, first, part, into, resampling, errors);
-            errors.check("can't be read");  // some drivers only say so, and give grey or zeros
+            errors.check("can't be read");  // some drivers report an error, but return success and grey or zero pixels
         };
         const auto forget = [&] {
             for (size_t i = 0; i < planes.size(); ++i)
                 dataset.GetRasterBand(first + static_cast<int32_t>(i))->FlushCache(false);
         };
-        const auto forgetAll = [&] {  // that smaller parts and coarser cells brought
+        const auto forgetAll = [&] {  // also blocks of masks and pyramid levels
             forget();
             for (size_t i = 0; i < planes.size(); ++i) {
                 GDALRasterBand& band = *dataset.GetRasterBand(first + static_cast<int32_t>(i));
@@ -523,18 +535,19 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
             {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), planes[0].width, planes[0].height},
             planes, info->grid(), tile->first, tile->second, readTile);
     };
-    // A file that another program writes anew meanwhile gives some pixels of both. For small parts a look takes too long.
-    const auto isOfTwo = [&] {
+    // If another program rewrites the file during a read, the result may mix old and new pixels. For small reads this
+    // check would take too long.
+    const auto mayMixTwoFiles = [&] {
         return !planes.empty() && planes[0].size() >= 1 << 14 && !isWholeName(path()) && !state_->isWriting &&
                state_->handles.isRewritten();
     };
     try {
         int turns = 3;
         do use(read, isStraight);
-        while (isOfTwo() && --turns > 0);
+        while (mayMixTwoFiles() && --turns > 0);
     } catch (const Failure&) {
         if (!shares) throw;
-        mayShare = false;  // the damage may lie beside these pixels
+        mayShare = false;  // the damaged block may lie outside of this area
         use(read);
     }
 }
@@ -586,9 +599,9 @@ std::unique_lock<std::mutex> RasterSource::alone() const { return std::unique_lo
 void RasterSource::change(const FileChange& change) {
     const auto turn = this->turn();
     const std::lock_guard lock(state_->writerMutex);
-    state_->flush();  // nobody begins to write from here on
-    // What was found out of one raster isn't said of another.
-    if (state_->isReplaced || state_->handles.isOutdated()) state_->lookAgain();
+    state_->flush();  // no other thread can begin to write now
+    // The change, such as statistics, must not be applied to another raster that has replaced this one.
+    if (state_->isReplaced || state_->handles.isOutdated()) state_->describeAgain();
     changeFile(path(), change);
     state_->renew();
 }
@@ -603,7 +616,7 @@ void RasterSource::whileAtRest(const std::function<void()>& work) {
 }
 
 uint64_t RasterSource::revision() const {
-    const std::lock_guard lock(state_->writerMutex);  // what is being written has its number already
+    const std::lock_guard lock(state_->writerMutex);  // waits for a write, which has a new revision already
     const auto computed = state_->computedPixels();
     return computed ? std::max(computed->revision(), state_->revision.load()) : state_->revision.load();
 }

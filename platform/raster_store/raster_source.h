@@ -1,12 +1,12 @@
-// An open raster: what it is, and its pixels at any place and any size. Each thread that reads gets a handle of its own
-// from a small pool, because GDAL's datasets serve one thread at a time.
+// An open raster file: its description, and its pixels for any area at any resolution. Each reading thread gets a GDAL
+// dataset of its own from a pool, because these serve one thread at a time.
 //
 //     const auto source = RasterSource::open("dem.tif");
 //     source->read(1, {0, 0, 1000, 1000}, plane);   // 1000 x 1000 cells, at the size of the plane
 //
-// Changes go through the source, too: readers see them at once, and the file is whole again after `flush`. Who opens a
-// file that is open already, by whatever name, gets the same source. Other processes wait while pixels are written and
-// not yet flushed, and see what has changed.
+// Changes are made through the source as well. Readers see them at once; the file is complete after `flush`. Opening a
+// file that is open already, by whatever name, returns the same source. Other processes wait until written pixels are
+// flushed, and notice the change.
 #pragma once
 
 #include "platform/raster_core/pixel_source.h"
@@ -24,55 +24,58 @@ namespace vexa {
 class Turns;
 struct FileChange;
 
-SourceShape shapeOf(const RasterInfo& info);  // of the raster that it describes
-// A raster's name that is still good when the process works in another folder.
+SourceShape shapeOf(const RasterInfo& info);  // the grid, reference and bands of the raster
+// A raster's path or name as an absolute one, which stays valid if the process changes its current folder.
 std::string fromAnyFolder(const std::string& path);
 
 struct StatisticsOfBand {
     int32_t band;
     StoredStatistics statistics;
-    std::optional<BandHistogram> histogram;  // none: that which is there stays
+    std::optional<BandHistogram> histogram;  // empty: an existing one stays
 };
 
 class RasterSource final : public PixelSource {
 public:
-    // Raises STG_E_FILENOTFOUND when there is nothing, E_FAIL when it is no raster.
+    // Raises STG_E_FILENOTFOUND when the file doesn't exist, and E_FAIL when it is no raster.
     static std::shared_ptr<RasterSource> open(const std::string& path);
-    // A raster that somebody has described before isn't described again while it has the stamp that it had then.
+    // Opens a raster with a description that was made before. It is only described again if its stamp has changed.
     static std::shared_ptr<RasterSource> open(const RasterInfo& known, int64_t stamp);
-    int64_t stamp() const;  // changes with its files; 0 when these don't tell all
+    int64_t stamp() const;  // changes with the raster's files; 0 if they can't detect every change
     ~RasterSource() override;
 
     const std::string& path() const;
-    std::shared_ptr<const RasterInfo> info() const;  // as it was known last: the same in the middle of a piece of work
-    // Looks now and then whether other programs have changed the files; never raises. So do `shape` and reading.
+    // The last description. It doesn't change during a task unless something else looks at the files.
+    std::shared_ptr<const RasterInfo> info() const;
+    // Checks at intervals whether other programs have changed the files; never raises. `shape` and reads do the same.
     void follow() const;
     std::shared_ptr<const SourceShape> shape() const override;
     Origin originOf(int32_t) const override { return {}; }
 
-    // Band 0 stands for the raster itself, here and in setMetadata.
+    // Band 0 is the raster itself, also in setMetadata.
     std::map<std::string, std::string> metadata(const std::string& domain = "", int32_t band = 0) const;
     Colors colors(int32_t band) const;
     std::vector<std::string> classNames(int32_t band) const;  // of the values 0, 1, 2, ...
     AttributeTable table(int32_t band) const;
     std::optional<BandHistogram> histogram(int32_t band) const;  // as stored
 
-    // Writes a plane of any pixel type with its upper left cell at (column, row). A file that had no holes gets a mask
-    // with the first invalid pixel.
+    // Writes a plane of any pixel type with its upper left cell at (column, row). A file without a mask or NoData value
+    // gets a mask with the first invalid pixel.
     void write(int32_t band, int32_t column, int32_t row, const Plane& source) {
         write(band, column, row, {&source, 1});
     }
-    // The bands from `first` on together: a mask that they share knows the pixels that are valid in any of them.
+    // Writes several bands at once, starting with `first`. In a mask that they share, a pixel is valid if any of them
+    // has a value.
     void write(int32_t first, int32_t column, int32_t row, std::span<const Plane> planes);
-    void flush();  // after writing; raises what went wrong with it
-    // Several may write at once, and whoever flushes first does it for all. Each of them asks for the losses before it writes
-    // and flushes with them: it then hears of pixels that were lost while others had their turn, as its own may be among them.
+    void flush();  // call it after writing; raises errors from writing
+    // For several threads that write at the same time: the first flush writes the pixels of all of them. Each thread
+    // gets the number of losses before it writes, and passes it to its flush. If other pixels were lost in between,
+    // that flush raises as well, since this thread's may be among them.
     uint64_t losses() const;
     void flush(uint64_t lossesBefore);
 
-    // None takes the value away, here and below.
+    // An empty value removes the old one, also in the functions below.
     void setMetadata(const std::string& name, const std::optional<std::string>& value, int32_t band = 0);
-    void setStatistics(const std::vector<StatisticsOfBand>& bands);  // all in one change
+    void setStatistics(const std::vector<StatisticsOfBand>& bands);  // all in one change of the file
     void setStatistics(int32_t band, const StoredStatistics& statistics,
                        const std::optional<BandHistogram>& histogram = {}) {
         setStatistics({{band, statistics, histogram}});
@@ -84,35 +87,36 @@ public:
     void setNoData(int32_t band, std::optional<double> value);
     void setReference(const SpatialReference& reference);
     void setTransform(const std::array<double, 6>& transform);
-    // Levels of half the size each, until one side is below 256 cells; no levels takes them away. Those asked for end
-    // with a single cell. `skipFirst`: without the largest one.
+    // Builds pyramids. Each level has half the size of the one before, until both sides are below 256 cells. With
+    // `levels`, their number is fixed; 0 removes them, and a single cell is the last. `skipFirst` leaves out the
+    // largest level.
     void buildPyramids(Resampling resampling = Resampling::nearest, int32_t levels = -1,
                        const std::string& compression = "", int32_t quality = 0, bool skipFirst = false);
     void dropPyramids();
 
-    // The file was changed behind this object's back: looks at it again.
+    // Describes the file again after other code has changed it.
     void refresh();
-    // How often any raster of the process got other cells or another reference while somebody had it open.
+    // How often any open raster of the process got another grid or reference.
     static uint64_t moves();
-    static void noteMove();              // by whoever lets another one take a raster's place
-    uint64_t revision() const override;  // none that another source has
-    bool isSerial() const override;      // what is computed may be
+    static void noteMove();              // call it after replacing a raster by another one
+    uint64_t revision() const override;  // unique among all sources
+    bool isSerial() const override;      // true for some computed rasters
     bool isCostly() const override;
 
-    void checkIsWhole() const;  // raises E_FAIL when the file lacks some of its pixels
+    void checkIsWhole() const;  // raises E_FAIL when some pixels are missing in the file
 
-    // Held by whoever changes more than pixels, or lets another file take this one's place, from before he begins: all that he
-    // waits for later may be held by another one who does so.
+    // The lock for changes of more than pixels, and for replacing the file. Take it before all other locks: another
+    // thread that does the same may hold those.
     std::unique_lock<Turns> turn() const;
-    // While somebody holds it, nobody else in this process begins to write pixels: for those whom others come in between again
-    // and again. Taken after the turn.
+    // A lock that keeps all other threads of the process from beginning to write pixels, for threads that others
+    // overtake again and again. Take it after turn().
     std::unique_lock<std::mutex> alone() const;
 
-    // While nobody writes into the file, here or elsewhere, and all that was written is in it: its state on the disk means
-    // something then.
+    // Calls `work` while nobody writes to the file, in any process, and all written pixels are in it. Its state on the
+    // disk is then valid.
     void whileAtRest(const std::function<void()>& work);
 
-    // For this folder: work on a handle of its own.
+    // Calls `work` with a GDAL dataset of its own. Only for code of this folder.
     void use(const std::function<void(GDALDataset&)>& work, bool isStraight = false) const;
 
 private:
@@ -123,7 +127,7 @@ private:
     explicit RasterSource(std::unique_ptr<State> state);
     void change(const FileChange& change);
     void forgetPyramidsOfOthers();
-    bool isStillTrue();  // after a look at the files; false when another raster has their place
+    bool isStillTrue();  // checks the files; false if another raster has replaced this one
     std::unique_ptr<State> state_;
 };
 

@@ -27,11 +27,11 @@ constexpr int width = 90, height = 70;
 
 double valueAt(int band, int x, int y) { return band * 7 + x % 13 + (y % 9) * 10; }
 
-// A file made by GDAL alone.
+// Creates a file with GDAL alone.
 void makeFile(const std::string& path, const char* format, GDALDataType type, int bands,
               std::vector<const char*> options = {}, const std::function<void(GDALDataset&)>& finish = {}) {
     setUpGdal();
-    const GdalErrors errors(path);  // values beyond the 4 bits of a file are cut there
+    const GdalErrors errors(path);  // GDAL reports values that don't fit into 4 bits
     options.push_back(nullptr);
     GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(format);
     const DatasetHandle dataset(
@@ -55,7 +55,7 @@ double valueOf(const Plane& plane, int x, int y) {
 
 class RasterSourceTest : public TestFolder {};
 
-// What GDAL's own reading and mask bands say is right, inside of the raster, across its edges and beyond.
+// The results are compared with GDAL's own reads and masks, inside of the raster, across its edges and beyond.
 TEST_F(RasterSourceTest, readsWhatGdalReads) {
     struct Case {
         const char *name, *format;
@@ -124,7 +124,7 @@ TEST_F(RasterSourceTest, readsWhatGdalReads) {
                 EXPECT_EQ(wrong, 0) << "band " << band << " at " << left << ", " << top;
             }
         }
-        // Another type: the same values.
+        // The values are the same in another pixel type.
         const OwnedPlane wide(10, 10, PT_F64);
         source->read(1, {3, 3, 10, 10}, wide.plane());
         if (!isComplex(c.expected) && c.expected != PT_U4) {
@@ -155,7 +155,7 @@ TEST_F(RasterSourceTest, buildsTheSamePyramidsInWhateverOrderItsBandsLie) {
     EXPECT_EQ(found["INTERLEAVE=PIXEL"], found["INTERLEAVE=BAND"]);
 }
 
-// So many that GDAL would unpack each block anew for each of them.
+// With so many bands, GDAL would decompress each block again for each band.
 TEST_F(RasterSourceTest, readsManyBandsTogether) {
     for (const char* order : {"INTERLEAVE=PIXEL", "INTERLEAVE=BAND"}) {
         SCOPED_TRACE(order);
@@ -165,7 +165,7 @@ TEST_F(RasterSourceTest, readsManyBandsTogether) {
         std::vector<OwnedPlane> owned;
         std::vector<Plane> planes;
         for (int band = 3; band <= 140; ++band) planes.push_back(owned.emplace_back(43, 37, PT_U16).plane());
-        RasterSource::open(name)->read(3, {47, 33, 43, 37}, planes);  // to the last column and row
+        RasterSource::open(name)->read(3, {47, 33, 43, 37}, planes);  // up to the last column and row
         int wrong = 0;
         for (int band = 3; band <= 140; ++band)
             for (int y = 0; y < 37; ++y)
@@ -175,7 +175,7 @@ TEST_F(RasterSourceTest, readsManyBandsTogether) {
     }
 }
 
-// Cells of any size and place: nearest is a formula, and a ramp stays a ramp.
+// Cells of several sizes and positions. Nearest neighbour follows a formula, and interpolation keeps a linear ramp.
 TEST_F(RasterSourceTest, readsAtAnySize) {
     for (const bool pyramids : {false, true}) {
         const std::string name = path(pyramids ? "with.tif" : "without.tif");
@@ -195,7 +195,7 @@ TEST_F(RasterSourceTest, readsAtAnySize) {
                 const OwnedPlane read(12, 12, PT_F32);
                 const CellArea area{20 + shift, 10 + shift, 12 * cell, 12 * cell};
                 for (const Resampling how : {Resampling::nearest, Resampling::bilinear, Resampling::cubic}) {
-                    if (pyramids && how == Resampling::nearest && cell > 1.5) continue;  // picks from the level
+                    if (pyramids && how == Resampling::nearest && cell > 1.5) continue;  // reads from a pyramid level
                     source->read(1, area, read.plane(), how);
                     double worst = 0;
                     for (int i = 0; i < 144; ++i) {
@@ -242,7 +242,8 @@ TEST_F(RasterSourceTest, keepsHolesWhenItMixesPixels) {
         }
 }
 
-// Scripts write into files what GDAL hands out for rasters without a place. In degrees one may begin there.
+// Scripts write GDAL's default geotransform into files. It means that there is no georeference, except in degrees,
+// where a raster may begin at 0.
 TEST_F(RasterSourceTest, knowsNumbersThatTellNoPlace) {
     const auto placeOf = [&](const char* name, int code, bool hasPoints) {
         makeFile(path(name), "GTiff", GDT_Byte, 1, {}, [&](GDALDataset& dataset) {
@@ -293,9 +294,9 @@ TEST_F(RasterSourceTest, tellsWhatTheFileTells) {
     EXPECT_EQ(again->info()->bands[0].statistics, (StoredStatistics{1, 99, 40, 5}));
     EXPECT_EQ(again->histogram(1)->counts, (std::vector<uint64_t>{3, 4, 5}));
     EXPECT_EQ(again->info()->bands[0].noData, 8);
-    EXPECT_EQ(info->bands[0].noData, std::nullopt);  // what was told stays as it was told
+    EXPECT_EQ(info->bands[0].noData, std::nullopt);  // this object isn't updated
 
-    // Statistics and a histogram that are set together are both kept, or neither is.
+    // Statistics and a histogram that are set together are stored both, or neither is.
     const StoredStatistics newer{2, 98, 41, 6};
     source->setStatistics(1, newer, BandHistogram{-0.5, 1.5, {6, 7}});
     EXPECT_EQ(source->info()->bands[0].statistics, newer);
@@ -304,20 +305,20 @@ TEST_F(RasterSourceTest, tellsWhatTheFileTells) {
     EXPECT_EQ(source->info()->bands[0].statistics, newer);
 }
 
-// Whoever exports an image anew over the old one leaves the companion, which tells of the old pixels.
+// A program replaces an image, but leaves its companion, whose statistics describe the old pixels.
 TEST_F(RasterSourceTest, believesNoStatisticsOfEarlierFiles) {
     makeFile(path("map.tif"), "GTiff", GDT_Byte, 1);
     const StoredStatistics old{1, 99, 40, 5}, fresh{7, 95, 50, 9};
     RasterSource::open(path("map.tif"))->setStatistics(1, old, BandHistogram{-0.5, 2.5, {3, 4, 5}});
-    std::filesystem::rename(path("map.tif.aux.xml"), path("old"));  // GDAL would remove it
+    std::filesystem::rename(path("map.tif.aux.xml"), path("old"));  // GDAL would delete it
     makeFile(path("map.tif"), "GTiff", GDT_Byte, 1);
     std::filesystem::rename(path("old"), path("map.tif.aux.xml"));
-    std::filesystem::last_write_time(path("map.tif"),  // by a computer whose clock is fast
+    std::filesystem::last_write_time(path("map.tif"),  // the clock of another computer is fast
                                      std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
     const auto source = RasterSource::open(path("map.tif"));
     EXPECT_FALSE(source->info()->bands[0].statistics);
     EXPECT_FALSE(source->histogram(1));
-    source->setMetadata("Season", "spring");  // the companion is younger then
+    source->setMetadata("Season", "spring");  // makes the companion younger than the raster
     EXPECT_FALSE(source->info()->bands[0].statistics);
     source->setStatistics(1, fresh);
     EXPECT_EQ(source->info()->bands[0].statistics, fresh);
@@ -333,7 +334,7 @@ TEST_F(RasterSourceTest, mixesNoClassesInPyramids) {
     EXPECT_EQ(valueOf(read.plane(), 10, 10), valueAt(1, 20, 20));
 }
 
-// Its pixels lie in another file, which it names by a relative path.
+// The pixels are in another file with a relative path.
 TEST_F(RasterSourceTest, describesVirtualRastersInTheirPlace) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     std::ofstream(path("b.vrt"))
@@ -354,7 +355,7 @@ TEST_F(RasterSourceTest, describesVirtualRastersInTheirPlace) {
     EXPECT_THROW(copyRasterFiles(path("b.vrt"), path("elsewhere/b.vrt")), Failure);
 }
 
-// By a name that stands in it: they aren't found once they are called otherwise.
+// The file contains the name of its pixels, and wouldn't find them after a rename.
 TEST_F(RasterSourceTest, virtualRastersStayWithTheirOwnPixels) {
     std::ofstream(path("a.pixels")) << std::string(90 * 70, 'x');
     std::ofstream(path("a.vrt"))
@@ -370,7 +371,7 @@ TEST_F(RasterSourceTest, virtualRastersStayWithTheirOwnPixels) {
     EXPECT_EQ(RasterSource::open(path("elsewhere/a.vrt"))->info()->columns, 90);
 }
 
-// Whose driver doesn't tell where they are.
+// This driver doesn't tell which file has the pixels.
 TEST_F(RasterSourceTest, rastersStayWithThePixelsOfTheirName) {
     makeFile(path("a.mpr"), "ILWIS", GDT_Byte, 1);
     const auto before = listing();
@@ -380,7 +381,7 @@ TEST_F(RasterSourceTest, rastersStayWithThePixelsOfTheirName) {
     EXPECT_THROW(copyRasterFiles(path("a.mpr"), path("elsewhere/a.mpr")), Failure);
 }
 
-// A name without an extension is a stem, too.
+// The raster "dem" has no extension, and so the stem of dem.tif.
 TEST_F(RasterSourceTest, leavesTheCompanionsOfOthersWithItsStem) {
     makeFile(path("dem.tif"), "GTiff", GDT_Byte, 1);
     for (const char* name : {"dem.prj", "dem.xml"}) std::ofstream(path(name)) << "of dem.tif";
@@ -410,12 +411,12 @@ TEST_F(RasterSourceTest, servesManyThreadsAndOneWriter) {
                 wrong += valueOf(read.plane(), 19, 19) != valueAt(1, x + 19, y + 19);
             }
         });
-    const OwnedPlane same(1, 1, PT_U16);  // written while others read, before it is flushed and after
+    const OwnedPlane same(1, 1, PT_U16);  // written while others read, both before and after the flush
     same.plane().valid.setAll();
     *static_cast<uint16_t*>(same.plane().pixels) = static_cast<uint16_t>(valueAt(1, 0, 0));
     for (int i = 0; i < 20; ++i) {
         source->write(1, 0, 0, same.plane());
-        for (std::atomic<int>& count : reads)  // nobody waits for the flush
+        for (std::atomic<int>& count : reads)  // readers don't wait for the flush
             for (const int before = count; count == before;) std::this_thread::yield();
         source->flush();
     }
@@ -433,7 +434,7 @@ TEST_F(RasterSourceTest, servesManyThreadsAndOneWriter) {
     EXPECT_EQ(valueOf(read.plane(), 0, 0), 4321);
 }
 
-// A flush hands its readers from the writer's handle to others: none of them may show what was there before.
+// After a flush, reads use other datasets than the writer's. None of them may return old pixels.
 TEST_F(RasterSourceTest, showsNewPixelsWhileItFlushes) {
     makeFile(path("counter.tif"), "GTiff", GDT_UInt16, 1, {"COMPRESS=DEFLATE"});
     const auto source = RasterSource::open(path("counter.tif"));
@@ -447,7 +448,7 @@ TEST_F(RasterSourceTest, showsNewPixelsWhileItFlushes) {
             older += valueOf(read.plane(), 0, 0) < least;
         }
     };
-    std::array<std::thread, 3> readers;  // who also share what they unpack
+    std::array<std::thread, 3> readers;  // the readers also share decompressed tiles
     for (std::thread& reader : readers) reader = std::thread(look);
     const OwnedPlane all(width, height, PT_U16);
     all.plane().valid.setAll();
@@ -462,7 +463,8 @@ TEST_F(RasterSourceTest, showsNewPixelsWhileItFlushes) {
     EXPECT_EQ(older, 0);
 }
 
-// HDF5 opens nothing for changes that is open to be read, and then the header beside it makes raw pixels of the file.
+// The HDF5 library can't open a file for changes while it is open for reading. Because of the .hdr file, GDAL would
+// then take it for raw pixels.
 TEST_F(RasterSourceTest, changesNoFileByAnotherDriver) {
     makeFile(path("sea.nc"), "netCDF", GDT_Int16, 1, {"FORMAT=NC4"});
     files::write(path("sea.hdr"), "NROWS 70\nNCOLS 90\nNBANDS 1\nNBITS 16\nPIXELTYPE SIGNEDINT\nBYTEORDER I\n");
@@ -483,7 +485,7 @@ TEST_F(RasterSourceTest, changesNoFileByAnotherDriver) {
     EXPECT_EQ(valueOf(found.plane(), 5, 5), 7);
 }
 
-// By what is known of the old one, a new reader would take other pixels for its own.
+// A source must not read a file with other cells that has replaced its own.
 TEST_F(RasterSourceTest, readsNoOtherFileThatTakesItsPlace) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     makeFile(path("b.tif"), "GTiff", GDT_Int16, 1);
@@ -496,7 +498,7 @@ TEST_F(RasterSourceTest, readsNoOtherFileThatTakesItsPlace) {
     });
 }
 
-// Where the clock for files goes on in steps.
+// The clock of the file system advances in steps, so two changes may have the same time.
 TEST_F(RasterSourceTest, noticesChangesOfOneTime) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     const auto source = RasterSource::open(path("a.tif"));
@@ -513,7 +515,7 @@ TEST_F(RasterSourceTest, noticesChangesOfOneTime) {
     EXPECT_EQ(valueAfterFilling(2), 2);
 }
 
-// GDAL writes them in place, and gives zeros where it hasn't been yet.
+// GDAL writes pyramids in place, and returns zeros for blocks that aren't written yet.
 TEST_F(RasterSourceTest, waitsForPyramidsThatOthersBuild) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     const auto zoomed = [](const RasterSource& source) {
@@ -527,7 +529,7 @@ TEST_F(RasterSourceTest, waitsForPyramidsThatOthersBuild) {
     ASSERT_EQ(DatasetHandle(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_RASTER))
                   ->BuildOverviews("NONE", 1, levels, 0, nullptr, nullptr, nullptr),
               CE_None);
-    source->use([&](GDALDataset&) {  // others get new handles
+    source->use([&](GDALDataset&) {  // while this one is in use, other threads get new datasets
         std::jthread([&] { EXPECT_EQ(zoomed(*source), own); }).join();
     });
     source.reset();
@@ -540,7 +542,7 @@ TEST_F(RasterSourceTest, waitsForPyramidsThatOthersBuild) {
     EXPECT_EQ(zoomed(*source), 200);
 }
 
-// GDAL's threads leave what they couldn't unpack among the blocks that are ready.
+// If GDAL's threads fail to decompress a block, it stays in the cache as if it were valid.
 TEST_F(RasterSourceTest, tellsOfDamagedBlocksEachTime) {
     constexpr int32_t columns = 1100, rows = 1000;
     NewRaster shape{.columns = columns, .rows = rows, .hasHoles = false};
@@ -586,10 +588,11 @@ TEST_F(RasterSourceTest, continuesFilesThatWereCut) {
         ASSERT_EQ(valueOf(found.plane(), i % width, i / width), valueAt(1, i % width, i / width)) << i;
 }
 
-// What was lost never becomes valid zeros, and the file grows by what is written alone, whatever its directory claims.
+// Lost pixels never become valid zeros. The file only grows by the pixels that are written, even if its directory is
+// damaged.
 TEST_F(RasterSourceTest, showsWhatWasLostAsHoles) {
     struct Case {
-        std::vector<const char*> options;  // besides those for tiles
+        std::vector<const char*> options;  // in addition to those for tiles
         int bands = 1;
         std::function<void(GDALDataset&)> more = {};
         bool canTell = true;
@@ -598,7 +601,7 @@ TEST_F(RasterSourceTest, showsWhatWasLostAsHoles) {
         const ThreadOption place("GDAL_TIFF_INTERNAL_MASK", "YES");
         dataset.CreateMaskBand(GMF_PER_DATASET);
         dataset.GetRasterBand(1)->GetMaskBand()->Fill(255);
-        dataset.GetRasterBand(1)->GetMaskBand()->FlushCache(false);  // before the pixels
+        dataset.GetRasterBand(1)->GetMaskBand()->FlushCache(false);  // writes the mask before the pixels
     };
     const auto setNoData = [](GDALDataset& dataset) { dataset.GetRasterBand(1)->SetNoDataValue(255); };
     const std::string file = path("lost.tif");
@@ -628,7 +631,7 @@ TEST_F(RasterSourceTest, showsWhatWasLostAsHoles) {
                     text += static_cast<char>(number >> 8 * (bytes[0] == 'M' ? width - 1 - i : i));
                 return text;
             };
-            const uint64_t offset = numberOf("BLOCK_OFFSET_1_1");  // of the last of four blocks
+            const uint64_t offset = numberOf("BLOCK_OFFSET_1_1");  // the last of four blocks
             if (damage == "cut") {
                 bytes.resize(offset + 5);
             } else if (damage == "beyond the end") {
@@ -672,7 +675,7 @@ TEST_F(RasterSourceTest, showsWhatWasLostAsHoles) {
         }
 }
 
-// New pixels never come where a mask that was cut goes on.
+// New pixels must not be written where the truncated mask continues.
 TEST_F(RasterSourceTest, continuesMasksThatWereCut) {
     std::mt19937 random(1);
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1, {"TILED=YES", "BLOCKXSIZE=64", "BLOCKYSIZE=64", "COMPRESS=DEFLATE"},
@@ -705,13 +708,13 @@ TEST_F(RasterSourceTest, keepsMasksThatWereMadeAfterPyramids) {
     for (const bool changesPixels : {true, false}) {
         const std::string file = path(changesPixels ? "changed.tif" : "freed.tif");
         makeFile(file, "GTiff", GDT_Byte, 1, {}, [](GDALDataset& dataset) {
-            const int factors[] = {2, 4};  // GDAL loses the mask with the second
+            const int factors[] = {2, 4};  // with the second level, GDAL would lose the mask
             dataset.BuildOverviews("NEAREST", 2, factors, 0, nullptr, nullptr, nullptr);
         });
         {
             const ThreadOption place("GDAL_TIFF_INTERNAL_MASK", "YES");
             const DatasetHandle dataset = openByContent(file, GDAL_OF_RASTER | GDAL_OF_UPDATE);
-            dataset->CreateMaskBand(GMF_PER_DATASET);  // all are holes
+            dataset->CreateMaskBand(GMF_PER_DATASET);  // marks all pixels as invalid
         }
         const auto source = RasterSource::open(file);
         ASSERT_EQ(source->info()->bands[0].pyramids.size(), 2u);
@@ -753,7 +756,7 @@ TEST_F(RasterSourceTest, refusesChangesThatWouldEndTheProcess) {
     }
 }
 
-// Somebody may use pyramids as a raster, whose first image is marked as one of them.
+// The first image of a .ovr file is marked as a pyramid level. It may still be used as a raster.
 TEST_F(RasterSourceTest, keepsAFirstImageThatIsMarkedAsPyramids) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     RasterSource::open(path("a.tif"))->buildPyramids(Resampling::nearest, 2);
@@ -768,7 +771,7 @@ TEST_F(RasterSourceTest, keepsAFirstImageThatIsMarkedAsPyramids) {
     EXPECT_TRUE(source->info()->bands[0].pyramids.empty());
 }
 
-// The mask is a further part of the file, which has got pixels since it was opened.
+// The mask is added to a file that has got pixels since it was opened.
 TEST_F(RasterSourceTest, takesItsFirstHoleLate) {
     for (const char* packing : {"COMPRESS=NONE", "COMPRESS=LZW"}) {
         makeFile(path("a.tif"), "GTiff", GDT_Byte, 1, {packing});
@@ -802,7 +805,7 @@ TEST_F(RasterSourceTest, endsPyramidsAtOneCell) {
     EXPECT_EQ(strip->info()->bands[0].pyramids, (std::vector{std::pair(550, 2), {275, 1}}));
 }
 
-// A photo's small picture for lists is no level where it shows something else beside the photo.
+// The thumbnail of a photo isn't a pyramid level if it has another aspect ratio.
 TEST_F(RasterSourceTest, takesNoPreviewForAPyramid) {
     const DatasetHandle photo(
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 900, 700, 1, GDT_Byte, nullptr));
@@ -818,7 +821,7 @@ TEST_F(RasterSourceTest, takesNoPreviewForAPyramid) {
     }
 }
 
-// Whoever built them, and wherever the mask is.
+// The pyramids are built here and by GDAL, with masks inside and outside of the file.
 TEST_F(RasterSourceTest, keepsHolesInPyramids) {
     struct Case {
         const char* name;
@@ -834,7 +837,7 @@ TEST_F(RasterSourceTest, keepsHolesInPyramids) {
         makeFile(name, "GTiff", GDT_Byte, 2, {}, [&](GDALDataset& dataset) {
             const ThreadOption place("GDAL_TIFF_INTERNAL_MASK", c.isInside ? "YES" : "NO");
             dataset.CreateMaskBand(GMF_PER_DATASET);
-            std::vector<uint8_t> mask(width * height, 0);  // a corner of 40 x 32 cells has data
+            std::vector<uint8_t> mask(width * height, 0);  // only a corner of 40 x 32 cells is valid
             for (size_t i = 0; i < mask.size(); ++i) mask[i] = i % width < 40 && i / width < 32 ? 255 : 0;
             ASSERT_EQ(dataset.GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, 0, 0, width, height, mask.data(),
                                                                         width, height, GDT_Byte, 0, 0, nullptr),
@@ -865,7 +868,7 @@ TEST_F(RasterSourceTest, keepsHolesInPyramids) {
     }
 }
 
-// A value that tells of holes doesn't come back from JPEG: there would be dark specks around them.
+// JPEG changes NoData values, which would leave dark specks around NoData areas.
 TEST_F(RasterSourceTest, packsLevelsWithoutLossWhereValuesTellOfHoles) {
     for (const bool hasHoles : {true, false}) {
         const std::string name = path(hasHoles ? "holes.tif" : "whole.tif");
@@ -878,7 +881,7 @@ TEST_F(RasterSourceTest, packsLevelsWithoutLossWhereValuesTellOfHoles) {
     }
 }
 
-// Some formats show levels of their own, some keep them inside; and nobody would read those of a variable.
+// Some formats compute pyramid levels themselves, others store them inside. A variable of a file can't have any.
 TEST_F(RasterSourceTest, buildsPyramidsWhateverTheFormat) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1, {"COMPRESS=LZW"}, [](GDALDataset& dataset) {
         double place[] = {0, 1, 0, height, 0, -1};
@@ -915,7 +918,8 @@ TEST_F(RasterSourceTest, refusesWhatIsNoRaster) {
                                     std::string("<VRTDataset/>"), std::string("PG:dbname=x")})
         EXPECT_THROW(RasterSource::open(name), Failure) << name;
     EXPECT_EQ(RasterSource::open("GTIFF_DIR:1:" + path("a.tif"))->info()->columns, width);
-    // Raw pixels have a header, by which whatever has their stem would be pixels, too. Some endings of such files are also of maps.
+    // With a header for raw pixels, GDAL would take any file with its stem for pixels. Some extensions of companions
+    // are also used for maps.
     makeFile(path("raw.img"), "ENVI", GDT_Byte, 1);
     makeFile(path("map.rsw"), "RMF", GDT_Byte, 1);
     for (const char* name : {"raw.igw", "raw.til", "raw.mrf", "tiles.TIL"}) std::ofstream(path(name)) << "1\n0\n";

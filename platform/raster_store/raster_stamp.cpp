@@ -35,7 +35,7 @@ struct RemoteFile {
     }
 };
 struct Known : RemoteFile {
-    uint64_t number = 0;  // of the files that had this name
+    uint64_t number = 0;  // counts the different files that were seen under this name
     uint64_t changes = 0;
     Clock::time_point time;
 
@@ -51,9 +51,10 @@ int64_t secondsOf(const char* date) {
     return CPLYMDHMSToUnixTime(&parts);
 }
 
-constexpr const char* patienceForKnown = "2";  // seconds: what is shown is there already
+constexpr const char* patienceForKnown = "2";  // seconds; short, because the old pixels can still be shown
 
-// What GDAL finds out here it knows when it opens the file next. Only what it doesn't keep is asked for on its own.
+// GDAL caches the answer and uses it when it opens the file next. A separate request is only made for what GDAL doesn't
+// keep.
 std::optional<RemoteFile> askServer(const std::string& name, bool isKnown) {
     setUpGdal();
     const GdalErrors errors(name);
@@ -72,7 +73,7 @@ std::optional<RemoteFile> askServer(const std::string& name, bool isKnown) {
     return file;
 }
 
-// Never destroyed: sources may outlive the end of main.
+// Never destroyed: sources may outlive main.
 std::mutex& mutex = *new std::mutex;
 auto& all = *new std::unordered_map<std::string, Known>;
 auto& assets = *new std::unordered_map<std::string, std::vector<std::string>>;
@@ -87,14 +88,15 @@ FileStamp stampAtServer(const std::string& name, std::chrono::milliseconds age) 
             isKnown = true;
         }
     }
-    if (!isKnown) VSICurlPartialClearCache(name.c_str());  // from whenever that is
+    if (!isKnown) VSICurlPartialClearCache(name.c_str());  // GDAL's cached answer may be old
     const Clock::time_point asked = Clock::now();
     const std::optional<RemoteFile> now = askServer(name, isKnown);
     const bool isSilent = isKnown && !now && Clock::now() - asked > std::chrono::seconds(1);
     const std::lock_guard lock(mutex);
     if (all.size() > 10'000) all.clear();
     Known& known = all[name];
-    known.time = Clock::now() + std::chrono::seconds(isSilent ? 60 : 0);  // or each look would wait again
+    // A silent server isn't asked again for a minute, because each request would wait for the timeout.
+    known.time = Clock::now() + std::chrono::seconds(isSilent ? 60 : 0);
     const bool isSame = now && known.number != 0 && known.isStill(*now);
     if (!isSame && isKnown) VSICurlPartialClearCache(name.c_str());
     if (now && !isSame) known.changes += known.number != 0, known.number = ++files;
@@ -111,7 +113,7 @@ FileStamp stampOfItem(const std::string& item, std::chrono::milliseconds age) {
                                  [](const std::string& file) { return all.contains(file); });
     }
     FileStamp stamp{1, 1, 0, 1, 0};
-    for (const std::string& file : inUse) {  // there may be many
+    for (const std::string& file : inUse) {  // there may be many, so they are asked less often
         stampAtServer(file, std::max<std::chrono::milliseconds>(age, std::chrono::seconds(2)));
         const std::lock_guard lock(mutex);
         if (const auto known = all.find(file); known != all.end()) stamp.number += known->second.changes;
@@ -119,7 +121,7 @@ FileStamp stampOfItem(const std::string& item, std::chrono::milliseconds age) {
     return stamp;
 }
 
-// Of a raster in an archive, or in a part of another file, the file that holds it. Archives on servers have none.
+// The file that contains a raster in an archive or in a part of another file.
 std::string holderOf(const std::string& name) {
     for (const std::string_view kind : {"/vsizip/", "/vsitar/", "/vsigzip/", "/vsisubfile/"}) {
         if (!name.starts_with(kind)) continue;

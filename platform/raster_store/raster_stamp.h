@@ -1,6 +1,6 @@
-// Tells whether the file behind a raster's name is still the one that it was: one on the disk, also where the name is that of
-// a part of it, or one on a server. Servers are asked for the date and the mark that they give; GDAL keeps what it has read
-// from them for the whole process, and forgets it here as soon as they tell of another file.
+// Tells whether the file behind a raster's name is still the same. The file may be on a disk (also if the name is that
+// of a part of it) or on a server. Servers are asked for its date and ETag. GDAL caches what it reads from servers for
+// the life of the process; that cache is cleared here when the server reports another file.
 #pragma once
 
 #include "platform/core/file_stamp.h"
@@ -10,14 +10,16 @@
 
 namespace vexa {
 
-// A server isn't asked again while its answer is younger than `age`, and one that doesn't answer has the file that it had.
-// All 0 for what isn't there, or isn't a file; no time where a server gives neither date nor mark.
+// A server isn't asked again while its answer is younger than `age`. If it doesn't answer, the file counts as
+// unchanged. The stamp is all 0 if the file doesn't exist or isn't a file, and has no time if the server gives neither
+// date nor ETag.
 FileStamp stampOfRaster(const std::string& path, std::chrono::milliseconds age = std::chrono::milliseconds(100));
 
-// An item of a catalog on the web shows these files on servers: it is another one when one of those that are in use is.
+// Sets the files on servers that a STAC item shows. The item's stamp changes when one of them does.
 void noteAssets(const std::string& item, std::vector<std::string> files);
 
-// What GDAL has read of a file on a server, and that there was none: after a single failure it would ask no more.
+// Clears GDAL's cache for a file on a server. It also remembers that a file is missing, and after a single failure it
+// would never ask again.
 void forgetRemote(const std::string& path);
 
 }  // namespace vexa

@@ -15,7 +15,7 @@ namespace {
 
 class RasterStampTest : public TestFolder {
 protected:
-    // Larger than what GDAL reads at once, so that it keeps some of it and asks for the rest.
+    // The file is larger than GDAL's first read, so GDAL caches a part and requests the rest later.
     std::string raster(uint8_t value) {
         RasterWriter writer(path("a.tif"), formatNamed("TIFF"), {.columns = 600, .rows = 600}, true);
         const OwnedPlane plane(600, 600, PT_U8);
@@ -43,7 +43,7 @@ TEST_F(RasterStampTest, seesWhatAServerHasRenewed) {
         EXPECT_EQ(valueOf(*source, 0), 1);
         served = raster(2);
         if (tells) service.headers = "ETag: \"2\"\r\n";
-        else source.reset();  // nobody could know
+        else source.reset();  // without an ETag, a change can't be noticed while the source is open
         std::this_thread::sleep_for(std::chrono::milliseconds(120));
         source = RasterSource::open(address);
         EXPECT_EQ(valueOf(*source, 0), 2);

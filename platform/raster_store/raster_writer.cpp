@@ -8,7 +8,7 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
-#include "platform/raster_store/holes/told_holes.h"
+#include "platform/raster_store/holes/hole_marks.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 
@@ -21,15 +21,17 @@ namespace vexa {
 namespace fs = std::filesystem;
 
 std::array<double, 6> transformOf(const GridGeometry& grid) {
-    // An extent that is divided loses the last digits, and programs ask whether cells are square.
+    // Cell sizes that were computed from an extent differ in their last digits, but some programs require square cells.
+    // So nearly square cells are written as square ones.
     const bool isSquare = std::abs(grid.cellHeight / grid.cellWidth - 1) < 1e-12;
     return {grid.left, grid.cellWidth, 0, grid.top, 0, -(isSquare ? grid.cellWidth : grid.cellHeight)};
 }
 
 namespace {
 
-// Those of codes of 8 bits, no two alike, and none more than a hair from what it was.
-Colors apart(const Colors& colors) {
+// A palette in which no two colours are equal. Equal colours are changed by the least possible amount. At most 256
+// colours are kept, for 8-bit codes.
+Colors distinctColors(const Colors& colors) {
     Colors made;
     for (const ColorEntry& wanted : colors | std::views::take(256)) {
         ColorEntry color = wanted;
@@ -43,7 +45,8 @@ Colors apart(const Colors& colors) {
     return made;
 }
 
-// All bands of a netCDF file share what is said of them, under its names for that.
+// In a netCDF file all bands belong to one variable, so they share name, unit and scale, which are stored as netCDF's
+// own attributes.
 std::vector<Description> inOneVariable(std::vector<Description> all, const std::string& path) {
     if (all.size() < 2) return all;
     Description common = all[1];
@@ -59,7 +62,7 @@ std::vector<Description> inOneVariable(std::vector<Description> all, const std::
     if (!common.unit.empty()) common.items["units"] = common.unit;
     for (size_t band = 1; band < all.size(); ++band) {
         Description one = common;
-        for (const auto& [name, value] : all[band].items)  // its time or level
+        for (const auto& [name, value] : all[band].items)  // coordinates of the band, such as its time or level
             if (name.starts_with("NETCDF_DIM_")) one.items[name] = value;
         all[band] = std::move(one);
     }
@@ -77,12 +80,14 @@ struct RasterWriter::State {
           save(path),
           holes(this->format, this->shape, save.target(), oldFolder() / "holes.tif") {
         if (format.driver == "netCDF") this->shape.descriptions = inOneVariable(shape.descriptions, save.target());
-        if (format.driver == "PNG" && type > PT_U8) this->shape.colors.clear();  // it would refuse the codes with them
+        // PNG has no palettes for 16-bit codes.
+        if (format.driver == "PNG" && type > PT_U8) this->shape.colors.clear();
         if (format.driver != "GPKG" || type > PT_U8 || (shape.bands == 4 && shape.colors.empty())) return;
-        // It keeps the colours of some pixels in place of their codes, and finds these by that. Made by parts, it has no codes,
-        // and always four bands.
+        // A GeoPackage stores colours instead of codes, and finds the codes again by their colours, so these must
+        // differ. That only works for a finished raster. Written block by block, it would have no codes, and always
+        // four bands.
         this->format.canCreate = false;
-        this->shape.colors = apart(shape.colors);
+        this->shape.colors = distinctColors(shape.colors);
     }
 
     CPLStringList optionsOf(const RasterFormat& made, const std::vector<std::string>& more) const {
@@ -100,25 +105,26 @@ struct RasterWriter::State {
     }
     bool writeAgain();
     std::string draft() const { return format.canCreate ? save.path() : save.path() + ".draft.tif"; }
-    fs::path oldFolder() const { return save.path() + ".old"; }  // of a first draft
+    fs::path oldFolder() const { return save.path() + ".old"; }  // holds the first draft while writeAgain makes another
 
     RasterFormat format;
     NewRaster shape;
     rstPixelType type;
     bool replace;
     SaveFolder save;
-    DatasetHandle dataset;  // the draft: some formats are only written from a finished raster
+    DatasetHandle dataset;  // the draft; some formats are only written from a finished raster
     WantedFile wanted;
-    ToldHoles holes;
+    HoleMarks holes;
 };
 
 namespace {
 
-// What the format refuses here is seen when the raster is finished.
+// Errors are ignored here: checkWritten examines the finished raster.
 void describeDraft(GDALDataset& dataset, const RasterFormat& format, const NewRaster& shape,
                    std::optional<double> noData, std::span<const int32_t> roles) {
     const GdalErrors later(dataset.GetDescription());
-    FilePlace{shape.reference, shape.transform, shape.groundPoints, shape.coefficients}.inHeader(format).tell(dataset);
+    FilePlace{shape.reference, shape.transform, shape.groundPoints, shape.coefficients}.inHeader(format).writeTo(
+        dataset);
     GDALColorTable colors = gdalColorsOf(shape.colors);
     for (int i = 1; i <= shape.bands; ++i) {
         GDALRasterBand& band = *dataset.GetRasterBand(i);
@@ -127,17 +133,17 @@ void describeDraft(GDALDataset& dataset, const RasterFormat& format, const NewRa
         if (noData) band.SetNoDataValue(*noData);
         if (!shape.colors.empty()) band.SetColorTable(&colors);
     }
-    tellDescriptions(shape.descriptions, dataset);
+    writeDescriptionsTo(shape.descriptions, dataset);
 }
 
-// Whether the bands are all steps of the times, levels and so on that their source told, in their order.
+// Tells whether the bands are all steps of the dimensions (time, level, ...) in their metadata, in the right order.
 bool areSlices(GDALDataset& dataset) {
     const auto itemOf = [](GDALMajorObject& object, const std::string& name) {
         const char* text = object.GetMetadataItem(("NETCDF_DIM_" + name).c_str());
         return std::string(text ? text : "");
     };
     std::vector<std::string> names = splitList(itemOf(dataset, "EXTRA"), "{,}");
-    std::reverse(names.begin(), names.end());  // the last one changes from band to band
+    std::reverse(names.begin(), names.end());  // the last dimension varies fastest
     size_t steps = 1;
     for (const std::string& name : names) {
         const std::vector<std::string> values = splitList(itemOf(dataset, name + "_VALUES"), "{,}");
@@ -150,7 +156,8 @@ bool areSlices(GDALDataset& dataset) {
     return !names.empty() && steps == static_cast<size_t>(dataset.GetRasterCount());
 }
 
-// Otherwise each band becomes a variable of its own, and a file of several variables can't be opened as one raster.
+// Describes the bands as one dimension. Without it, GDAL writes each band as a variable of its own, and a file with
+// several variables doesn't open as one raster.
 void describeDimension(GDALDataset& dataset) {
     if (areSlices(dataset)) return;
     std::string numbers;
@@ -179,13 +186,13 @@ void RasterWriter::State::begin() {
     const PackingThreads threads;
     const RasterFormat made = format.canCreate ? format : formatNamed("TIFF");
     CPLStringList options = format.canCreate ? wantedOptions : optionsOf(made, {});
-    if (format.driver == "netCDF") roles.assign(roles.size(), GCI_Undefined);  // it has plain numbers only
-    // Other programs would show a new photo in grey.
+    if (format.driver == "netCDF") roles.assign(roles.size(), GCI_Undefined);  // netCDF has no colour roles
+    // Three bands of bytes are taken for a photo, which other programs would otherwise show in grey.
     if (made.driver == "GTiff" && shape.colorRoles.empty() && shape.bands == 3 && type == PT_U8 && !shape.hasAlpha)
         roles = {GCI_RedBand, GCI_GreenBand, GCI_BlueBand};
     const bool isRgb =
         shape.bands > 2 && roles[0] == GCI_RedBand && roles[1] == GCI_GreenBand && roles[2] == GCI_BlueBand;
-    // Left to itself, the driver takes the last of four bands for their opacity.
+    // The GeoTIFF driver takes the last of four bands for opacity by default.
     if (made.driver == "GTiff" && shape.bands > 1) options.SetNameValue("ALPHA", "NO");
     if (made.driver == "GTiff" && !options.FetchNameValue("PHOTOMETRIC"))
         options.SetNameValue("PHOTOMETRIC", isRgb ? "RGB" : "MINISBLACK");
@@ -193,20 +200,22 @@ void RasterWriter::State::begin() {
     dataset.reset(driver.Create(draft().c_str(), shape.columns, shape.rows, shape.bands, gdalTypeOf(type),
                                 const_cast<char**>(options.List())));
     if (!dataset) errors.raise("can't be written");
-    if (made.driver == "BMP") dataset->GetRasterBand(1)->Fill(0);  // nobody can read a file that got no pixels
+    // GDAL can't read a BMP file to which no pixels were written, so it is filled first.
+    if (made.driver == "BMP") dataset->GetRasterBand(1)->Fill(0);
     makeRoomFor(*dataset);
     describeDraft(*dataset, format, shape, noData, roles);
     if (format.driver == "netCDF" && shape.bands > 1) describeDimension(*dataset);
-    // On a full disk a TIFF without its header would go on to take pixels, and damage memory.
+    // Writes the header now: on a full disk GDAL would go on without it, and corrupt memory.
     if (made.driver == "GTiff") dataset->FlushCache(false);
-    if (errors.any()) dataset.reset();  // what else goes wrong then follows from that
+    if (errors.any()) dataset.reset();  // later errors would only follow from this one
     errors.check("can't be written");
-    // Others get theirs with the first hole, as it would lie beside the file.
+    // Formats with a NoData value store a mask in a separate file, so they get one only when the first invalid pixel is
+    // written.
     if (format.canCreate && !format.hasNoData) holes.makeMask(*dataset);
 }
 
-// The same pixels in a new draft, in which a value tells of their holes. False when a mask is as good: no value is left, and
-// another type would be needed for one.
+// Writes the pixels to a new draft with a NoData value in place of the mask. False if that isn't necessary, and no
+// value of the pixel type is free.
 bool RasterWriter::State::writeAgain() {
     auto old = RasterSource::open(draft());
     const auto forEachPart = [&, type = type, takeHoles = holes.ofDraft()](auto&& work) {
@@ -225,7 +234,7 @@ bool RasterWriter::State::writeAgain() {
     };
     FreeValue free(type);
     forEachPart([&](int32_t, int32_t, std::span<const Plane> planes) {
-        for (const Plane& plane : planes) free.pass(plane);
+        for (const Plane& plane : planes) free.noteValuesOf(plane);
     });
     if (!holes.needsValues() && !free.ofType()) return false;
     old.reset();
@@ -249,10 +258,10 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
     checkHoldsPixels(file);
     if (!replace && fileExists(file)) fail(E_FAIL, file + " exists.");
     state_ = std::make_unique<State>(file, format, shape, replace);
-    // Rasters without a place count in their pixels, whose middles have whole coordinates (RasterInfo::grid). Others would
-    // take these for a place, half a cell beside that of the raster that this one was made of. In a map it is one: tiles of
-    // a whole earth in degrees may begin there. Some formats always have a place, netCDF for several bands: left to
-    // themselves, their drivers choose another one, turn the rows over or fail.
+    // A raster without georeference has a grid in pixel coordinates (RasterInfo::grid). Other programs would take its
+    // transform for a real one, so it isn't written. With a reference it is written: a raster of the whole earth in
+    // degrees may begin there. Some formats always need a transform, netCDF only for several bands. Without one, their
+    // drivers choose another, flip the rows or fail.
     constexpr std::string_view placed[] = {"AAIGrid", "BT", "GPKG", "RST", "SAGA"};
     const bool isPlaced =
         std::ranges::count(placed, format.driver) > 0 || (format.driver == "netCDF" && shape.bands > 1);
@@ -267,7 +276,8 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
 RasterWriter::~RasterWriter() {
     if (!state_ || !state_->dataset) return;
     const GdalErrors errors(state_->save.target());
-    // GDAL writes all cells that are still missing, which takes long; without such a value the file only gets its length.
+    // GDAL fills missing blocks with the NoData value when it closes a file, which takes long. Without the value, it
+    // only extends the file.
     for (auto* const band : state_->dataset->GetBands()) band->DeleteNoDataValue();
     state_->dataset.reset();
 }

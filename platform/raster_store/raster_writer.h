@@ -1,5 +1,5 @@
-// New rasters, written block by block. Nothing of them is seen before they are finished, and an existing raster of the same
-// name stays until then, also when what is written comes from it.
+// Writes new rasters block by block. A raster appears under its name when it is finished. An existing raster with the
+// name stays until then, so new pixels may be computed from it.
 #pragma once
 
 #include "platform/raster_store/descriptions.h"
@@ -11,39 +11,39 @@
 
 namespace vexa {
 
-// What a raster shall be that is to be written; what an existing one is: RasterInfo.
+// The properties of a raster to be written. RasterInfo describes an existing one.
 struct NewRaster {
     int32_t columns = 0, rows = 0, bands = 1;
-    rstPixelType type = PT_U8;  // the format's next larger one is taken when it doesn't have this one
+    rstPixelType type = PT_U8;  // if the format doesn't have it, the next larger type is used
     std::optional<std::array<double, 6>> transform;
     SpatialReference reference;
-    std::vector<GroundPoint> groundPoints;            // as in FilePlace
-    std::map<std::string, std::string> coefficients;  // likewise
+    std::vector<GroundPoint> groundPoints;            // see FilePlace
+    std::map<std::string, std::string> coefficients;  // rational polynomial coefficients, see FilePlace
     std::optional<double> noData;
-    bool noDataMayGo = false;  // it only came along: where a valid pixel has it, a mask tells of the holes instead
-    bool hasHoles = true;      // there may be invalid pixels; without a NoData value the file gets a mask for them
-    std::vector<std::optional<double>> noDataOfBands;  // in place of `noData`, where they have different ones
-    bool hasAlpha = false;                             // the last band tells how opaque the pixels are
-    std::vector<int32_t> colorRoles;                   // of the bands (BandInfo::colorRole); none: they have none
+    bool noDataMayGo = false;  // `noData` isn't essential: if a valid pixel has the value, a mask is written instead
+    bool hasHoles = true;      // there may be invalid pixels; without a NoData value, the file gets a mask for them
+    std::vector<std::optional<double>> noDataOfBands;  // replaces `noData` if bands have different values
+    bool hasAlpha = false;                             // the last band is opacity
+    std::vector<int32_t> colorRoles;                   // see BandInfo::colorRole; empty: no roles
     Colors colors;
     std::vector<std::string> classNames;    // of the first band's values 0, 1, 2, ...
-    std::vector<Description> descriptions;  // the raster's own, then each band's
-    std::vector<std::string> options;       // of the format: "COMPRESS=DEFLATE"
+    std::vector<Description> descriptions;  // of the raster, then of each band
+    std::vector<std::string> options;       // GDAL's creation options: "COMPRESS=DEFLATE"
 };
 std::array<double, 6> transformOf(const GridGeometry& grid);
 
 class RasterWriter {
 public:
-    // `replace`: an existing raster of this name goes when this one is finished; otherwise its existence is an error.
+    // `replace`: the finished raster replaces an existing one; otherwise an existing one is an error.
     RasterWriter(const std::string& path, const RasterFormat& format, const NewRaster& shape, bool replace = false);
-    ~RasterWriter();  // an unfinished raster leaves nothing
+    ~RasterWriter();  // deletes an unfinished raster
     RasterWriter(const RasterWriter&) = delete;
 
     rstPixelType type() const;  // as stored
-    // A plane for each band, with the upper left cell at (column, row). Whoever has put a value into all invalid pixels says
-    // so: they are copied otherwise, to put the file's own there.
+    // Writes a plane for each band, with the upper left cell at (column, row). `inHoles`: the value that all invalid
+    // pixels have already. Without it the planes are copied, and invalid pixels get the file's NoData value.
     void write(int32_t column, int32_t row, std::span<const Plane> planes, std::optional<double> inHoles = {});
-    // `complete` adds what belongs to the raster before anybody sees it, such as its statistics.
+    // `complete` adds data to the raster before it becomes visible, such as statistics.
     std::shared_ptr<RasterSource> finish(const std::function<void(RasterSource& made)>& complete = {});
 
 private:

@@ -26,7 +26,7 @@ namespace {
 
 constexpr int32_t width = 64, height = 48;
 
-// Values from the type's own range, some pixels invalid.
+// Values within the range of the type; some pixels are invalid.
 OwnedPlane pattern(rstPixelType type, int32_t band, int32_t columns = width, int32_t rows = height, bool holes = true) {
     OwnedPlane made(columns, rows, type);
     visitPlane(made.plane(), [&](auto view) {
@@ -84,8 +84,9 @@ protected:
     std::string lastWords;
 };
 
-// Who needs room in GDAL's cache writes what others have there. It is much too small here, as for many bands, and each row ends inside
-// of packed blocks. In some a valid pixel comes late that has the value for no data, so that a mask takes its place.
+// To make room in GDAL's cache, a thread writes blocks of others. The cache is much too small here, as with many bands,
+// and each part ends within compressed blocks. In some files a valid pixel with the NoData value comes late, so that a
+// mask replaces the value.
 TEST_F(RasterWriterTest, writersAtOnceLoseNothingWhileOthersRead) {
     constexpr int32_t columns = 4000, rows = 300;
     const auto valueAt = [](int number, int32_t row, int32_t column) {
@@ -138,7 +139,7 @@ TEST_F(RasterWriterTest, writersAtOnceLoseNothingWhileOthersRead) {
     }
 }
 
-// Likewise squares that touch several blocks, one after the other.
+// The same for squares that overlap several blocks and are written one after the other.
 TEST_F(RasterWriterTest, editorsAtOnceLoseNothing) {
     constexpr int32_t side = 1200, step = 100, steps = side / step;
     NewRaster shape = plain;
@@ -169,7 +170,7 @@ TEST_F(RasterWriterTest, editorsAtOnceLoseNothing) {
     EXPECT_EQ(lost, 0);
 }
 
-// Some formats write past it.
+// Some formats write past the cache.
 TEST_F(RasterWriterTest, writesAllFormatsWhileTheCacheIsFull) {
     write("read.tif", "TIFF", plain);
     const DatasetHandle host(GDALDataset::Open(path("read.tif").c_str()));
@@ -182,13 +183,14 @@ TEST_F(RasterWriterTest, writesAllFormatsWhileTheCacheIsFull) {
     block->DropLock();
 }
 
-// Most formats have one mask for all bands. A value that no pixel has tells of the holes then, in a larger type if need be.
+// Most formats have one mask for all bands. Holes of single bands then need a value that no pixel has, in a larger type
+// if necessary.
 TEST_F(RasterWriterTest, bandsKeepTheirOwnHoles) {
     struct Case {
         const char* format;
         rstPixelType type, stored;
-        std::optional<double> first;  // the first band's value for no data
-        bool isFull = false;          // the pixels have all values of the type
+        std::optional<double> first;  // NoData value of the first band
+        bool isFull = false;          // the pixels use all values of the type
     };
     for (const Case& one : {Case{"TIFF", PT_U8, PT_U8},
                             {"TIFF", PT_U8, PT_U16, {}, true},
@@ -213,7 +215,7 @@ TEST_F(RasterWriterTest, bandsKeepTheirOwnHoles) {
             if (band == 0 && one.first) maskNoData(plane, *one.first);
         }
         RasterWriter writer(path("old"), formatNamed(one.format), shape, true);
-        writer.write(0, 0, std::vector(planes.rbegin(), planes.rend()));  // what comes later counts
+        writer.write(0, 0, std::vector(planes.rbegin(), planes.rend()));  // these pixels are overwritten
         writer.write(0, 0, planes);
         const auto saved = writer.finish();
         EXPECT_EQ(saved->info()->type(), one.stored);
@@ -224,7 +226,7 @@ TEST_F(RasterWriterTest, bandsKeepTheirOwnHoles) {
     EXPECT_EQ(listing(), std::set<std::string>());
 }
 
-// No value could tell of holes there: it would come back as another.
+// Lossy compression would change NoData values, so these files have a mask.
 TEST_F(RasterWriterTest, filesThatChangePixelsKeepOneMask) {
     for (const auto& [format, option] : {std::pair("TIFF", "COMPRESS=JPEG"),
                                          {"TIFF", "COMPRESS=WEBP"},
@@ -250,10 +252,11 @@ TEST_F(RasterWriterTest, filesThatChangePixelsKeepOneMask) {
     }
 }
 
-// Whatever a format is given, it keeps every pixel with its validity, or refuses and leaves nothing behind.
+// A format keeps every pixel and its validity, or refuses the raster and leaves no file.
 TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
     const std::map<std::string, int> kept{
-        // of 30 pairs of a pixel type and one band with a mask or three with a NoData value
+        // The number of kept combinations. There are 15 pixel types, each with one band and a mask, or with three bands
+        // and a NoData value.
         {"TIFF", 30}, {"COG", 30}, {"IMAGINE Image", 30}, {"CRF", 30},    {"ENVI", 30}, {"BSQ", 30}, {"BIP", 30},
         {"BIL", 20},  {"MRF", 22}, {"JP2", 14},           {"PNG", 7},     {"BMP", 4},   {"WEBP", 4}, {"ASC", 9},
         {"RST", 12},  {"HDF", 22}, {"NITF", 20},          {"netCDF", 22}, {"SAGA", 11}};
@@ -289,7 +292,8 @@ TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
     }
 }
 
-// Where headers name a value for no data, other programs look for no mask beside the file. One that has no hole gets neither.
+// If a format has a NoData value in its header, other programs don't look for a mask file. A raster without invalid
+// pixels gets neither.
 TEST_F(RasterWriterTest, tellsHolesWhereOthersLook) {
     for (const auto& [format, type] : {std::pair("IMAGINE Image", PT_F32),
                                        {"BIL", PT_S32},
@@ -313,7 +317,7 @@ TEST_F(RasterWriterTest, tellsHolesWhereOthersLook) {
                 const bool hasMask = holes && std::string_view(format) == "PNG";
                 EXPECT_EQ(saved->info()->bands[0].noData.has_value(), holes && !hasMask);
                 EXPECT_EQ(fileExists(path(name + ".msk")), hasMask);
-                saved->use([&](GDALDataset& dataset) {  // as the file stands, without what we know better
+                saved->use([&](GDALDataset& dataset) {  // the file itself, without the system's corrections
                     GDALRasterBand& mask = *dataset.GetRasterBand(1)->GetMaskBand();
                     uint8_t hole = 0;
                     ASSERT_EQ(mask.RasterIO(GF_Read, 10, 0, 1, 1, &hole, 1, 1, GDT_Byte, 0, 0, nullptr), CE_None);
@@ -323,7 +327,7 @@ TEST_F(RasterWriterTest, tellsHolesWhereOthersLook) {
             }
 }
 
-// What GDAL only warns of, if at all: values cut off or rounded, and bands that make others transparent.
+// GDAL at most warns when values are clipped or rounded, or when a band makes others transparent.
 TEST_F(RasterWriterTest, refusesWhatComesBackChanged) {
     NewRaster two = plain, wide = plain;
     two.bands = 2, wide.type = PT_U16;
@@ -334,7 +338,7 @@ TEST_F(RasterWriterTest, refusesWhatComesBackChanged) {
     EXPECT_EQ(listing(), (std::set<std::string>{"two.tif", "wide.tif"}));
     NewRaster classes = plain;
     classes.colors = {{0, 0, 0}, {255, 0, 0}, {0, 255, 0}};
-    classes.colors.resize(256);  // as TIFF files have them: all others are black, as the first
+    classes.colors.resize(256);  // TIFF palettes have 256 colours; the rest is black, like the first one
     const auto whole = write("a.tif", "TIFF", classes, false, false);
     for (const auto& [raster, name] : {std::pair(source, "b.mrf"), {whole, "b.grb2"}, {whole, "b.gpkg"}}) {
         const auto saved = saveRaster(*raster, path(name), *formatOfPath(name));
@@ -379,7 +383,7 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
             EXPECT_EQ(copy->colors(1).at(1), shape.colors[1]);
         }
     }
-    // A part, by GDAL's own copying and by ours.
+    // Copies of a part, made by GDAL and by the system itself.
     for (const auto& [file, format] : {std::pair("part.tif", "TIFF"), {"part.crf", "CRF"}}) {
         SCOPED_TRACE(file);
         const auto part = saveRaster(*source, path(file), formatNamed(format), {.part = CellWindow{5, 7, 20, 30}});
@@ -387,16 +391,16 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
         source->read(1, {5, 7, 20, 30}, expected.plane());
         EXPECT_EQ(differences(expected.plane(), readAll(*part, 1).plane()), 0);
         EXPECT_EQ(part->info()->grid(), (GridGeometry{500100, 4599860, 20, 20, 20, 30}));
-        EXPECT_FALSE(part->info()->bands[0].statistics);  // those of the whole
+        EXPECT_FALSE(part->info()->bands[0].statistics);  // these describe the whole raster
     }
     EXPECT_THROW(saveRaster(*source, path("x.tif"), formatNamed("TIFF"), {.part = CellWindow{60, 0, 5, 5}}), Failure);
-    // Numbers below 0 stay below it in a wider type.
+    // Negative numbers stay negative in a wider type.
     shape = plain;
     shape.type = PT_S8;
     const auto bytes = write("bytes.tif", "TIFF", shape);
     const auto wide = saveRaster(*bytes, path("wide.tif"), formatNamed("TIFF"), {.type = PT_S16});
     EXPECT_EQ(differences(readAll(*bytes, 1, PT_S16).plane(), readAll(*wide, 1).plane()), 0);
-    // What the wanted type can't hold ends at its limits, also where the format has a larger one alone.
+    // Values outside of the requested type are clamped to its range, even if the format only has a larger type.
     shape.type = PT_S16;
     const auto far = write("far.tif", "TIFF", shape);
     const OwnedPlane large(1, 1, PT_S16);
@@ -404,11 +408,11 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
     far->write(1, 0, 0, large.plane());
     const auto clamped = saveRaster(*far, path("far.dat"), formatNamed("ENVI"), {.type = PT_S8});
     EXPECT_EQ(readAll(*clamped, 1, PT_S16).plane().as<int16_t>().at(0, 0), 127);
-    // Out of the folder of blocks again, with its mask.
+    // A copy from a block store keeps the mask.
     const auto again = saveRaster(*RasterSource::open(path("a.crf")), path("again.tif"), formatNamed("TIFF"));
     EXPECT_EQ(differences(readAll(*source, 1).plane(), readAll(*again, 1).plane()), 0);
     EXPECT_THROW(saveRaster(*source, path("x.vrt"), formatNamed("VRT")), Failure);
-    // GDAL's own copying knows no masks in this format, which may have one beside it all the same.
+    // GDAL's own copying doesn't write masks in this format, though a mask file is possible.
     const auto holed = saveRaster(*source, path("x.rst"), formatNamed("RST"));
     EXPECT_EQ(differences(readAll(*source, 1).plane(), readAll(*holed, 1).plane()), 0);
     saveRaster(*write("whole.tif", "TIFF", plain, false, false), path("whole.rst"), formatNamed("RST"));
@@ -423,7 +427,7 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
     EXPECT_EQ(openFiles(), before) << "what was written is closed";
 }
 
-// Tiles of 256 cells a side would take 256 times the room.
+// With tiles of 256 x 256 cells, the file would be 256 times as large.
 TEST_F(RasterWriterTest, savesLongRastersWithoutFilling) {
     for (const auto& [columns, rows, most] : {std::tuple(1, 3000000, 3100000), {3000000, 1, 49000000}}) {
         NewRaster shape = plain;
@@ -442,7 +446,7 @@ TEST_F(RasterWriterTest, savesLongRastersWithoutFilling) {
     }
 }
 
-// GDAL takes neither masks nor changes for files that are one long strip.
+// GDAL can neither add a mask nor change pixels if the file is a single long strip.
 TEST_F(RasterWriterTest, keepsTheHolesOfLongProfiles) {
     for (const auto& [columns, rows] : {std::pair(1, 2001), {20, 3000}, {2, 32769}}) {
         NewRaster shape = plain;
@@ -461,7 +465,7 @@ TEST_F(RasterWriterTest, keepsTheHolesOfLongProfiles) {
     }
 }
 
-// Whoever reads or changes one of them would go through all.
+// If blocks contained all bands, reading or changing one would affect all.
 TEST_F(RasterWriterTest, keepsManyBandsApart) {
     for (const auto& [bands, layout] : {std::pair(3, "PIXEL"), {300, "BAND"}}) {
         NewRaster shape = plain;
@@ -471,7 +475,8 @@ TEST_F(RasterWriterTest, keepsManyBandsApart) {
     }
 }
 
-// By its name, before anything is written; what others save meanwhile isn't taken for damaged.
+// The error names the compression, and comes before anything is written. Another file that is being written isn't
+// reported as damaged.
 TEST_F(RasterWriterTest, refusesPackingsThatCantHoldThePixels) {
     std::optional<RasterWriter> other(std::in_place, path("other.tif"), formatNamed("TIFF"), plain);
     other->write(0, 0, std::array{pattern(PT_U8, 0).plane()});
@@ -499,7 +504,7 @@ TEST_F(RasterWriterTest, refusesPackingsThatCantHoldThePixels) {
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "other.tif"}));
 }
 
-// These grids always have a value that stands for no data.
+// A SAGA grid always has a NoData value.
 TEST_F(RasterWriterTest, keepsAllValuesInAGrid) {
     const OwnedPlane all = pattern(PT_U8, 0);
     for (const bool hasHole : {false, true}) {
@@ -509,7 +514,7 @@ TEST_F(RasterWriterTest, keepsAllValuesInAGrid) {
         RasterWriter writer(path("a.tif"), formatNamed("TIFF"), plain, true);
         writer.write(0, 0, {&all.plane(), 1});
         writer.finish();
-        // Many files name one that no byte can have.
+        // Many files have a NoData value that bytes can't have.
         if (!hasHole)
             GDALDatasetUniquePtr(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_UPDATE))
                 ->GetRasterBand(1)
@@ -520,7 +525,8 @@ TEST_F(RasterWriterTest, keepsAllValuesInAGrid) {
     }
 }
 
-// Which their drivers place somewhere, turn over or refuse, unless they are told of their own cells.
+// Some formats always have a geotransform. Their drivers choose one, flip the raster or refuse it, unless the transform
+// of its pixel coordinates is written.
 TEST_F(RasterWriterTest, keepsRastersWithoutAPlaceWhereFormatsAlwaysHaveOne) {
     NewRaster shape = plain;
     shape.type = PT_S16, shape.reference = {};
@@ -544,7 +550,7 @@ TEST_F(RasterWriterTest, keepsRastersWithoutAPlaceWhereFormatsAlwaysHaveOne) {
     EXPECT_EQ(differences(pattern(PT_S16, 2, width, height, false).plane(), readAll(*bands, 3, PT_S16).plane()), 0);
 }
 
-// One band's value for "no data" is data in another.
+// A value that is NoData in one band is valid in another.
 TEST_F(RasterWriterTest, copiesBandsOfDifferentNoData) {
     NewRaster shape = plain;
     shape.bands = 2;
@@ -574,7 +580,7 @@ TEST_F(RasterWriterTest, keepsTheValuesOfBandsOfSeveralTypes) {
     }
 }
 
-// Neither a value that the pixels can't have nor a file without a mask turns holes into data.
+// Invalid pixels stay invalid, even if the type can't have the NoData value, or the file has no mask.
 TEST_F(RasterWriterTest, keepsHolesWhereNothingMarksThem) {
     NewRaster shape = plain;
     shape.type = PT_F32;
@@ -599,8 +605,8 @@ TEST_F(RasterWriterTest, keepsHolesWhereNothingMarksThem) {
     }
 }
 
-// The second band's value for holes is data in the first, which has none; or it has no such value, and a single hole at its
-// very end.
+// Only the second band has invalid pixels. Either its NoData value is valid in the first band, or it has no such value
+// and the only invalid pixel is the last one.
 TEST_F(RasterWriterTest, marksHolesInOneBandAlone) {
     for (const bool hasValue : {true, false}) {
         NewRaster shape = plain;
@@ -620,7 +626,7 @@ TEST_F(RasterWriterTest, marksHolesInOneBandAlone) {
     }
 }
 
-// The last of four bands tells of holes in the others only when it is said to.
+// The last of four bands is only opacity if it is declared as such.
 TEST_F(RasterWriterTest, tellsOpacityFromAFourthBand) {
     NewRaster shape = plain;
     shape.bands = 4;
@@ -638,7 +644,8 @@ TEST_F(RasterWriterTest, tellsOpacityFromAFourthBand) {
     }
 }
 
-// One mask for all bands, made when the first hole comes in the second: nothing is lost of the first.
+// All bands share a mask, which is created when the second band gets the first invalid pixel. The first band stays
+// complete.
 TEST_F(RasterWriterTest, sharesAMaskThatALaterBandNeeds) {
     NewRaster shape = plain;
     shape.bands = 2;
@@ -649,7 +656,7 @@ TEST_F(RasterWriterTest, sharesAMaskThatALaterBandNeeds) {
     EXPECT_EQ(differences(whole.plane(), readAll(*source, 1).plane()), 0);
 }
 
-// Holes are told by a value until a valid pixel has it, in whatever part that comes.
+// A NoData value is used until a valid pixel has it, in any part of the raster.
 TEST_F(RasterWriterTest, leavesAValueThatALaterPartHas) {
     NewRaster shape = plain;
     shape.bands = 2, shape.noData = 200, shape.noDataMayGo = true;
@@ -667,7 +674,7 @@ TEST_F(RasterWriterTest, leavesAValueThatALaterPartHas) {
     }
 }
 
-// One that came along from a larger type may be none of this one's.
+// The NoData value comes from a raster with a larger type, and doesn't fit into this one.
 TEST_F(RasterWriterTest, hasNoValueThatItsTypeCantHold) {
     NewRaster shape = plain;
     shape.noData = -9999, shape.noDataMayGo = true, shape.hasHoles = false;
@@ -681,7 +688,8 @@ TEST_F(RasterWriterTest, hasNoValueThatItsTypeCantHold) {
     }
 }
 
-// Palettes of 16 bits are black wherever no pixel needs them. One format wants no two colours alike, the other has 8 bits for them.
+// Palettes for 16 bits are padded with black. One format needs different colours, and the other has 8-bit palettes
+// only.
 TEST_F(RasterWriterTest, keepsCodesOfLongPalettes) {
     NewRaster shape = plain;
     shape.colors.assign(1 << 16, {0, 0, 0, 255});
@@ -700,7 +708,7 @@ TEST_F(RasterWriterTest, takesNothingFromAnEarlierRasterOfItsName) {
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tiff"}));
 }
 
-// Stores take files only as a whole; GDAL's memory is one without a network.
+// Cloud stores only take complete files. GDAL's memory file system behaves like one.
 TEST_F(RasterWriterTest, sendsWhatGoesIntoAStore) {
     const std::string target = "/vsimem/bucket/a.png";
     const auto send = [&](bool replace) {
@@ -711,7 +719,7 @@ TEST_F(RasterWriterTest, sendsWhatGoesIntoAStore) {
     files::write(target + ".ovr", "of an earlier one");
     const auto source = send(false);
     EXPECT_EQ(differences(pattern(PT_U8, 0).plane(), readAll(*source, 1).plane()), 0);
-    EXPECT_TRUE(source->info()->reference.sameAs(plain.reference));  // stands beside it
+    EXPECT_TRUE(source->info()->reference.sameAs(plain.reference));  // from the companion file
     EXPECT_FALSE(files::exists(target + ".ovr"));
     EXPECT_THROW(send(false), Failure);
     EXPECT_NO_THROW(send(true));
@@ -730,7 +738,7 @@ TEST_F(RasterWriterTest, savesOverItsOwnSource) {
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
 }
 
-// In a process of its own, which runs out of disk, has no rights or is killed: the old raster stays as it was.
+// A process runs out of disk space, lacks access rights or is killed. The old raster stays as it was.
 TEST_F(RasterWriterTest, losesNothingInTrouble) {
     NewRaster large = plain;
     large.columns = large.rows = 1500;
@@ -758,7 +766,7 @@ TEST_F(RasterWriterTest, losesNothingInTrouble) {
             }
             ::_exit(0);
         };
-        for (const rlim_t bytes : {0, 8000})  // not even the header, or some of the pixels
+        for (const rlim_t bytes : {0, 8000})  // not enough for the header, or only for some pixels
             EXPECT_EQ(tryToReplace([bytes] {
                           const rlimit little{bytes, bytes};
                           ::signal(SIGXFSZ, SIG_IGN);
@@ -778,7 +786,7 @@ TEST_F(RasterWriterTest, losesNothingInTrouble) {
     }
 }
 
-// GDAL doesn't tell that it wrote only half of a companion.
+// GDAL reports no error when it could write only half of a companion.
 TEST_F(RasterWriterTest, aFullDiskKeepsTheOldStatistics) {
     const auto source = write("a.tif", "TIFF", plain);
     source->setStatistics(1, {1, 2, 3, 4});
@@ -813,7 +821,7 @@ TEST_F(RasterWriterTest, aKilledSaveLeavesTheOldOrTheNew) {
         const OwnedPlane expected = pattern(PT_U8, 0, source->info()->columns);
         ASSERT_EQ(differences(expected.plane(), readAll(*source, 1).plane()), 0);
     }
-    write("a.tif", "TIFF", plain, true);  // sweeps up
+    write("a.tif", "TIFF", plain, true);  // this also deletes remains of killed processes
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
 }
 
@@ -838,7 +846,8 @@ TEST_F(RasterWriterTest, editsACopyAndKeepsWhatOthersWriteMeanwhile) {
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
 }
 
-// Whatever comes beside a raster under its own stem: it is refused, or the raster still reads the same.
+// A raster is saved beside another one with the same stem. It is either refused, or the other raster still reads the
+// same.
 TEST_F(RasterWriterTest, leavesOtherRastersTheirCompanions) {
     NewRaster first = plain, second = plain;
     second.reference = SpatialReference::fromCode(32632), second.rows = 40;
@@ -846,9 +855,9 @@ TEST_F(RasterWriterTest, leavesOtherRastersTheirCompanions) {
         const char *there, *format, *saved, *savedAs;
         bool elsewhere, isRefused;
     } cases[] = {
-        {"a.bil", "BIL", "a.bip", "BIP", false, true},   // one header
-        {"b.asc", "ASC", "b.bil", "BIL", true, true},    // one .prj
-        {"c.asc", "ASC", "c.bil", "BIL", false, false},  // which says the same
+        {"a.bil", "BIL", "a.bip", "BIP", false, true},   // both need a.hdr
+        {"b.asc", "ASC", "b.bil", "BIL", true, true},    // both need b.prj
+        {"c.asc", "ASC", "c.bil", "BIL", false, false},  // both need c.prj, with the same content
         {"d.bil", "BIL", "d.tif", "TIFF", true, false}, {"dem_001", "MRF", "dem_002", "MRF", true, false},
     };
     for (const auto& one : cases) {
@@ -881,7 +890,7 @@ TEST_F(RasterWriterTest, movesAllFilesOfARaster) {
     ASSERT_EQ(listing(), filesOf("a"));
     moveRasterFiles(path("a.tif"), path("b.tif"));
     EXPECT_EQ(listing(), filesOf("b"));
-    copyRasterFiles(path("b.tif"), path("A.tif"));  // another file than a.tif
+    copyRasterFiles(path("b.tif"), path("A.tif"));  // names are case-sensitive
     std::set<std::string> both = filesOf("A");
     both.merge(filesOf("b"));
     EXPECT_EQ(listing(), both);
@@ -899,7 +908,7 @@ TEST_F(RasterWriterTest, movesAllFilesOfARaster) {
     EXPECT_EQ(listing(), both);
 
     write("b.img", "IMG", plain);
-    removeRasterFiles(path("b.tif"));  // b.img needs what is named by the stem
+    removeRasterFiles(path("b.tif"));  // b.img still needs the companions that are named by the stem
     std::set<std::string> left = filesOf("A");
     left.merge(std::set<std::string>{"b.img", "b.RPB", "b.IMD"});
     EXPECT_EQ(listing(), left);
@@ -912,7 +921,7 @@ TEST_F(RasterWriterTest, movesAllFilesOfARaster) {
     moveRasterFiles(path("c.bil"), path("away/c.bil"));
     for (const char* end : {".hdr", ".prj", ".stx"}) EXPECT_TRUE(fileExists(path(std::string("away/c") + end))) << end;
 
-    std::filesystem::create_directory(path("2024.05"));  // has the raster's stem, and is none
+    std::filesystem::create_directory(path("2024.05"));  // a folder with the raster's stem, which doesn't belong to it
     make("2024.05.tif");
     moveRasterFiles(path("2024.05.tif"), path("away/d.tif"));
     EXPECT_TRUE(fileExists(path("away/d.tfw")));

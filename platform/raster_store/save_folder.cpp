@@ -25,16 +25,16 @@ namespace fs = std::filesystem;
 
 namespace {
 
-uint64_t numberOf(const std::string& path) {
+uint64_t inodeOf(const std::string& path) {
     struct stat facts;
     return ::stat(path.c_str(), &facts) == 0 ? facts.st_ino : 0;
 }
 
-// Folders can't take each other's place, but they can change it.
+// A rename can't replace an existing folder, but it can exchange two folders in one step.
 void replaceFolder(const std::string& made, const std::string& target) {
     if (::renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, target.c_str(), RENAME_EXCHANGE) == 0) return;
     if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) failWithErrno(target, "can't be replaced");
-    // A file system that can't do it in one step.
+    // If the file system can't exchange folders, the old one is renamed first.
     const std::string aside = Draft::nameBeside(target);
     if (::rename(target.c_str(), aside.c_str()) != 0) failWithErrno(target, "can't be replaced");
     if (::rename(made.c_str(), target.c_str()) != 0) {
@@ -62,7 +62,7 @@ SaveFolder::SaveFolder(std::string target, Others others) : target_(std::move(ta
     path_ = joinPath(folder_, parts.name);
 
     clearDrafts(parts.folder.empty() ? "." : parts.folder);
-    // Who clears the folder needs little time.
+    // Waits at least a second, because another process may only be clearing the folder.
     beside_.emplace(folder_, target_, std::chrono::milliseconds(others == Others::wait ? 10'000 : 1'000));
     try {
         finishOld();
@@ -82,7 +82,7 @@ void SaveFolder::publish(bool replace) {
     const bool exists = fileExists(target_);
     if (exists && !replace) fail(E_FAIL, target_ + " exists.");
     checkOthers();
-    if (!exists) {  // a raster appears whole
+    if (!exists) {  // the companions come first, so that the raster is complete when it appears
         removeLeftBehind();
         const std::vector<std::string> made = companions();
         try {
@@ -94,12 +94,13 @@ void SaveFolder::publish(bool replace) {
         }
         return;
     }
-    std::vector<std::string> old = filesOfRaster(target_);  // companions that told of the old pixels
+    // Companions of the old raster that the new one doesn't have are deleted.
+    std::vector<std::string> old = filesOfRaster(target_);
     const std::vector<std::string> made = companions();
     std::erase_if(old, [&](const std::string& file) {
         return file == target_ || std::ranges::count(made, file) > 0 || isShared(target_, file);
     });
-    noteWhatIsLeft(path_, old);
+    writeRecoveryNote(path_, old);
     const bool folders = fs::is_directory(target_) || fs::is_directory(path_);
     if (!folders) renameFile(path_, target_);
     else {
@@ -112,12 +113,12 @@ void SaveFolder::publish(bool replace) {
 void SaveFolder::publishMoved(const std::string& from, const std::vector<std::string>& old) {
     checkOthers();
     if (!fileExists(target_)) removeLeftBehind();
-    noteWhatIsLeft(from, old);
+    writeRecoveryNote(from, old);
     if (!renameIfFree(from, target_)) fail(E_FAIL, target_ + " exists.");
     finish(old);
 }
 
-// What an earlier raster of this name has left would be taken for what belongs to this one.
+// Companions that remain from an earlier raster with this name would be read for the new one.
 void SaveFolder::removeLeftBehind() const {
     for (const std::string& file : datasetFiles(target_))
         if (file.starts_with(target_ + ".") && !isShared(target_, file)) removeFile(file);
@@ -129,12 +130,12 @@ void SaveFolder::checkOthers() const {
     checkCompanions(target_, news);
 }
 
-void SaveFolder::noteWhatIsLeft(const std::string& raster, const std::vector<std::string>& old) const {
+void SaveFolder::writeRecoveryNote(const std::string& raster, const std::vector<std::string>& old) const {
     const auto folderOf = [](const std::string& file) { return splitPath(absolutePath(file)).folder; };
-    std::string note = std::to_string(numberOf(raster)) + "\n";
+    std::string note = std::to_string(inodeOf(raster)) + "\n";
     for (const std::string& file : old)
         if (folderOf(file) == folderOf(target_)) note += splitPath(file).name + "\n";
-    // For a killed process, not for a failing disk: nothing has to wait until it is written there.
+    // The note is for killed processes, not for power failures, so it needn't be flushed to the disk.
     std::ofstream(notePath() + ".new") << note << std::flush;
     if (::rename((notePath() + ".new").c_str(), notePath().c_str()) != 0) failWithErrno(target_, "can't be written");
 }
@@ -145,12 +146,12 @@ void SaveFolder::finish(const std::vector<std::string>& old) {
         takePlace(old);
         removeFile(notePath());
     } catch (...) {
-        beside_->stay();  // it is the new raster by now: who opens it next makes up for what failed here
+        beside_->stay();  // the new raster is in place already; whoever opens it next finishes the rest
         throw;
     }
 }
 
-// The raster comes last, when all that tells of it is there.
+// The raster itself is uploaded last, when all of its companions are there.
 void SaveFolder::send(bool replace) const {
     if (!replace && files::exists(target_)) fail(E_FAIL, target_ + " exists.");
     for (const char* ending : {".aux.xml", ".ovr", ".msk"})
@@ -161,7 +162,7 @@ void SaveFolder::send(bool replace) const {
     files::copy(path_, target_);
 }
 
-// Where they will stand.
+// The companions by their future paths.
 std::vector<std::string> SaveFolder::companions() const {
     std::vector<std::string> files;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder_))
@@ -183,8 +184,9 @@ void SaveFolder::finishOld() {
     std::string note;
     if (!readFileIfThere(notePath(), note)) return;
     const std::vector<std::string> lines = splitList(note, "\n");
-    const uint64_t number = numberOf(target_);
-    if (number == 0 || lines.empty() || lines[0] != std::to_string(number)) return;  // it hasn't taken its place
+    const uint64_t number = inodeOf(target_);
+    // The new raster wasn't moved into place, so the old one is still valid.
+    if (number == 0 || lines.empty() || lines[0] != std::to_string(number)) return;
     std::vector<std::string> old;
     for (auto name = lines.begin() + 1; name != lines.end(); ++name)
         if (name->find('/') == std::string::npos) old.push_back(fs::path(splitPath(target_).folder) / *name);
@@ -195,7 +197,7 @@ void SaveFolder::finishFor(const std::string& target) {
     if (isWholeName(target) || !fileExists(FoundFolder::nameBeside(target) + "/.publishing")) return;
     try {
         SaveFolder(target, Others::wait);
-    } catch (const Failure&) {}  // who may only read has to take the raster as it is
+    } catch (const Failure&) {}  // without write access, the raster is read as it is
 }
 
 }  // namespace vexa

@@ -56,7 +56,7 @@ bool sameInAll(const RasterInfo& info) {
     });
 }
 
-// Block by block through our own planes, which keep what each band says of its pixels.
+// Copies block by block through the system's own planes, which keep the NoData value and mask of each band.
 std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::string& path,
                                          const RasterFormat& format, const CopyOptions& options,
                                          bool withColors = true) {
@@ -68,7 +68,7 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
         info->bands, [](const BandInfo& band) { return band.validity == BandInfo::Validity::byMask; });
     const rstPixelType type = options.type.value_or(info->type());
     const bool canHaveColors = withColors && type <= PT_U16 && type != PT_S8;
-    std::vector<std::optional<double>> noData;  // one band's value may be data in another
+    std::vector<std::optional<double>> noData;  // a value may be NoData in one band, and valid in another
     std::vector<int32_t> roles;
     for (const BandInfo& band : info->bands) {
         noData.push_back(band.isAlpha ? std::nullopt : band.noData);
@@ -100,7 +100,8 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
     constexpr int32_t tileWidth = 2048;
     int32_t tileHeight = 512;
     const auto tiles = [&] { return ((columns - 1) / tileWidth + 1) * ((rows - 1) / tileHeight + 1); };
-    while (source.isCostly() && tileHeight > 32 && tiles() < 16) tileHeight /= 2;  // work for all cores
+    // Sources that compute their pixels get smaller tiles, so that all cores have work.
+    while (source.isCostly() && tileHeight > 32 && tiles() < 16) tileHeight /= 2;
     readTiles(source, tileWidth, tileHeight,
               [&](const CellWindow& tile, std::span<const Plane> planes) {
                   writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
@@ -108,7 +109,7 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                   if (options.progress && !options.progress(done / (static_cast<double>(columns) * rows)))
                       fail(E_CANCELLED, "Cancelled.");
               },
-              {.ahead = true, .part = part, .type = type});  // the file's own may hold more than is wanted
+              {.ahead = true, .part = part, .type = type});  // the type that is written may be narrower than the file's
     const bool samePixels =
         holdsAll(type, info->type()) && !options.part &&
         !changesPixels(format, creationOptions(format, type, {columns, rows, info->bands.size()}, options.options));
@@ -123,8 +124,8 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
 
 int report(double done, const char*, void* progress) { return (*static_cast<const Progress*>(progress))(done); }
 
-// GDAL takes what some formats give for the lost end of a cut file, or for a band that has lost its own; our own reading raises an
-// error there.
+// Reads the last pixel of each band, which raises an error if the file is truncated or a band's file is missing. GDAL's
+// own copying would accept whatever such formats return for missing pixels.
 void checkEnd(const RasterSource& source, const RasterInfo& info, const CellWindow& part) {
     const CellArea end{static_cast<double>(part.column + part.columns - 1),
                        static_cast<double>(part.row + part.rows - 1), 1, 1};
@@ -132,16 +133,17 @@ void checkEnd(const RasterSource& source, const RasterInfo& info, const CellWind
         source.read(static_cast<int32_t>(band + 1), end, OwnedPlane(1, 1, info.bands[band].type).plane());
 }
 
-// Whether the copy must tell of holes in a band.
+// Tells whether the copy must mark invalid pixels in a band.
 bool needsHoles(const RasterSource& source, const RasterInfo& info, const CellWindow& part, size_t band) {
     const BandInfo::Validity validity = info.bands[band].validity;
-    // A mask may mark nothing, and so does a value that no pixel can have; opacity is copied as a band.
+    // Masks without invalid pixels, and NoData values outside of the type's range, mark nothing. Opacity is copied as a
+    // band.
     if (validity != BandInfo::Validity::byMask || info.bands.back().isAlpha)
         return validity == BandInfo::Validity::byNoData && usableNoData(info.bands[band].noData, info.bands[band].type);
     return hasHoles(source, static_cast<int32_t>(band + 1), part);
 }
 
-// A mask may lie over all bands and mark nothing.
+// Tells whether the mask has any invalid pixel in this part.
 bool hasUsedMask(const RasterSource& source, const CellWindow& part) {
     bool isUsed = false;
     source.use([&](GDALDataset& dataset) {
@@ -174,19 +176,20 @@ CPLStringList translateArguments(const RasterInfo& info, const RasterFormat& for
     if (dropsMask) add({"-mask", "none"});
     const bool hasOneNoData = format.driver != "HFA" && format.driver != "MRF";
     if (!sameInAll(info) && hasOneNoData) add({"-a_nodata", "none"});
-    if (std::ranges::none_of(info.bands, &BandInfo::hasTable)) add({"-norat"});  // or an empty one comes along
-    // Which GDAL takes for all. Of TIFF files that tell their primary colours it would compute a transfer function for each of
-    // 4 billion values, unless it has the pixels' type to look after.
+    if (std::ranges::none_of(info.bands, &BandInfo::hasTable)) add({"-norat"});  // otherwise GDAL writes an empty table
+    // GDAL uses this type for all bands. For wide types it is always set: without it, GDAL would compute a transfer
+    // function with 4 billion values for TIFF files that have primary chromaticities.
     if (type != info.bands[0].type || bitsPerPixel(type) >= 32) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});
     for (int i = 0; i < creation.size(); ++i) add({"-co", creation[i]});
     return arguments;
 }
 
-// This part of the raster, which says of itself what its copy shall say.
-DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, rstPixelType type, const FilePlace& place,
-                     const std::vector<Description>& descriptions, const GdalErrors& errors) {
+// A virtual raster of this part, with the georeference, type and descriptions that the copy shall have.
+DatasetHandle viewWithMetadata(GDALDataset& dataset, const CellWindow& part, rstPixelType type, const FilePlace& place,
+                               const std::vector<Description>& descriptions, const GdalErrors& errors) {
     CPLStringList arguments;
-    // The point, which goes again, keeps six numbers from coming along that nobody could take away.
+    // A dummy ground control point keeps GDAL from copying the geotransform, which couldn't be removed later. The point
+    // itself is removed by place.writeTo().
     for (const char* word : {"-of", "VRT", "-gcp", "0", "0", "0", "0", "-srcwin"}) arguments.AddString(word);
     for (const int64_t number : {part.column, part.row, part.columns, part.rows})
         arguments.AddString(std::to_string(number).c_str());
@@ -196,14 +199,14 @@ DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, rstPixelType 
         GDALTranslateOptionsNew(arguments.List(), nullptr), GDALTranslateOptionsFree);
     DatasetHandle view(GDALDataset::FromHandle(GDALTranslate("", GDALDataset::ToHandle(&dataset), how.get(), nullptr)));
     if (!view) errors.raise("can't be written");
-    place.tell(*view);
+    place.writeTo(*view);
     if (!place.reference.isKnown()) view->SetSpatialRef(nullptr);
-    tellDescriptions(descriptions, *view);  // of parts and other types GDAL forgets some
-    // One that no pixel can have marks none. GDAL makes the nearest one of it, which marks some.
+    writeDescriptionsTo(descriptions, *view);  // GDAL drops some when it cuts out parts or converts types
+    // GDAL would replace a NoData value outside of the type's range by the nearest valid value, which pixels may have.
+    // So such a value is removed.
     for (int band = 1; band <= view->GetRasterCount(); ++band) {
-        int has = FALSE;
-        const double value = dataset.GetRasterBand(band)->GetNoDataValue(&has);
-        if (has && !usableNoData(value, type)) view->GetRasterBand(band)->DeleteNoDataValue();
+        const std::optional<double> value = noDataOf(*dataset.GetRasterBand(band));
+        if (value && !usableNoData(value, type)) view->GetRasterBand(band)->DeleteNoDataValue();
     }
     return view;
 }
@@ -214,83 +217,107 @@ void forget(GDALMajorObject& object, auto&& isOutdated) {
         if (!isOutdated(std::string_view(*item))) kept.AddString(*item);
     object.SetMetadata(kept.List());
 }
-// Those of a view, as they are of other pixels than its copy gets.
+// Removes the statistics of a view, because its copy gets other pixels.
 void forgetStatistics(GDALDataset& view) {
     for (GDALRasterBand* band : view.GetBands())
         forget(*band, [](std::string_view item) { return item.starts_with("STATISTICS_"); });
 }
 
-// By GDAL's own copying, which takes along what only it knows of.
-std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::string& path, const RasterFormat& format,
-                                        rstPixelType type, const CopyOptions& options, bool dropsMask) {
+// The input of a copy that GDAL makes, with the copy's georeference and compression.
+struct Translation {
+    const RasterSource& source;
+    const RasterFormat& format;
+    const CopyOptions& options;
+    const rstPixelType type;
     const std::shared_ptr<const RasterInfo> info = source.info();
     const CellWindow part = partOf(*info, options);
+    const FilePlace place = placeOf(source, format, part, options);
+    const FilePlace placeInHeader = place.inHeader(format);
+    const std::vector<Description> descriptions = descriptionsIn(source, part);
+    const CPLStringList creation = creationOptions(
+        format, type, {part.columns, part.rows, info->bands.size(), !info->bands.back().isAlpha}, options.options);
+    // In these cases the source's statistics don't fit the pixels of the copy.
+    const bool dropsStatistics = changesPixels(format, creation) || isAuxOutdated(source.path());
+    const bool needsView = dropsStatistics || hasUnusableNoData() || type != info->type() || options.part ||
+                           options.place || placeInHeader.transform != FilePlace::of(source).ofPart(part).transform ||
+                           !(placeInHeader.reference == info->reference);
+
+    bool hasUnusableNoData() const {
+        return std::ranges::any_of(
+            info->bands, [&](const BandInfo& band) { return band.noData && !usableNoData(band.noData, type); });
+    }
+    WantedFile wanted() const {
+        WantedFile wanted{.columns = static_cast<int32_t>(part.columns),
+                          .rows = static_cast<int32_t>(part.rows),
+                          .type = type,
+                          .transform = place.transform,
+                          .reference = place.reference};
+        for (const BandInfo& band : info->bands)
+            wanted.noData.push_back(band.isAlpha ? std::nullopt : usableNoData(band.noData, type));
+        wanted.hasPlainBands = !info->bands.back().isAlpha;
+        if (info->bands[0].hasColors) wanted.colors = source.colors(1);
+        wanted.classNames = source.classNames(1);
+        wanted.descriptions = descriptions;
+        return wanted;
+    }
+};
+
+// `draft` becomes the file at `path` when it is complete.
+void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string& draft, const std::string& path,
+                 bool dropsMask) {
+    const GdalErrors errors(path);
+    const InternalMasks masks;
+    const PackingThreads threads;
+    const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
+        GDALTranslateOptionsNew(translateArguments(*job.info, job.format, job.type, job.creation, dropsMask).List(),
+                                nullptr),
+        GDALTranslateOptionsFree);
+    std::exception_ptr stopped;  // exceptions don't pass through GDAL, which would never close the file
+    const Progress progress = [&](double done) {
+        try {
+            if (!stopped && job.options.progress && !job.options.progress(done)) fail(E_CANCELLED, "Cancelled.");
+        } catch (...) {
+            stopped = std::current_exception();
+        }
+        return !stopped;
+    };
+    GDALTranslateOptionsSetProgress(how.get(), &report, const_cast<Progress*>(&progress));
+    const bool isPlacedBeside = job.placeInHeader.reference.isKnown() && !ownReferenceOf(dataset).isKnown();
+    const DatasetHandle view =
+        job.needsView || isPlacedBeside
+            ? viewWithMetadata(dataset, job.part, job.type, job.placeInHeader, job.descriptions, errors)
+            : nullptr;
+    if (job.dropsStatistics) forgetStatistics(*view);
+    if (losesPlace(*job.info, job.part)) forget(*view, tellsPlaceOfPhoto);
+    int wrongUse = FALSE;
+    DatasetHandle copy(GDALDataset::FromHandle(
+        GDALTranslate(draft.c_str(), GDALDataset::ToHandle(view ? view.get() : &dataset), how.get(), &wrongUse)));
+    if (stopped) std::rethrow_exception(stopped);
+    if (!copy) checkLostWrites(draft, path);  // some formats report no reason
+    if (!copy) errors.raise(("can't be written from " + job.source.path()).c_str());
+    closeChecked(std::move(copy), errors);
+    // This format is decompressed in other threads. GDAL ignores their errors, so they are checked here.
+    if (job.info->driver == "JP2OpenJPEG" && errors.anyElsewhere()) errors.raise("can't be written");
+}
+
+// Lets GDAL copy the raster, which keeps metadata that only GDAL knows.
+std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::string& path, const RasterFormat& format,
+                                        rstPixelType type, const CopyOptions& options, bool dropsMask) {
     try {
-        checkEnd(source, *info, part);
+        checkEnd(source, *source.info(), partOf(*source.info(), options));
     } catch (const Failure& failure) {
         fail(failure.code(), path + " can't be written from " + source.path() + ": " + failure.text());
     }
-    const FilePlace place = placeOf(source, format, part, options);
-    const FilePlace told = place.inHeader(format);
-    const CPLStringList creation = creationOptions(
-        format, type, {part.columns, part.rows, info->bands.size(), !info->bands.back().isAlpha}, options.options);
-    checkPacking(format, type, {part.columns, part.rows, info->bands.size()}, creation);
-    const bool areOfOthers = changesPixels(format, creation) || isAuxOutdated(source.path());  // the statistics
-    const bool hasIdleNoData = std::ranges::any_of(
-        info->bands, [&](const BandInfo& band) { return band.noData && !usableNoData(band.noData, type); });
-    const bool isRetold = areOfOthers || hasIdleNoData || type != info->type() || options.part || options.place ||
-                          told.transform != FilePlace::of(source).ofPart(part).transform ||
-                          !(told.reference == info->reference);
-    const auto descriptions = descriptionsIn(source, part);
+    const Translation job{source, format, options, type};
+    checkPacking(format, type, {job.part.columns, job.part.rows, job.info->bands.size()}, job.creation);
     SaveFolder save(path);
-    const auto write = [&](GDALDataset& dataset) {
-        const GdalErrors errors(path);
-        const InternalMasks masks;
-        const PackingThreads threads;
-        const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
-            GDALTranslateOptionsNew(translateArguments(*info, format, type, creation, dropsMask).List(), nullptr),
-            GDALTranslateOptionsFree);
-        std::exception_ptr stopped;  // nothing is raised through GDAL: it would never close the file
-        const Progress progress = [&](double done) {
-            try {
-                if (!stopped && options.progress && !options.progress(done)) fail(E_CANCELLED, "Cancelled.");
-            } catch (...) {
-                stopped = std::current_exception();
-            }
-            return !stopped;
-        };
-        GDALTranslateOptionsSetProgress(how.get(), &report, const_cast<Progress*>(&progress));
-        const bool isPlacedBeside = told.reference.isKnown() && !ownReferenceOf(dataset).isKnown();
-        const DatasetHandle view =
-            isRetold || isPlacedBeside ? retold(dataset, part, type, told, descriptions, errors) : nullptr;
-        if (areOfOthers) forgetStatistics(*view);
-        if (losesPlace(*info, part)) forget(*view, tellsPlaceOfPhoto);
-        int wrongUse = FALSE;
-        DatasetHandle copy(GDALDataset::FromHandle(GDALTranslate(
-            save.path().c_str(), GDALDataset::ToHandle(view ? view.get() : &dataset), how.get(), &wrongUse)));
-        if (stopped) std::rethrow_exception(stopped);
-        if (!copy) checkLostWrites(save.path(), path);  // some formats give no reason
-        if (!copy) errors.raise(("can't be written from " + source.path()).c_str());
-        closeChecked(std::move(copy), errors);
-        // This format is unpacked in other threads, whose failures GDAL passes over.
-        if (info->driver == "JP2OpenJPEG" && errors.anyElsewhere()) errors.raise("can't be written");
-    };
-    // Formats that are only made of a finished raster take it row by row, so that packed blocks are kept until the last row has its
-    // part. All others read each block once; through a view band by band.
+    // Formats that are only written from a finished raster read it row by row, so compressed blocks must stay in the
+    // cache until their last row. All others read each block once, or once per band through a view.
     const bool isByBlocks = format.canCreate || format.driver == "COG";
-    source.use(write, isByBlocks && (!isRetold || info->bands.size() == 1));
-    WantedFile wanted{.columns = static_cast<int32_t>(part.columns),
-                      .rows = static_cast<int32_t>(part.rows),
-                      .type = type,
-                      .transform = place.transform,
-                      .reference = place.reference};
-    for (const BandInfo& band : info->bands)
-        wanted.noData.push_back(band.isAlpha ? std::nullopt : usableNoData(band.noData, type));
-    wanted.hasPlainBands = !info->bands.back().isAlpha;
-    if (info->bands[0].hasColors) wanted.colors = source.colors(1);
-    wanted.classNames = source.classNames(1);
-    wanted.descriptions = descriptions;
-    checkWritten(path, save.path(), wanted, [&](size_t band) { return needsHoles(source, *info, part, band); });
+    source.use([&](GDALDataset& dataset) { writeByGdal(job, dataset, save.path(), path, dropsMask); },
+               isByBlocks && (!job.needsView || job.info->bands.size() == 1));
+    checkWritten(path, save.path(), job.wanted(),
+                 [&](size_t band) { return needsHoles(source, *job.info, job.part, band); });
     save.publish(options.replace);
     return RasterSource::open(path);
 }
@@ -300,18 +327,20 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
     checkHoldsPixels(path);
     const std::shared_ptr<const RasterInfo> info = source.info();
     const rstPixelType wanted = options.type.value_or(info->type()), type = storedType(format, wanted);
-    // GDAL's own copying knows nothing of a mask for each band, takes statistics and colours along that no longer fit,
-    // and signed bytes for unsigned ones.
+    // GDAL's own copying doesn't support a mask for each band, keeps statistics and colours that no longer fit, and
+    // takes signed bytes for unsigned ones.
     const bool special = info->bands[0].hasColors || info->type() == PT_S8;
     const bool changes = !holdsAll(wanted, info->type()) || (type != info->type() && special) ||
                          (format.driver == "GPKG" && info->bands[0].hasColors);
-    // The dimensions of a netCDF file only come along by GDAL's copying; other rasters don't get any by that.
+    // Only GDAL's copying keeps the dimensions of a netCDF file. Other rasters have none, and are copied block by
+    // block.
     const bool needsDimensions = format.driver == "netCDF" && info->driver != "netCDF";
     const bool needsNoData = format.driver == "SAGA" && !usableNoData(info->bands[0].noData, type);
     if (needsNoData || hasMaskForEachBand(format.driver) || hasMaskForEachBand(info->driver) ||
         info->driver == computedRasterDriver || changes || needsDimensions || options.colors)
         return copyBlocks(source, path, format, options);
-    // It would put a mask beside the file, also one that marks nothing, and where others look for a value.
+    // GDAL would write the mask to a file beside the raster, even an empty mask, and even if other programs look for a
+    // NoData value instead.
     const bool isInside = format.driver == "GTiff" || format.driver == "COG",
                hasMask = info->bands[0].validity == BandInfo::Validity::byMask && !info->bands.back().isAlpha,
                keepsMask = hasMask && (isInside || hasUsedMask(source, partOf(*info, options)));
@@ -320,7 +349,8 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
     try {
         return translate(source, path, format, type, options, hasMask && !keepsMask);
     } catch (const Failure& failure) {
-        // A colour table that the format can't hold stops GDAL, and it forgets some masks.
+        // If GDAL fails on a palette that the format can't hold, or loses the mask, the raster is copied block by
+        // block.
         const bool known = info->bands[0].hasColors || info->bands[0].validity == BandInfo::Validity::byMask;
         if (!known || failure.code() != E_FAIL) throw;
         const auto saved = copyBlocks(source, path, format, options, false);
@@ -329,8 +359,8 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
     }
 }
 
-// What GDAL's copying leaves behind.
-void takeAlong(const RasterSource& source, RasterSource& saved, const CopyOptions& options) {
+// Copies key properties and histograms, which GDAL's copying drops.
+void copyProperties(const RasterSource& source, RasterSource& saved, const CopyOptions& options) {
     copyKeyProperties(source.path(), saved.path());
     const std::shared_ptr<const RasterInfo> info = source.info(), made = saved.info();
     std::vector<StatisticsOfBand> known;
@@ -353,8 +383,8 @@ std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::
                                          const RasterFormat& format, const CopyOptions& options) {
     std::shared_ptr<RasterSource> saved = savePixels(source, pathIn(format, path), format, options);
     try {
-        takeAlong(source, *saved, options);
-    } catch (const Failure& failure) {  // the pixels are worth more
+        copyProperties(source, *saved, options);
+    } catch (const Failure& failure) {  // key properties that the format can't hold don't make the copy fail
         if (failure.code() != E_NOTIMPL) throw;
         if (traces(1)) writeTrace("raster_store.save", failure.text());
     }

@@ -1,4 +1,4 @@
-// Whole rasters saved as new files, also over themselves.
+// Saves a whole raster as a new file, which may replace the source itself.
 #pragma once
 
 #include "platform/raster_store/descriptions.h"
@@ -8,24 +8,25 @@
 
 namespace vexa {
 
-using Progress = std::function<bool(double done)>;  // from 0 to 1; false stops (E_CANCELLED)
+using Progress = std::function<bool(double done)>;  // `done` runs from 0 to 1; returning false stops with E_CANCELLED
 
 struct CopyOptions {
-    std::optional<rstPixelType> type;  // that of the source
-    std::optional<CellWindow> part;    // inside of the source; all of it
-    // What the source shall say of itself, and its copy does, where it isn't what its file says.
+    std::optional<rstPixelType> type;  // empty: the type of the source
+    std::optional<CellWindow> part;    // within the source; empty: all of it
+    // Replace the georeference and colours that the source's file has.
     std::optional<FilePlace> place;
     std::optional<Colors> colors;
     std::vector<std::string> options;
     bool replace = false;
     Progress progress;
 };
-// Pixels with their validity, georeference, colours, tables and descriptions, as far as the format can hold them.
+// Copies pixels with their validity, georeference, colours, tables and descriptions, as far as the format can hold
+// them.
 std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
                                          const RasterFormat& format, const CopyOptions& options = {});
 
-// From where a photo was taken follows where all of it lies: a part that told it would be shown in the place of the whole. True when
-// it was told.
+// Removes the place of a photo's camera (EXIF). It belongs to the whole photo: a cut-out with it would be shown in the
+// place of the whole. True if there was one.
 bool dropPlaceOfPhoto(std::vector<Description>& all);
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// One raster in many hands: by several names, threads and processes, and in processes that end badly.
+// A raster that is used by several names, threads and processes, some of which are killed.
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/core/file_stamp.h"
@@ -21,7 +21,7 @@ namespace {
 
 constexpr int32_t width = 300, height = 256;
 
-// Runs in a process of its own and gives its exit code; 142 when it hangs.
+// Runs `work` in another process and returns its exit code; 142 if it hangs.
 int inAnotherProcess(const std::function<int()>& work) {
     const pid_t child = ::fork();
     if (!child) {
@@ -59,7 +59,7 @@ uint16_t valueIn(const RasterSource& source, int32_t row) {
     return *static_cast<uint16_t*>(plane.plane().pixels);
 }
 
-// As other programs do, where the format has a place for them.
+// Lets GDAL compute statistics, which are then inside of the file if its format allows that.
 void storeStatisticsInside(const std::string& path) {
     const GdalErrors errors(path);
     const DatasetHandle dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
@@ -73,7 +73,7 @@ void storeStatisticsInside(const std::string& path) {
 
 class SharedFileTest : public TestFolder {
 protected:
-    // Blocks of many rows, packed: an edit of one row writes all of them anew.
+    // Compressed blocks with many rows: a change of one row writes all rows of its block again.
     std::shared_ptr<RasterSource> make(const std::string& name, const char* format = "TIFF",
                                        std::vector<std::string> options = {"COMPRESS=DEFLATE"}, uint16_t value = 1) {
         RasterWriter writer(path(name), formatNamed(format),
@@ -124,7 +124,7 @@ TEST_F(SharedFileTest, keepsTheEditsOfAllProcesses) {
         for (int32_t row = 0; row < 80; ++row) EXPECT_EQ(valueIn(*source, row), 2000 + row) << "an open source sees it";
     }
 }
-// Every fourth row, each for itself.
+// Runs in another process: changes every fourth row, with a flush after each.
 TEST_F(SharedFileTest, DISABLED_anotherProcess) {
     const char *turn = std::getenv("VEXA_EDIT"), *file = std::getenv("VEXA_EDIT_FILE");
     if (!turn || !file) return;
@@ -135,7 +135,7 @@ TEST_F(SharedFileTest, DISABLED_anotherProcess) {
     }
 }
 
-// Whoever replaces it, and however: what is open answers with failures alone, and who opens the name gets what is there.
+// The file is replaced in several ways. Sources that were open raise errors, and opening the name gives the new raster.
 TEST_F(SharedFileTest, showsNothingOfARasterWithOtherCells) {
     const auto other = [&](const std::string& name) {
         RasterWriter writer(path(name), formatNamed("TIFF"), {.columns = 90, .rows = 70, .type = PT_U16}, true);
@@ -151,7 +151,7 @@ TEST_F(SharedFileTest, showsNothingOfARasterWithOtherCells) {
         [&] { std::filesystem::remove(path("a.tif")), std::filesystem::copy(path("other.tif"), path("a.tif")); }};
     for (const bool isWriting : {false, true})
         for (size_t way = 0; way < std::size(ways); ++way) {
-            if (isWriting && way == 1) continue;  // into the very file that is open
+            if (isWriting && way == 1) continue;  // this way overwrites the file that is being written
             SCOPED_TRACE(way);
             const auto old = make("a.tif");
             ASSERT_LT(valueIn(*old, 20), 100);
@@ -172,7 +172,7 @@ TEST_F(SharedFileTest, showsNothingOfARasterWithOtherCells) {
         }
 }
 
-// Neither this process nor a new one, nor GDAL itself, is told of pixels that are no longer there.
+// Statistics and pyramids of the old pixels disappear for this process, for new ones and for GDAL.
 TEST_F(SharedFileTest, newPixelsTakeAwayWhatWasFoundInTheOld) {
     for (const auto& [file, format] :
          {std::pair("a.tif", "TIFF"), {"b.img", "IMG"}, {"c.crf", "CRF"}, {"d.dat", "ENVI"}, {"e.bil", "BIL"}})
@@ -202,7 +202,7 @@ TEST_F(SharedFileTest, newPixelsTakeAwayWhatWasFoundInTheOld) {
         }
 }
 
-// Rasters with a header keep statistics under such a name.
+// Only rasters with a header have statistics in a .stx file.
 TEST_F(SharedFileTest, newPixelsLeaveFilesOfOtherPrograms) {
     const auto source = make("a.tif");
     std::ofstream(path("a.stx")) << "not ours";
@@ -229,7 +229,7 @@ TEST_F(SharedFileTest, storesStatisticsOfManyThreadsAndProcesses) {
     for (int t = 0; t < 8; ++t) EXPECT_TRUE(metadata.contains("KEY" + std::to_string(t)));
 }
 
-// GDAL's threads stay with the parent, and so do the places where it reads in its open files.
+// A forked process has no threads of GDAL, and shares the file positions of its parent.
 TEST_F(SharedFileTest, aForkedChildReadsPackedFiles) {
     const auto source = make("a.tif", "TIFF", {"COMPRESS=DEFLATE", "TILED=YES", "BLOCKXSIZE=16", "BLOCKYSIZE=16"});
     const auto sum = [&] {
@@ -246,7 +246,7 @@ TEST_F(SharedFileTest, aForkedChildReadsPackedFiles) {
 TEST_F(SharedFileTest, changesTheFileBehindALink) {
     RasterWriter(path("real.tif"), formatNamed("TIFF"), {.columns = 4, .rows = 3, .noData = 7}).finish();
     std::filesystem::create_symlink("real.tif", path("a.tif"));
-    RasterSource::open(path("a.tif"))->setNoData(1, std::nullopt);  // it stands in the file itself
+    RasterSource::open(path("a.tif"))->setNoData(1, std::nullopt);  // the NoData value is in the file itself
     EXPECT_TRUE(std::filesystem::is_symlink(path("a.tif")));
     EXPECT_EQ(RasterSource::open(path("real.tif"))->info()->bands[0].noData, std::nullopt);
 }
@@ -284,7 +284,7 @@ TEST_F(SharedFileTest, pixelsWrittenThroughALinkLeaveNothingThatTellsOfOldOnes) 
     }
 }
 
-// The whole raster with its pixels, whatever happened to the one who changed its reference or NoData.
+// The reference or NoData value is changed on a full disk. The raster and its pixels stay complete.
 TEST_F(SharedFileTest, aFullDiskLeavesTheRasterAsItWas) {
     for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}, {"a.dat", "ENVI"}}) {
         SCOPED_TRACE(file);
@@ -311,7 +311,8 @@ TEST_F(SharedFileTest, aFullDiskLeavesTheRasterAsItWas) {
         EXPECT_EQ(RasterSource::open(path(file))->info()->bands[0].statistics, (StoredStatistics{1, 2, 3, 4}));
     }
 
-    // Nor does a new pixel take the others with it where the statistics of the old ones have to leave the file.
+    // Before a pixel changes, old statistics are removed from the file. On a full disk this must not damage other
+    // pixels.
     make("packed.tif");
     storeStatisticsInside(path("packed.tif"));
     EXPECT_EQ(inAnotherProcess([&] {
@@ -325,7 +326,8 @@ TEST_F(SharedFileTest, aFullDiskLeavesTheRasterAsItWas) {
     EXPECT_EQ(valueIn(*RasterSource::open(path("packed.tif")), 255), 1 + (255 * width + 7) % 97);
 }
 
-// What packs worse than before goes to the end of the file, where there is no room for it. The old pixels are still there.
+// A compressed block that has grown is appended to the file, for which there is no room. The old pixels are still
+// there.
 TEST_F(SharedFileTest, aFullDiskLosesNoPackedPixels) {
     const std::tuple<const char*, const char*, std::vector<std::string>> kinds[] = {
         {"a.tif", "TIFF", {"COMPRESS=DEFLATE", "BLOCKYSIZE=16"}}, {"a.img", "IMAGINE Image", {"COMPRESSED=YES"}}};
@@ -350,7 +352,8 @@ TEST_F(SharedFileTest, aFullDiskLosesNoPackedPixels) {
         }
 }
 
-// Killed at any moment while a raster takes the place of another: its companions tell of the pixels that are there.
+// A process is killed at any time while it replaces a raster. Afterwards the companions describe the pixels that are
+// there.
 TEST_F(SharedFileTest, aKilledReplacementKeepsNothingOfTheOldRaster) {
     const auto complete = [&](uint16_t value) {
         const auto source = make("a.tif", "TIFF", {}, value);
@@ -365,7 +368,7 @@ TEST_F(SharedFileTest, aKilledReplacementKeepsNothingOfTheOldRaster) {
         const pid_t child = ::fork();
         if (!child)
             for (uint16_t value = 1;; ++value) make("a.tif", "TIFF", {}, value);
-        // Every other time it is killed before it may have replaced anything.
+        // In every second run, the process may be killed before it has replaced anything.
         for (int i = 0; turn % 2 && number() == before && i < 300'000; ++i) ::usleep(100);
         ::usleep(1111 * static_cast<unsigned>(turn));
         ::kill(child, SIGKILL);
@@ -387,7 +390,7 @@ TEST_F(SharedFileTest, aKilledReplacementKeepsNothingOfTheOldRaster) {
     EXPECT_GT(replaced, 0);
 }
 
-// Whoever flushes first does it for all; a full disk is still told to each of them.
+// The first flush writes the pixels of all threads. If it fails, each of them gets the error.
 TEST_F(SharedFileTest, aLossIsToldToAllWhoWrote) {
     make("a.tif", "TIFF", {});
     EXPECT_EQ(inAnotherProcess([&] {
@@ -396,11 +399,11 @@ TEST_F(SharedFileTest, aLossIsToldToAllWhoWrote) {
                   const uint64_t before = source->losses();
                   writeRow(*source, 9, 2);
                   try {
-                      source->flush();  // by another one
+                      source->flush();  // another thread's flush
                       return 6;
                   } catch (const Failure&) {}
                   try {
-                      source->flush(source->losses());  // of who comes later
+                      source->flush(source->losses());  // a thread that begins to write later
                   } catch (const Failure&) {
                       return 7;
                   }
@@ -410,7 +413,7 @@ TEST_F(SharedFileTest, aLossIsToldToAllWhoWrote) {
               3);
 }
 
-// A file of two variables that is replaced while both are open. What was found out of the one that had its name goes, too.
+// A file with two variables is replaced while both are open. Their statistics disappear as well.
 TEST_F(SharedFileTest, variablesAreThoseOfTheFileThatIsThere) {
     const auto write = [&](const char* name, double value) {
         constexpr size_t counts[2] = {4, 10};
@@ -448,7 +451,7 @@ TEST_F(SharedFileTest, variablesAreThoseOfTheFileThatIsThere) {
     EXPECT_FALSE(sources[1]->info()->bands[0].statistics) << "those of one tell nothing of the other";
 }
 
-// As `mv`, `cp -p`, `rsync -a` and `unzip` leave it.
+// These commands keep the time of a file: `mv`, `cp -p`, `rsync -a` and `unzip`.
 TEST_F(SharedFileTest, statisticsGoWithARasterThatIsOlderThanThey) {
     make("a.tif", "TIFF", {}), make("older.tif", "TIFF", {});
     const auto hour = std::chrono::hours(1);
@@ -469,7 +472,7 @@ TEST_F(SharedFileTest, statisticsGoWithARasterThatIsOlderThanThey) {
     EXPECT_TRUE(hasStatistics("kept.tif"));
     std::filesystem::rename(path("older.tif"), path("a.tif"));
     EXPECT_FALSE(hasStatistics("a.tif"));
-    {  // another program counts that one
+    {  // another program computes statistics of the new file
         const GDALDatasetUniquePtr file(GDALDataset::Open(path("a.tif").c_str()));
         ASSERT_EQ(file->GetRasterBand(1)->SetStatistics(3, 5, 4, 1), CE_None);
     }

@@ -11,7 +11,8 @@
 namespace vexa {
 namespace {
 
-// Revision, process, bands, corner. A forked process would wait for threads that only its parent has.
+// Revision, process, first band, number of bands, column and row. The process is included because a tile may be in the
+// making by a thread that a forked process doesn't have.
 using Key = std::tuple<uint64_t, int, int32_t, size_t, int64_t, int64_t>;
 using Pixels = std::shared_ptr<const std::vector<OwnedPlane>>;
 
@@ -21,9 +22,9 @@ struct Tile {
     std::shared_future<Pixels> pixels;
 };
 
-// Never destroyed: sources may outlive the end of main.
+// Never destroyed: sources may outlive main.
 std::mutex& tilesMutex = *new std::mutex;
-auto& tiles = *new std::list<Tile>;  // the last used first
+auto& tiles = *new std::list<Tile>;  // the most recently used first
 auto& places = *new std::map<Key, std::list<Tile>::iterator>;
 size_t used = 0;
 
@@ -33,7 +34,8 @@ void drop(std::map<Key, std::list<Tile>::iterator>::iterator place) {
     places.erase(place);
 }
 
-// At once where somebody else reads it: the caller has others to look for meanwhile.
+// If another thread is reading the tile, this returns at once with a future, so that the caller can request its other
+// tiles meanwhile.
 std::shared_future<Pixels> tileOf(const Key& key, size_t bytes, const std::function<Pixels()>& read) {
     std::promise<Pixels> made;
     const std::shared_future<Pixels> pixels = made.get_future().share();

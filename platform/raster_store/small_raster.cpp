@@ -27,7 +27,7 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
     constexpr const char* companions[] = {".aux.xml", ".ovr", ".msk"};
     std::vector<Plane> planes(raster.planes.begin(), raster.planes.end());
     std::vector<uint8_t> valid;
-    if (!raster.noData && planes.size() > 1 && !hasMaskForEachBand(format.driver)) {  // one mask tells of all bands
+    if (!raster.noData && planes.size() > 1 && !hasMaskForEachBand(format.driver)) {  // one mask serves all bands
         valid.resize(BitMask::bytesFor(planes[0].size()));
         const BitMask any(valid.data(), planes[0].size());
         for (Plane& plane : planes) any.add(plane.valid), plane.valid = any;
@@ -35,7 +35,8 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
     const Plane& first = planes[0];
     const size_t bytes = first.size() * planes.size() * static_cast<size_t>(bytesPerPixel(first.type));
     if (format.driver == "GTiff" && first.type >= PT_U8 && isReal(first.type) && bytes < 4'000'000'000) {
-        for (const char* companion : companions) removeFile(path + companion);  // of the one that was there
+        // These companions belong to the raster that is replaced.
+        for (const char* companion : companions) removeFile(path + companion);
         if (!tiffs_.companion().empty()) writeSmallFile(path + companions[0], tiffs_.companion());
         writeSmallFile(path,
                        tiffs_.bytes(raster.transform, planes, raster.noData,
@@ -48,10 +49,12 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
     shape.columns = first.width, shape.rows = first.height;
     shape.bands = static_cast<int32_t>(planes.size()), shape.type = first.type;
     shape.transform = raster.transform, shape.reference = reference_, shape.noData = raster.noData;
-    if (format.driver == "MRF" && !isUpright(raster.transform)) shape.transform.reset();  // it only knows upright ones
+    // MRF can't hold a rotated transform.
+    if (format.driver == "MRF" && !isUpright(raster.transform)) shape.transform.reset();
     if (!raster.isThematic) shape.descriptions = descriptions_;
     if (format.driver == "JPEG") shape.options = {"QUALITY=85"};
-    if (format.driver != "PNG" && format.driver != "JPEG") {  // of several files, or told in the driver's own way
+    // Other formats have several files, or metadata in a form of their own, so RasterWriter writes them.
+    if (format.driver != "PNG" && format.driver != "JPEG") {
         RasterWriter writer(path, format, shape, true);
         writer.write(0, 0, planes);
         writer.finish([&](RasterSource& made) {
@@ -72,7 +75,7 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
         const OGRSpatialReference reference = gdalReferenceOf(reference_);
         pixels->SetSpatialRef(&reference);
     }
-    tellDescriptions(shape.descriptions, *pixels);
+    writeDescriptionsTo(shape.descriptions, *pixels);
     if (raster.isThematic) pixels->SetMetadataItem("DataType", "Thematic");
     for (int i = 0; i < shape.bands; ++i) {
         GDALRasterBand& band = *pixels->GetRasterBand(i + 1);
@@ -96,7 +99,7 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
     if (!copy) errors.raise("can't be written");
     closeChecked(std::move(copy), errors);
     for (const char* companion : companions) place(made + companion, path + companion);
-    place(made, path);  // the raster itself comes last
+    place(made, path);  // the raster itself comes last, when its companions are there
 }
 
 }  // namespace vexa

@@ -1,6 +1,6 @@
-// Rasters that are written by the thousand on one map and held in memory as a whole, such as chips for a training. They
-// appear whole, and cost as little as their bytes: nothing waits for the disk, and no folder is searched. For all others:
-// RasterWriter.
+// Writes small rasters by the thousand, such as chips for training. They share a spatial reference, and are held in
+// memory as a whole. Each appears under its name when it is complete. Nothing waits for the disk, and no folder is
+// searched, so a file costs little more than its bytes. RasterWriter is for all other rasters.
 #pragma once
 
 #include "platform/raster_store/raster_writer.h"
@@ -8,22 +8,22 @@
 
 namespace vexa {
 
-struct SmallRaster {  // one number a pixel
+struct SmallRaster {  // each pixel is a single real number
     std::array<double, 6> transform;
     std::span<const Plane> planes;
     std::optional<double> noData = {};
-    bool isThematic = false;  // its values are names of things
+    bool isThematic = false;  // values are codes of classes
 };
 
 class SmallRasterWriter {
 public:
-    // The descriptions are those of all rasters but thematic ones.
+    // `descriptions` are written to all rasters that aren't thematic.
     explicit SmallRasterWriter(const SpatialReference& reference, std::vector<Description> descriptions = {})
         : reference_(reference), descriptions_(std::move(descriptions)), tiffs_(reference, descriptions_) {}
 
-    // A raster of this name is replaced. Pixels that are invalid stay so, but in PNG and JPEG files: a mask tells of them
-    // unless a NoData value does. What only some bands lack is there, with the value that it has. MRF files that would lie
-    // tilted in the map have no place there.
+    // Replaces an existing raster. Invalid pixels are marked by the NoData value, or else by a mask; PNG and JPEG files
+    // have no mask. With one mask for all bands, a pixel that only some bands lack counts as valid. MRF files can't
+    // hold a rotated geotransform, so they get none.
     void write(const std::string& path, const RasterFormat& format, const SmallRaster& raster) const;
 
 private:

@@ -1,4 +1,4 @@
-// Small rasters come back as they were, whatever their pixels and formats are.
+// Small rasters of all types and formats are read as they were written.
 #include "platform/raster_store/small_raster.h"
 
 #include "platform/core/file.h"
@@ -14,7 +14,7 @@ namespace {
 class SmallRasters : public TestFolder {};
 
 TEST_F(SmallRasters, ComeBackAsTheyWere) {
-    constexpr int32_t width = 83, height = 9;  // no whole bytes of validity
+    constexpr int32_t width = 83, height = 9;  // rows of the mask don't end at whole bytes
     const SmallRasterWriter writer(SpatialReference::fromCode(32633));
     const std::array<double, 6> place{500000, 0.5, 0, 5500000, 0, -0.25};
     for (const rstPixelType type : {PT_U4, PT_U8, PT_S8, PT_U16, PT_S32, PT_F32, PT_F64})
@@ -33,7 +33,7 @@ TEST_F(SmallRasters, ComeBackAsTheyWere) {
                     });
                     plane.valid.setAll();
                     for (size_t i = 0; i < plane.size(); i += 5) plane.valid.clear(i);
-                    if (band == 0 && bands > 1) plane.valid.clear(1);  // the others have it
+                    if (band == 0 && bands > 1) plane.valid.clear(1);  // valid in the other bands
                     planes.push_back(plane);
                 }
                 const std::string path = this->path("small." + formatNamed(format).extension);
@@ -71,7 +71,7 @@ TEST_F(SmallRasters, TellWhatTheirBandsAre) {
     std::fill_n(static_cast<uint8_t*>(pixels.plane().pixels), 25, uint8_t{7});
     pixels.plane().valid.setAll();
     for (const char* format : {"TIFF", "PNG", "MRF"})
-        for (const bool isThematic : {false, true}) {  // labels of the same image
+        for (const bool isThematic : {false, true}) {  // a raster of labels for the same image
             SCOPED_TRACE(std::string(format) + (isThematic ? " of labels" : ""));
             const std::string path = this->path("small." + formatNamed(format).extension);
             writer.write(path, formatNamed(format),
@@ -91,7 +91,7 @@ TEST_F(SmallRasters, MayLieTiltedInTheMap) {
     for (const char* format : {"TIFF", "PNG", "JPEG", "CRF", "MRF"}) {
         const std::string path = this->path("tilted." + formatNamed(format).extension);
         writer.write(path, formatNamed(format), {place, {&pixels.plane(), 1}});
-        const std::array<double, 6> own{0, 1, 0, 0, 0, 1};  // it lies in its own pixels
+        const std::array<double, 6> own{0, 1, 0, 0, 0, 1};  // the geotransform of a raster without georeference
         EXPECT_EQ(RasterSource::open(path)->info()->transform, format == std::string("MRF") ? own : place) << format;
     }
 }

@@ -43,7 +43,7 @@ template<> constexpr uint16_t kindOf<double> = 12;
 
 struct Entry {
     uint16_t tag, kind;
-    uint32_t count, value;  // of up to four bytes, or where the values are
+    uint32_t count, value;  // up to four bytes, or the offset of the values
 };
 static_assert(sizeof(Entry) == 12);
 
@@ -51,7 +51,7 @@ template<class T> void append(std::string& file, const T& value) {
     file.append(reinterpret_cast<const char*>(&value), sizeof value);
 }
 
-// What is said of one image, in the order of its tags.
+// A TIFF directory (IFD) with its entries in ascending order of their tags.
 class Directory {
 public:
     template<class T> void put(Tag tag, std::span<const T> values) {
@@ -88,7 +88,7 @@ public:
 private:
     std::vector<Entry> entries_;
     std::vector<size_t> far_;
-    std::string more_;  // what is larger than an entry
+    std::string more_;  // values of more than four bytes
 };
 
 std::string takeFile(const std::string& name) {
@@ -110,7 +110,7 @@ constexpr const char* mark = std::endian::native == std::endian::little ? "II" :
 
 }  // namespace
 
-// GDAL knows how references are told: one small file of its own shows it.
+// GDAL writes a tiny file with the reference and descriptions, whose tags are then copied into each file.
 SmallTiffs::SmallTiffs(const SpatialReference& reference, const std::vector<Description>& descriptions) {
     setUpGdal();
     const GdalErrors errors("a TIFF in memory");
@@ -126,7 +126,7 @@ SmallTiffs::SmallTiffs(const SpatialReference& reference, const std::vector<Desc
         const OGRSpatialReference known = gdalReferenceOf(reference);
         model->SetSpatialRef(&known);
     }
-    tellDescriptions(descriptions, *model);
+    writeDescriptionsTo(descriptions, *model);
     model.reset();
     errors.check("can't be written");
     companion_ = takeFile(name + ".aux.xml");
@@ -157,7 +157,7 @@ std::string SmallTiffs::bytes(const std::array<double, 6>& transform, std::span<
                       : rangeOf(first.type).least < 0 ? 2
                                                       : 1);
     const bool areColors = first.type == PT_U8 && (bands == 3 || bands == 4);
-    const std::vector<uint16_t> others(areColors ? bands - 3 : bands - 1);  // which mean nothing in particular
+    const std::vector<uint16_t> others(areColors ? bands - 3 : bands - 1);  // extra samples without a defined meaning
     const auto size = static_cast<uint32_t>(first.size() * bands * each);
 
     Directory image, mask;

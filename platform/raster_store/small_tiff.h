@@ -1,5 +1,5 @@
-// TIFFs as bytes, made as fast as their pixels are copied: for thousands of small ones that lie on one map. What the map is
-// called takes most of a small file's time, so it is asked for once.
+// Encodes TIFF files in memory, about as fast as their pixels are copied: for thousands of small files with one spatial
+// reference. Encoding the reference takes most of the time of a small file, so it is done once.
 //
 //     const SmallTiffs tiffs(reference);
 //     const std::string bytes = tiffs.bytes(transform, planes);
@@ -23,14 +23,14 @@ inline bool isUpright(const std::array<double, 6>& transform) {
 
 class SmallTiffs {
 public:
-    // What the descriptions tell stands in each file.
+    // `descriptions` are written into each file.
     explicit SmallTiffs(const SpatialReference& reference, const std::vector<Description>& descriptions = {});
 
-    // Bands of one type, of whole bytes and one number a pixel; together below 4 GB. Without a NoData value a mask tells of
-    // invalid pixels. `metadata`, in place of the descriptions, is that of GDAL: XML.
+    // All bands have the same real type of at least 8 bits, and together less than 4 GB. Without a NoData value,
+    // invalid pixels are marked by a mask. `metadata` replaces the descriptions; it is XML as GDAL writes it.
     std::string bytes(const std::array<double, 6>& transform, std::span<const Plane> planes,
                       const std::optional<double>& noData = {}, const std::string& metadata = {}) const;
-    const std::string& companion() const { return companion_; }  // what of the reference stands beside each file
+    const std::string& companion() const { return companion_; }  // a .aux.xml for each file, if the reference needs one
 
 private:
     std::vector<uint16_t> keys_;

@@ -1,5 +1,5 @@
-// Rasters come from anybody, in archives and in folders where others write, and what lies beside them can name any file. What
-// their user does with them changes nothing outside of their folder, and shows none of it.
+// Rasters may come from anyone, in archives or in shared folders, and their companions can name any file. Work with
+// such a raster must neither change files outside of its folder nor show their content.
 #include "platform/com/error.h"
 #include "platform/core/draft.h"
 #include "platform/core/file.h"
@@ -51,7 +51,7 @@ protected:
         file->GetRasterBand(1)->Fill(7);
         if (more) more(*file);
     }
-    // What names the thesis as its pixels.
+    // Writes a label that names the thesis as its pixels.
     void makeLabel(const std::string& name) const {
         replaceFile(name,
                     "PDS_VERSION_ID = PDS3\r\nRECORD_TYPE = FIXED_LENGTH\r\nRECORD_BYTES = 300\r\n"
@@ -68,7 +68,8 @@ private:
     std::map<std::string, std::string> before_;
 };
 
-// Of a database that was half changed: takes nothing back, and names a file as the one journal of several.
+// A journal of a database whose change was interrupted. It restores nothing, but names a file as the main journal of
+// several.
 std::string commonJournal(const std::string& file) {
     const std::string mark = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7";
     const auto number = [](uint32_t value) {
@@ -236,7 +237,7 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
     }
 }
 
-// What a file keeps of another raster under its own name is all that is left when that one is gone.
+// An MRF file caches another raster in files of its own. If the other raster is gone, only these pixels are left.
 TEST_F(Strangers, KeepWhatTheyHaveOfOthers) {
     makeRaster(path("data/other.tif"));
     replaceFile(path("data/a.mrf"),
@@ -251,7 +252,7 @@ TEST_F(Strangers, KeepWhatTheyHaveOfOthers) {
     }
 }
 
-// An item's assets are images, and their pixels are their own.
+// Assets of an item must be images that contain their own pixels.
 TEST_F(Strangers, ShowNothingOfThisMachine) {
     makeRaster(path("data/own.tif"));
     makeRaster(path("data/a.tif"), [&](GDALDataset& file) {
@@ -263,7 +264,7 @@ TEST_F(Strangers, ShowNothingOfThisMachine) {
         const DatasetHandle made(GetGDALDriverManager()->GetDriverByName("JPEG")->CreateCopy(
             path("data/a.jpg").c_str(), own.get(), FALSE, nullptr, nullptr, nullptr));
     }
-    // Its comment comes first, and is a virtual raster.
+    // The file begins with a comment that is a virtual raster.
     std::string comment =
         "<VRTDataset rasterXSize=\"600\" rasterYSize=\"600\"><VRTRasterBand dataType=\"Byte\">"
         "<SimpleSource><SourceFilename>" +
@@ -286,7 +287,7 @@ TEST_F(Strangers, ShowNothingOfThisMachine) {
     EXPECT_THROW(RasterSource::open(service.url + "/item.json"), Failure);
 }
 
-// GDAL tries the name of a part as one of a file, which would lie in the folder where the process works.
+// GDAL also tries the name of a part as the name of a file in the current folder.
 TEST_F(Strangers, partsOfFilesCanBeChangedFromElsewhere) {
     writeSea(path("data/sea.nc"));
     EXPECT_NO_THROW(openRasterFile("NETCDF:\"" + path("data/sea.nc") + "\":temp", FileUse::change));

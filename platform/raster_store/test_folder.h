@@ -1,4 +1,4 @@
-// A folder for the files of one test, gone at its end.
+// A folder for the files of a test, which is deleted at its end.
 #pragma once
 
 #include <gtest/gtest.h>

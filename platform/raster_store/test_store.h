@@ -1,4 +1,4 @@
-// A cloud store for tests, on this machine: the bucket "store", as S3 has them.
+// A local cloud store for tests: a server with the bucket "store" that speaks the S3 protocol.
 //
 //     TestStore store;
 //     store.files["in/a.las"] = "...";    // is "/vsis3/store/in/a.las" for the whole process
@@ -27,7 +27,7 @@ public:
     ~TestStore() { VSIClearPathSpecificOptions(place); }
 
     static constexpr auto place = "/vsis3/store/";
-    std::map<std::string, std::string> files;  // look at them while nobody else uses the store
+    std::map<std::string, std::string> files;  // access this only while no one else uses the store
     bool isFull = false;
 
 private:

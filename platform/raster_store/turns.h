@@ -1,5 +1,5 @@
-// A lock that is given in the order in which threads ask for it: whoever works in a loop doesn't keep the others waiting. The
-// thread that has it gets it again.
+// A lock that threads get in the order in which they ask for it (a ticket lock), so that a thread that locks in a loop
+// doesn't starve the others. It is recursive.
 #pragma once
 
 #include <condition_variable>

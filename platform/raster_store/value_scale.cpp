@@ -21,7 +21,7 @@ std::vector<ValueScale> scalesOf(const std::vector<Description>& told) {
 
 namespace {
 
-// Of each band, whether it tells of one or not.
+// The scale of each band; 1 where none is known.
 std::vector<ValueScale> scalesOf(const PixelSource& source) {
     std::vector<ValueScale> scales = scalesOf(descriptionsOf(source));
     scales.resize(source.shape()->bands.size());
@@ -30,7 +30,7 @@ std::vector<ValueScale> scalesOf(const PixelSource& source) {
 
 class ScaledSource final : public ColoredSource {
 public:
-    // A scale for each band, and that of the numbers that come out.
+    // `scales` convert stored numbers to those that come out, and `left` is the scale that these still have.
     ScaledSource(std::shared_ptr<const PixelSource> stored, std::vector<ValueScale> scales, rstPixelType type,
                  std::vector<ValueScale> left = {})
         : stored_(std::move(stored)), scales_(std::move(scales)), left_(std::move(left)) {
@@ -75,21 +75,21 @@ private:
 
 }  // namespace
 
-SourceBands toldBand(const Ref<IUnknown>& shown) {
+SourceBands describedBand(const Ref<IUnknown>& shown) {
     Ref<IRasterBand> band = shown.query<IRasterBand>();
     if (!band) {
         const auto filtered = shown.query<IPixelOperation>();
         const auto bands = shown.query<IRasterBandCollection>();
         Ref<IPixelFilter> filter;
         if (filtered) check(filtered->get_PixelFilter(filter.out()));
-        if (filter) return pixelsOf(shown.get());  // it may make other values
+        if (filter) return pixelsOf(shown.get());  // the filter may change values
         if (!bands || failed(bands->Item(0, band.out())) || !band) return {};
     }
     return pixelsOf(band.get());
 }
 
 ValueScale scaleOf(const Ref<IUnknown>& shown) {
-    const SourceBands band = toldBand(shown);
+    const SourceBands band = describedBand(shown);
     return band.source ? scalesOf(*band.source).at(static_cast<size_t>(band.first - 1)) : ValueScale();
 }
 
@@ -122,7 +122,8 @@ std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelS
 
 namespace {
 
-// The type that a band's numbers fit into. On their way they are often put into a larger one, and don't grow by that.
+// The type that a band's numbers fit into. Intermediate sources often have a larger type, which doesn't make the
+// numbers larger.
 rstPixelType typeOfNumbers(const PixelSource& source, int32_t band) {
     const rstPixelType type = source.shape()->bands.at(static_cast<size_t>(band - 1)).type;
     const Origin origin = source.originOf(band);
@@ -131,8 +132,9 @@ rstPixelType typeOfNumbers(const PixelSource& source, int32_t band) {
     return typeHolding(type, before) == type ? before : type;
 }
 
-// Reflectances of 0 to 1 would all become 0 or 1 where whole numbers stand for themselves; heights in whole metres are still heights.
-bool areLost(const ValueScale& scale, rstPixelType type, rstPixelType other) {
+// True if rounding to integers would leave fewer than 10 different values. Reflectances from 0 to 1 would all become 0
+// or 1, while heights in whole metres are still useful.
+bool loseMostValues(const ValueScale& scale, rstPixelType type, rstPixelType other) {
     constexpr double fewest = 10;
     const ValueRange range = rangeOf(type);
     return std::abs(scale.factor) < 1 && isInteger(type) && isInteger(other) &&
@@ -154,7 +156,7 @@ SourceBands storedAs(const SourceBands& pixels, const PixelSource& other) {
                   : ValueScale{own.factor / there[i].factor, (own.offset - there[i].offset) / there[i].factor};
         const int64_t place = static_cast<int64_t>(i) + 1 - pixels.first;
         if (place >= 0 && place < pixels.count && !own.isPlain() &&
-            areLost(own, typeOfNumbers(*pixels.source, static_cast<int32_t>(i) + 1), otherType)) {
+            loseMostValues(own, typeOfNumbers(*pixels.source, static_cast<int32_t>(i) + 1), otherType)) {
             const auto* const file = dynamic_cast<const RasterSource*>(&other);
             fail(E_INVALIDARG,
                  (file ? file->path() : "The other raster") +

@@ -1,5 +1,5 @@
-// What stored numbers stand for. Files keep heights as whole decimetres, say, and tell a scale of 0.1. Pixels are read as
-// they are stored; who measures with them asks here for the values that they mean.
+// Scale and offset of stored pixel values. A file may store heights as whole decimetres, with a scale of 0.1. Pixels
+// are read as they are stored; code that measures converts them here.
 #pragma once
 
 #include <vexa/ref.h>
@@ -16,22 +16,23 @@ struct ValueScale {
     bool operator==(const ValueScale&) const = default;
 };
 
-std::vector<ValueScale> scalesOf(const std::vector<Description>& told);  // of each band
+std::vector<ValueScale> scalesOf(const std::vector<Description>& told);  // for each band
 
-// The first band that a dataset, a raster or a band shows, where `descriptionsOf` finds what is told of it. No source where
+// The first band of a dataset, raster or band, as a source for which `descriptionsOf` finds its description. Empty if
 // there is none.
-SourceBands toldBand(const Ref<IUnknown>& shown);
+SourceBands describedBand(const Ref<IUnknown>& shown);
 
-// Of the first band that a dataset, a raster or a band shows, as far as its file or what it is made of tells.
+// The scale of the first band of a dataset, raster or band; 1 if none is known.
 ValueScale scaleOf(const Ref<IUnknown>& shown);
 
-// The same bands in the values that are meant.
+// The same bands with their scale applied.
 SourceBands trueValues(const SourceBands& stored, const ValueScale& scale);
-// Each band by its own scale, in floats as small as will do.
+// Applies the scale of each band. The result has 32-bit floats if these are precise enough, otherwise 64-bit floats.
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored,
                                               const std::vector<ValueScale>& scales);
-std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored);  // as its bands tell
-// In the numbers in which another raster, whose pixels they become, stores the same values.
+// Applies the scales that the bands themselves have.
+std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored);
+// Converts pixels to the stored numbers of another raster, into which they will be written.
 SourceBands storedAs(const SourceBands& pixels, const PixelSource& other);
 
 }  // namespace vexa

@@ -50,7 +50,7 @@ Owner ownerIn(std::string_view text) {
     }
     return owner;
 }
-// Disks that are plugged in or mounted again have another number, and some number their files anew, too.
+// The number of a disk changes when it is mounted again, and some disks also number their files anew.
 std::string_view withoutDisk(std::string_view state) { return state.substr(state.find(' ') + 1); }
 std::string_view sizeAndTime(std::string_view state) { return withoutDisk(withoutDisk(state)); }
 bool isSameFile(const Owner& one, const Owner& other) {
@@ -60,14 +60,15 @@ bool isSameFile(const Owner& one, const Owner& other) {
     };
     return numberOf(one) == numberOf(other) && one.birth == other.birth;
 }
-// When the file was made; empty where the disk doesn't tell.
-std::string birthOf(const std::string& path) {
+// The time at which the file was created; empty if the file system doesn't store it.
+std::string creationTimeOf(const std::string& path) {
     struct statx facts;
     if (::statx(AT_FDCWD, path.c_str(), 0, STATX_BTIME, &facts) != 0 || !(facts.stx_mask & STATX_BTIME)) return {};
     return std::to_string(facts.stx_btime.tv_sec) + "." + std::to_string(facts.stx_btime.tv_nsec);
 }
 
-// work(journal, owner) with all that begin so. Nothing here stops whoever has changed a raster.
+// Calls work(journal, owner) for all journals whose names begin with `start`. Errors are only traced: they must not
+// stop a change of the raster.
 void forEachJournal(const std::string& start, const std::function<void(const std::string&, Owner)>& work,
                     std::string_view ending = ownerEnd) {
     std::error_code none;
@@ -89,7 +90,7 @@ std::string journalPath(std::string_view dataset, std::string_view band) {
     std::string whole = wholeName(dataset);
     whole += '\0';
     whole += band;
-    uint64_t hash = 0xcbf29ce484222325;  // the same in every version and process
+    uint64_t hash = 0xcbf29ce484222325;  // FNV-1a: the same in every version and process
     for (const char c : whole) hash = (hash ^ static_cast<uint8_t>(c)) * 0x100000001b3;
     char digits[17];
     std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(hash));
@@ -97,7 +98,7 @@ std::string journalPath(std::string_view dataset, std::string_view band) {
 }
 std::string indexOf(const std::string& journal) { return journal + "x"; }
 std::string ownerOf(const std::string& journal) { return journal + "of"; }
-void tellOwner(const std::string& journal, const std::string& owner) {
+void writeOwner(const std::string& journal, const std::string& owner) {
     const std::string path = ownerOf(journal);
     std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
     if (!(file << owner << std::flush)) fail(E_FAIL, path + " can't be written.");
@@ -113,14 +114,15 @@ std::string stateOfRaster(const std::string& path, std::string_view band, const 
     for (const uint64_t part : {stamp.device, stamp.number, stamp.size, static_cast<uint64_t>(stamp.seconds),
                                 static_cast<uint64_t>(stamp.nanoseconds)})
         text += std::to_string(part) + " ";
-    return Owner{text, wholeName(path), std::string(band), pixels.text(), birthOf(path)}.text();
+    return Owner{text, wholeName(path), std::string(band), pixels.text(), creationTimeOf(path)}.text();
 }
 bool isSameState(std::string_view before, std::string_view now) {
     const Owner old = ownerIn(before), raster = ownerIn(now);
     return sizeAndTime(old.state) == sizeAndTime(raster.state) ||
            PixelMark::isSameRaster(PixelMark(old.pixels), PixelMark(raster.pixels), isSameFile(old, raster));
 }
-// Not among those that `forEachJournal` finds: they stay where they are when another raster of this name moves.
+// Journals that are kept aside have names that forEachJournal doesn't find by default. So they stay when another raster
+// with this name is moved.
 std::string keptAside(const std::string& journal, std::string_view state) {
     std::string name(sizeAndTime(ownerIn(state).state));
     std::ranges::replace(name, ' ', '-');
@@ -150,7 +152,7 @@ void forgetPixels(const std::string& path, const std::vector<CellWindow>& areas)
     forEachJournal(startOfJournal(path), [&](const std::string& journal, Owner owner) {
         if (owner.dataset != dataset) return;
         owner.forget(areas);
-        tellOwner(journal, owner.text());
+        writeOwner(journal, owner.text());
     });
 }
 
@@ -178,7 +180,7 @@ WaitingEdits::~WaitingEdits() {
         if (owner.dataset != raster.dataset || !isSameState(owner.state, before_)) return;
         owner.state = raster.state, owner.birth = raster.birth;
         if (!written_.empty()) owner.forget(written_);
-        tellOwner(journal, owner.text());
+        writeOwner(journal, owner.text());
     });
 }
 
@@ -188,7 +190,7 @@ void moveEdits(const std::string& from, const std::string& to) {
         if (owner.dataset != old && !owner.dataset.starts_with(old + "/")) return;
         owner.dataset.replace(0, old.size(), now);
         const std::string moved = journalPath(owner.dataset, owner.band);
-        tellOwner(journal, owner.text());
+        writeOwner(journal, owner.text());
         for (const auto& name : {indexOf, ownerOf}) renameFile(name(journal), name(moved));
         renameFile(journal, moved);
     });

@@ -1,6 +1,7 @@
-// Edits of a raster's bands that aren't in its file yet wait in journals among the temporary files (library/raster/
-// edit_journal.h). Beside each stands to which raster it belongs, and in which state that was: another one that came by the
-// name has nothing to do with these edits. So whatever changes a raster's file, moves or renames it takes them along.
+// Edits that aren't saved to the raster's file yet are kept in journals in a temporary folder
+// (library/raster/edit_journal.h). Beside each journal, an owner file says to which raster it belongs, and the state of
+// that raster's file. The edits are not applied to another raster that has got the same name. So all code that changes,
+// moves or renames a raster's file must update the owner files.
 #pragma once
 
 #include "platform/raster_store/pixel_mark.h"
@@ -10,44 +11,46 @@
 
 namespace vexa {
 
-// Where those of a dataset's band are kept: in a folder of this user alone, and the same tomorrow.
+// The journal of a band: in a folder that belongs to the user, under a name that doesn't change between processes.
 std::string journalPath(std::string_view dataset, std::string_view band);
-std::string indexOf(const std::string& journal);  // its other files
-std::string ownerOf(const std::string& journal);
-void tellOwner(const std::string& journal, const std::string& owner);  // anew, in place: a full disk has room for it
+std::string indexOf(const std::string& journal);  // the path of the journal's index
+std::string ownerOf(const std::string& journal);  // the path of its owner file
+// Overwrites the owner file in place, so that it works on a full disk.
+void writeOwner(const std::string& journal, const std::string& owner);
 void removeJournal(const std::string& path);
 
-// Which raster a file holds, and for which of its bands a journal is: another text after each change of the file.
+// Describes a raster's file, and optionally the band of a journal; the text changes with each change of the file.
 std::string stateOfRaster(const std::string& path, std::string_view band = {}, const PixelMark& pixels = {});
-// Whether the raster is still as it was when somebody told `before`: by the size and time of its file, or by its pixels, as
-// other programs build pyramids and write properties into it.
+// Tells whether the raster is the same as in `before`. Either size and time of the file are equal, or its pixels are:
+// other programs may have added pyramids or properties to the file.
 bool isSameState(std::string_view before, std::string_view now);
-// Where a journal waits for a raster in this state while another one has its name.
+// The path to which a journal is moved while another raster has the name of its own.
 std::string keptAside(const std::string& journal, std::string_view state);
-std::string findAside(const std::string& journal, std::string_view state);  // empty: none does
+std::string findAside(const std::string& journal, std::string_view state);  // empty if there is none
 
-// What a journal knows of the pixels of its raster: nothing of a file that has changed since.
+// The hashes of the raster's pixels in the owner file of a journal; empty if the file has changed since.
 PixelMark knownPixels(const std::string& journal, const std::string& path);
-// These change now, and it is still the same raster.
+// Call it before these pixels are changed in the raster's own file: their hashes become unknown.
 void forgetPixels(const std::string& path, const std::vector<CellWindow>& areas);
 PixelMark pixelsIn(std::string_view state);
 std::string datasetIn(std::string_view state);
 
-// While it lives, this process changes the raster's file, and nobody else does.
+// Put it around a change of the raster's file by this process, while others are locked out. At its end the owner files
+// get the new state.
 class WaitingEdits {
 public:
     explicit WaitingEdits(const std::string& path) : path_(path), before_(stateOfRaster(path)) {}
     ~WaitingEdits();
     WaitingEdits(const WaitingEdits&) = delete;
-    void leave() { before_.clear(); }  // they belong to a raster that is gone
+    void leave() { before_.clear(); }  // the raster was replaced, and its edits stay with the old one
     void noteWritten(const CellWindow& area);
 
 private:
     const std::string path_;
     std::string before_;
-    std::vector<CellWindow> written_;  // a few that hold all that was
+    std::vector<CellWindow> written_;  // windows that together contain all changes
 };
 
-void moveEdits(const std::string& from, const std::string& to);  // of a raster, or of all in a folder
+void moveEdits(const std::string& from, const std::string& to);  // for a raster, or for all rasters in a folder
 
 }  // namespace vexa

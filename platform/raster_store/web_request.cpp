@@ -33,10 +33,10 @@ namespace {
 void fetchTo(const WebRequest& request, RasterStatusHelper& status, CPLHTTPFetchWriteFunc write, void* target) {
     if (!request.url.starts_with("http://") && !request.url.starts_with("https://"))
         fail(E_INVALIDARG, "Services are asked by http and https alone, not by " + request.url + ".");
-    setUpGdal();  // which also says how long a server may be silent
+    setUpGdal();  // also sets the timeouts
     const GdalErrors errors(request.url);
     CPLStringList options;
-    if (request.file.empty()) {  // GDAL's forms of many parts would begin with one that has no name
+    if (request.file.empty()) {  // GDAL's multipart forms would begin with an unnamed part
         std::string text;
         for (const auto& [name, value] : request.form)
             text += (text.empty() ? "" : "&") + inUrl(name) + "=" + inUrl(value);

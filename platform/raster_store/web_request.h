@@ -1,5 +1,5 @@
-// Requests to web services, as forms. Only `http` and `https` are spoken, also where a server sends the caller elsewhere; a server
-// that doesn't answer is given up after a while.
+// Sends requests to web services, with forms. Only `http` and `https` are allowed, also after redirects. A server that
+// doesn't answer in time is given up.
 #pragma once
 
 #include <cstdint>
@@ -12,18 +12,18 @@ namespace vexa {
 
 class RasterStatusHelper;
 
-// What has a meaning in addresses and forms stands there as its code.
+// Percent-encodes a text for URLs and forms.
 std::string inUrl(std::string_view text);
 
 struct WebRequest {
     std::string url;
     std::vector<std::pair<std::string, std::string>> form;
-    std::string file = {};   // a path: it is sent along, under the name "file"
-    std::string token = {};  // lets the caller in; it goes to this host alone, also where that sends him elsewhere
-    size_t most = SIZE_MAX;  // bytes of an answer; a longer one is a failure
+    std::string file = {};   // path of a file that is sent as "file"
+    std::string token = {};  // bearer token; only sent to the host in `url`, not after a redirect to another one
+    size_t most = SIZE_MAX;  // longest answer in bytes; a longer one raises an error
 };
 
-// What the server answers. Raises E_FAIL with the reason, E_CANCELLED as soon as the caller wants to stop.
+// Returns the server's answer. Raises E_FAIL with the reason, or E_CANCELLED when the caller cancels.
 std::string fetch(const WebRequest& request, RasterStatusHelper& status);
 void fetchFile(const WebRequest& request, const std::string& path, RasterStatusHelper& status);
 

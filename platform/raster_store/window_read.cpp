@@ -20,7 +20,7 @@
 namespace vexa {
 namespace {
 
-// GDAL asks after some rows. What is raised can't pass through it.
+// GDAL calls this after some rows. Exceptions must not pass through GDAL.
 int isStillWanted(double, const char*, void*) {
     try {
         return checkWanted(), TRUE;
@@ -38,9 +38,10 @@ struct BandPixels {
     void* pixels;
 };
 
-// What is being written. Asked for several blocks of a TIFF at once, GDAL's threads would read the file past its cache, while another
-// thread that needs room there may be writing one of them: that gives old pixels, and upsets the queue by which blocks are packed.
-// Bands that are packed together come block by block, as GDAL may keep no more than the last one that it unpacked.
+// Reads pixels of a TIFF file that is being written, block by block through GDAL's cache. For several blocks at once,
+// GDAL's threads would read the file past the cache. If another thread was writing one of these blocks to make room in
+// the cache, that would return old pixels, and disturb the queue of blocks to be compressed. Bands in the same blocks
+// are read together, as GDAL may keep only the last block that it decompressed.
 void transferWritten(std::span<const BandPixels> bands, const CellWindow& from, GDALDataType type,
                      const GdalErrors& errors) {
     int width = 0, height = 0;
@@ -86,7 +87,7 @@ void transfer(GDALRasterBand& band, const CellWindow& from, void* pixels, GDALDa
     errors.raise("can't be read", STG_E_READFAULT);
 }
 
-// A file that shows others can read from their pyramids, which nobody else sees.
+// True for a virtual raster that can read from the pyramids of its files without listing any level.
 bool hidesLevels(GDALRasterBand& band) {
     GDALDriver* const driver = band.GetDataset() ? band.GetDataset()->GetDriver() : nullptr;
     return driver && EQUAL(driver->GetDescription(), "VRT") && band.GetOverviewCount() == 0;
@@ -108,7 +109,7 @@ void transferPicked(GDALRasterBand& band, const CellArea& area, const Plane& siz
         errors.raise("can't be read", STG_E_READFAULT);
 }
 
-// Along one direction, the pixel in which the centre of each cell lies.
+// Along one axis, the pixel that contains the centre of each cell.
 std::vector<int> pixelsAt(const SampleAxis& cells, int32_t count, int size) {
     std::vector<int> pixels;
     for (int32_t i = 0; i < count; ++i)
@@ -116,8 +117,8 @@ std::vector<int> pixelsAt(const SampleAxis& cells, int32_t count, int size) {
     return pixels;
 }
 
-// A pixel for each pair of a column and a row, from the blocks in which the file keeps them; others aren't touched. GDAL's
-// own way picks other pixels in other windows, and takes them from whatever level it likes.
+// Reads a pixel for each pair of a column and a row, and only from the blocks that contain these. GDAL's own
+// nearest-neighbour read picks different pixels for different windows, and from any pyramid level.
 template<class T>
 void pickAs(GDALRasterBand& band, std::span<const int> columns, std::span<const int> rows, T* pixels,
             const GdalErrors& errors) {
@@ -140,7 +141,7 @@ void pickAs(GDALRasterBand& band, std::span<const int> columns, std::span<const 
                 const T* const from = static_cast<const T*>(block->GetDataRef()) +
                                       static_cast<size_t>(rows[row] - y * height) * static_cast<size_t>(width);
                 T* const to = pixels + row * columns.size() + left;
-                if (isEven && step == 2)  // the loop that pyramids and quick looks need most
+                if (isEven && step == 2)  // the most frequent case, for pyramids and previews
                     for (size_t i = 0; i < count; ++i) to[i] = from[columns[left] - x * width + 2 * i];
                 else
                     for (size_t i = 0; i < count; ++i) to[i] = from[columns[left + i] - x * width];
@@ -161,7 +162,7 @@ void pick(GDALRasterBand& band, std::span<const int> columns, std::span<const in
     }
 }
 
-// A band, or a level of its pyramid.
+// A band, or a level of its pyramids.
 struct Level {
     GDALRasterBand& whole;
     const BandInfo& info;
@@ -175,20 +176,20 @@ struct Level {
         return {start, step, static_cast<double>(whole.GetYSize()) / band.GetYSize(), before};
     }
 
-    // Cell for cell.
+    // Reads cell for cell, without resampling.
     void read(const CellWindow& from, const Plane& target) const {
         transfer(band, from, target.pixels, gdalTypeOf(info.type), errors);
         finishRead(from, target);
     }
     void finishRead(const CellWindow& from, const Plane& target) const {
         finish(target, [&](uint8_t* mask) {
-            if (knowsHoles()) return transfer(*band.GetMaskBand(), from, mask, GDT_Byte, errors);
+            if (hasOwnMask()) return transfer(*band.GetMaskBand(), from, mask, GDT_Byte, errors);
             const double across = x(0, 1).pixel, down = y(0, 1).pixel;
             pickMask({static_cast<double>(from.column) * across, across}, {static_cast<double>(from.row) * down, down},
                      target, mask);
         });
     }
-    // The pixel at the centre of each cell.
+    // Reads the pixel at the centre of each cell.
     void readPicked(const CellArea& area, const Plane& target) const {
         if (std::min(area.columns / target.width, area.rows / target.height) >= 2 && hidesLevels(whole)) {
             transferPicked(whole, area, target, target.pixels, gdalTypeOf(info.type), errors);
@@ -211,14 +212,14 @@ struct Level {
                             static_cast<GPtrDiff_t>(target.size()));
         }
         finish(target, [&](uint8_t* mask) {
-            if (knowsHoles()) pick(*band.GetMaskBand(), columns, rows, mask, errors);
+            if (hasOwnMask()) pick(*band.GetMaskBand(), columns, rows, mask, errors);
             else pickMask({across.start, across.step}, {down.start, down.step}, target, mask);
         });
     }
 
 private:
-    // Pyramids that others made may have no holes: then those of the raster itself count.
-    bool knowsHoles() const { return &band == &whole || !(band.GetMaskFlags() & GMF_ALL_VALID); }
+    // Pyramids that other programs built may have no mask: then the mask of the raster itself is used.
+    bool hasOwnMask() const { return &band == &whole || !(band.GetMaskFlags() & GMF_ALL_VALID); }
     void pickMask(const SampleAxis& across, const SampleAxis& down, const Plane& target, uint8_t* mask) const {
         pick(*whole.GetMaskBand(), pixelsAt(across, target.width, whole.GetXSize()),
              pixelsAt(down, target.height, whole.GetYSize()), mask, errors);
@@ -233,8 +234,9 @@ private:
     }
 };
 
-// The coarsest pyramid level that isn't coarser than the cells; a little more is allowed where one pixel
-// is picked anyway. Somebody may still be at those that lie beside a raster which had none when it was described.
+// The coarsest pyramid level that isn't coarser than the cells; up to 20 % more is allowed for nearest neighbour. If
+// the raster had no pyramids when it was described, levels beside it are ignored, because another program may still be
+// writing them.
 GDALRasterBand& levelFor(GDALRasterBand& band, const BandInfo& info, double step, Resampling resampling) {
     GDALRasterBand* best = &band;
     if (step > 1 && info.pyramids.empty() && hasLevelsBeside(band)) return band;
@@ -257,13 +259,13 @@ void readBand(GDALRasterBand& whole, const BandInfo& info, const CellArea& area,
         resampling = Resampling::nearest;
     if (resampling == Resampling::nearest && (std::abs(x.width() - 1) > 1e-9 || std::abs(y.width() - 1) > 1e-9))
         return level.readPicked(area, target);
-    // GDAL mixes no more than lies inside of the window that it is asked for, which leaves seams between neighbours.
+    // GDAL only interpolates within the window that it reads, which would leave seams between neighbouring windows.
     sampleCells(level.band.GetXSize(), level.band.GetYSize(), area, {&target, 1}, resampling,
                 [&](const CellWindow& from, std::span<const Plane> cells) { level.read(from, cells[0]); },
                 {x.pixel, y.pixel});
 }
 
-// All bands at once, some rows at a time.
+// Reads all bands in one call, some rows at a time.
 void transferTogether(GDALDataset& dataset, int blockHeight, std::span<int> bands, const CellWindow& window,
                       std::span<const Plane> targets, const GdalErrors& errors) {
     constexpr size_t most = size_t{16} << 20;
@@ -289,7 +291,7 @@ void transferTogether(GDALDataset& dataset, int blockHeight, std::span<int> band
     }
 }
 
-// Of bands that are packed together, each would have all of them unpacked by itself.
+// Reads bands that are compressed together in one call. Read one by one, each would make GDAL decompress all of them.
 void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellWindow& window,
                   std::span<const Plane> targets, const GdalErrors& errors) {
     std::vector<int> bands(targets.size());
@@ -307,9 +309,9 @@ void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, c
     }
 }
 
-// The rows of a text are found by reading those before. GDAL does that itself, but starts anew for each row that was cut off,
-// and takes twice as long for every further one. A few at a time it finds by itself, and remembers where they begin when it has
-// forgotten their pixels.
+// In a text format, a row can only be found by reading all rows before it. GDAL does so, but starts from the beginning
+// for each row that was dropped from its cache, and takes twice as long for each further row. So the rows before are
+// read here in steps of eight: GDAL can find so few by itself, and remembers where rows begin.
 void readRowsBefore(GDALRasterBand& band, int end, const GdalErrors& errors) {
     constexpr int few = 8;
     int next = end;
@@ -334,7 +336,7 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, con
     if (info.driver == "AAIGrid" || info.driver == "GRASSASCIIGrid" || info.driver == "ISG")
         readRowsBefore(*dataset.GetRasterBand(1),
                        static_cast<int>(cellForCell ? area.row : std::floor(area.row + area.rows)), errors);
-    // What is being written comes by whole blocks, packed or not.
+    // A file that is being written is read by whole blocks, whether it is compressed or not.
     const bool comesByBlocks = !info.compression.empty() || isWrittenTiff(dataset);
     if (targets.size() > 1 && cellForCell && comesByBlocks && holdsBandsTogether(dataset))
         return readTogether(
@@ -348,29 +350,29 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, con
 
 namespace {
 
-// GDAL writes them by way of its cache, in blocks that several parts share.
+// True for formats that GDAL writes through its cache, in blocks that several areas may share.
 bool sharesBlocks(GDALDataset& dataset) {
     GDALDriver* const driver = dataset.GetDriver();
     return driver &&
            (isTiff(dataset) || EQUAL(driver->GetDescription(), "HFA") || EQUAL(driver->GetDescription(), "PCIDSK"));
 }
 
-// libtiff gives a file no mask while it writes pixels there, which ends for it when it writes the header anew. With packed blocks it
-// does so by itself, and here because something changes for a moment.
+// Makes GDAL finish writing pixels, because libtiff can't add a mask to a file before. That happens when GDAL writes
+// the header again. It does so by itself if blocks are compressed; for others the NoData value is changed for a moment.
 void endWriting(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
     if (!isTiff(dataset) || dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")) return;
     for (GDALRasterBand* one : dataset.GetBands()) writeWaitingBlocks(*one, errors);
-    int has = FALSE;
-    const double noData = band.GetNoDataValue(&has);
+    const std::optional<double> noData = noDataOf(band);
     band.SetNoDataValue(noData == 0 ? 1 : 0);
-    has ? band.SetNoDataValue(noData) : band.DeleteNoDataValue();
+    noData ? band.SetNoDataValue(*noData) : band.DeleteNoDataValue();
     dataset.FlushCache(false);
 }
 
-// All pixels are valid in it.
+// Creates a mask in which all pixels are valid.
 void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
     const InternalMasks internal;
-    // Another thread that needs room in GDAL's cache could be writing a block while the header gets a further part.
+    // Writes all waiting blocks first. Otherwise another thread could write one, to make room in the cache, while the
+    // header is extended.
     for (GDALRasterBand* one : dataset.GetBands()) writeWaitingBlocks(*one, errors);
     if (dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None || band.GetMaskFlags() & GMF_ALL_VALID ||
         band.GetMaskBand()->Fill(255) != CE_None)
@@ -401,7 +403,7 @@ void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<cons
     const BitMask anyValid(bits.data(), planes[0].size());
     for (const Plane& plane : planes) anyValid.add(plane.valid);
     GDALRasterBand& first = *dataset.GetRasterBand(1);
-    // GDAL goes on telling holes by a value that was taken away until there is a mask.
+    // After a NoData value was removed, GDAL still uses it until there is a mask.
     if (first.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA)) makeMask(dataset, first, errors);
     if (first.GetMaskFlags() & GMF_PER_DATASET) return putMask(dataset, *first.GetMaskBand(), part, anyValid, errors);
     for (size_t i = 0; i < planes.size(); ++i)
@@ -419,15 +421,16 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
     const GDALDriver* driver = dataset.GetDriver();
     const bool validByWriting = driver && hasMaskForEachBand(driver->GetDescription());
     if (planes.empty()) return false;
-    // When GDAL is first asked for a mask, it reads the header anew. Before there are pixels: another thread that needs room could be
-    // writing some of them just then, and would find tiles without a size.
+    // GDAL reads the header again when it is first asked for a mask. That must happen before pixels are written:
+    // another thread might write some of them at the same time to make room in the cache, and would find tiles without
+    // a size.
     if (isTiff(dataset)) dataset.GetRasterBand(1)->GetMaskFlags();
     std::vector<GDALRasterBand*> bands;
     for (size_t i = 0; i < planes.size(); ++i) bands.push_back(dataset.GetRasterBand(first + static_cast<int32_t>(i)));
     std::optional<HeldBlocks> held;
     const CellWindow part{column, row, planes[0].width, planes[0].height};
     if (sharesBlocks(dataset)) held.emplace(bands, part, errors);
-    GDALRasterBand* shared = nullptr;  // the mask of all bands
+    GDALRasterBand* shared = nullptr;  // the mask for all bands
     bool madeMask = false;
     std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()), 0);
     const BitMask anyValid(bits.data(), planes[0].size());
@@ -435,12 +438,10 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         const Plane& source = planes[i];
         GDALRasterBand& band = *bands[i];
         const rstPixelType type = pixelTypeOf(band);
-        const bool isAlpha = band.GetColorInterpretation() == GCI_AlphaBand;  // its 0 is what tells of holes
-        int hasNoData = FALSE;
-        double noData = band.GetNoDataValue(&hasNoData);
+        const bool isAlpha = band.GetColorInterpretation() == GCI_AlphaBand;  // an alpha band marks invalid pixels by 0
         const bool laterNoData = i < noDataOfBands.size() && noDataOfBands[i];
-        if (laterNoData) hasNoData = TRUE, noData = *noDataOfBands[i];
-        const bool isFilled = inHoles && source.type == type && !isAlpha && hasNoData && noData == *inHoles;
+        const std::optional<double> noData = laterNoData ? noDataOfBands[i] : noDataOf(band);
+        const bool isFilled = inHoles && noData == inHoles && source.type == type && !isAlpha;
 
         Plane pixels = source;
         std::optional<OwnedPlane> own;
@@ -451,8 +452,9 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         }
         const bool allValid = pixels.valid.allValid();
         anyValid.add(pixels.valid);
-        if (!allValid && !isFilled && (isAlpha || !(hasNoData && fillInvalid(pixels, noData)))) fillInvalid(pixels, 0);
-        // First, as some formats have none: the pixels stay as they are then.
+        if (!allValid && !isFilled && (isAlpha || !(noData && fillInvalid(pixels, *noData)))) fillInvalid(pixels, 0);
+        // The mask is created before the pixels are written: if the format has none, this raises, and the file stays as
+        // it was.
         if (!allValid && !isAlpha && !laterNoData && band.GetMaskFlags() & GMF_ALL_VALID) {
             held.reset();
             endWriting(dataset, band, errors);
@@ -470,9 +472,10 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         else putMask(dataset, *band.GetMaskBand(), part, pixels.valid, errors);
     }
     held.reset();
-    // Before there is room in the cache again, by which it would seem that no other thread needs any.
+    // The mask is written before the cache is emptied below, because HeldBlocks waits for other threads only if the
+    // cache is rather full.
     if (shared) putMask(dataset, *shared, part, anyValid, errors);
-    // Hosts may write band by band. Blocks that hold all of them are whole once the last one has its part.
+    // Hosts may write band by band. Blocks with all bands are complete after the last one.
     if (holdsBandsTogether(dataset)) {
         const bool isLast = bands.back()->GetBand() == dataset.GetRasterCount();
         bands.clear();

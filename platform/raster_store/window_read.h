@@ -1,4 +1,4 @@
-// Pixels and their validity between a band of a file and a plane.
+// Transfers pixels and their validity between bands of a file and planes.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -9,23 +9,23 @@
 
 namespace vexa {
 
-// The bands from `first` on. The cells lie inside, and each plane has its band's own type.
+// Reads the bands from `first` on. The area lies inside of the raster, and each plane has the pixel type of its band.
 void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellArea& area,
                 std::span<const Plane> targets, Resampling resampling, const GdalErrors& errors);
 
-// Planes for the bands from `first` on. Invalid pixels become the band's NoData value; without one, its mask tells of
-// them. Where the bands of a file share one mask, it holds the pixels that are valid in any of these planes.
-// True when the file had no mask and got one.
-// `noDataOfBands`: values that the file will get when it is finished. `inHoles`: what invalid pixels hold already.
+// Writes the bands from `first` on. Invalid pixels get the band's NoData value, or else are marked in its mask. If the
+// bands share a mask, a pixel is valid if it is valid in any of these planes. Returns true if the file had no mask and
+// got one. `noDataOfBands`: NoData values that the file will get when it is finished. `inHoles`: the value that invalid
+// pixels have already.
 bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
                  const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands = {},
                  std::optional<double> inHoles = {});
 
-// Which pixels are valid alone, of all bands.
+// Writes only the validity of pixels, for all bands.
 void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<const Plane> planes,
                const GdalErrors& errors);
 
-// Masks of TIFF files go into the file, as long as this lives.
+// Has masks of TIFF files written into the file itself, as long as the object lives.
 class InternalMasks {
 public:
     InternalMasks() { CPLSetThreadLocalConfigOption("GDAL_TIFF_INTERNAL_MASK", "YES"); }

@@ -1,5 +1,5 @@
-// What hosts make to reach rasters in folders: the factory that opens a folder as a workspace, the name of one,
-// and how a new raster is to be stored.
+// Objects with which hosts reach rasters in folders: the factory that opens a folder as a workspace, the name of a
+// workspace, and the storage settings of a new raster.
 #include <vexa/empty_raster.h>
 #include <vexa/raster_dataset.h>
 

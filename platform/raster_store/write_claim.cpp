@@ -17,8 +17,8 @@ namespace {
 
 constexpr auto patience = std::chrono::seconds(5);
 
-// Bytes far behind the end of any file: formats lock their own. They belong to the open file, not to the process, so
-// that two writers in one process keep off each other, too.
+// Locked bytes far behind the end of any file, since file formats lock bytes of their own. These are open file
+// description locks, which also exclude other writers in the same process.
 constexpr off_t claimByte = 0x7661'0000'0000'0000, turnByte = claimByte + 1;
 
 bool isPlainFile(const std::string& path) {
@@ -32,7 +32,7 @@ bool isStillAt(const std::string& path, int handle) {
            held.st_ino == there.st_ino;
 }
 
-// Asks again and again until `free` says yes.
+// Calls `free` repeatedly until it returns true.
 template<class Ask> void await(const std::string& path, Ask free) {
     const auto end = std::chrono::steady_clock::now() + patience;
     for (auto pause = std::chrono::microseconds(200); !free();
@@ -55,7 +55,7 @@ WriteClaim::WriteClaim(const std::string& path) {
             if (!knowsNoLocks(errno)) failWithErrno(path, "can't be claimed");
         }
         if (isStillAt(path, file_.get())) return true;
-        file_ = {};  // another file took its place
+        file_ = {};  // the file was replaced
         return false;
     });
 }
@@ -76,7 +76,7 @@ WriteTurn::WriteTurn(const std::string& path) {
 bool isBeingWritten(const std::string& path) {
     if (!isPlainFile(path)) return false;
     const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (handle < 0) return false;  // who opens it will tell why
+    if (handle < 0) return false;  // opening the file will raise the reason
     struct flock byte = {};
     byte.l_type = F_RDLCK;
     byte.l_whence = SEEK_SET;

@@ -1,9 +1,10 @@
-// One writer at a time: who changes a raster's file in place claims it, and all others that use this library, in this
-// process or another, wait for him before they open the file to read or to write it. A claim ends with its process,
-// however that ends. Folders of blocks need none: their files are replaced one by one.
+// Locks for changes of a raster's file. Code that changes a file in place claims it. Other users of this library, in
+// any process, wait for the claim to end before they open the file. A claim ends with its process, even if that is
+// killed. Block stores need no claims, because their files are replaced one by one.
 //
-// Who reads pixels, changes them and writes them back has a turn around all that, or what others write meanwhile would go. Both
-// are locks on the raster itself, as its folder may be closed to those who may change it.
+// Code that reads pixels, changes them and writes them back holds a WriteTurn for all of that, so that no changes by
+// others are lost in between. Both are locks on the raster's file itself, since a user who may change the file may not
+// be allowed to create files beside it.
 #pragma once
 
 #include "platform/core/held_file.h"
@@ -14,7 +15,7 @@ namespace vexa {
 
 class WriteClaim {
 public:
-    explicit WriteClaim(const std::string& path);  // raises STG_E_ACCESSDENIED when nobody gives way for some seconds
+    explicit WriteClaim(const std::string& path);  // raises STG_E_ACCESSDENIED if it isn't free after some seconds
     WriteClaim(const WriteClaim&) = delete;
     WriteClaim& operator=(const WriteClaim&) = delete;
 
@@ -24,7 +25,7 @@ private:
 
 class WriteTurn {
 public:
-    explicit WriteTurn(const std::string& path);  // waits as long as others have it
+    explicit WriteTurn(const std::string& path);  // waits as long as necessary
     WriteTurn(const WriteTurn&) = delete;
     WriteTurn& operator=(const WriteTurn&) = delete;
 
@@ -33,6 +34,6 @@ private:
 };
 
 bool isBeingWritten(const std::string& path);
-void awaitWriter(const std::string& path);  // raises like the claim; no time is lost while there is none
+void awaitWriter(const std::string& path);  // raises like WriteClaim; returns at once if there is no writer
 
 }  // namespace vexa

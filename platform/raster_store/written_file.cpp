@@ -25,9 +25,10 @@ std::string numbersOf(rstPixelType type) {
     return (rangeOf(type).least < 0 ? "signed " : "unsigned ") + bits + "integers";
 }
 
-// Some formats write a reference in words of their own, and some forget its unit or take a sphere for an ellipsoid. Datums
-// don't count: few formats have words for those.
-bool namesOtherPlaces(const RasterInfo& info, const WantedFile& wanted) {
+// Tells whether the reference in the file puts the raster in another place, by more than half a cell. Formats may
+// describe a reference in their own terms, forget its unit, or replace an ellipsoid by a sphere. Datums aren't
+// compared, because few formats can name them.
+bool isDisplaced(const RasterInfo& info, const WantedFile& wanted) {
     const SpatialReference &there = info.reference, &here = wanted.reference;
     if (!there.isKnown() || there.isProjected() != here.isProjected() || there.isGeographic() != here.isGeographic())
         return true;
@@ -51,8 +52,9 @@ bool namesOtherPlaces(const RasterInfo& info, const WantedFile& wanted) {
     return false;
 }
 
-// What the format has no place for goes into the companion of the draft. Raises E_NOTIMPL where nobody would look there.
-void complete(RasterSource& draft, const WantedFile& wanted) {
+// Adds what the format can't hold to the companion of the draft. Raises E_NOTIMPL if a companion isn't read for this
+// format.
+void addToCompanion(RasterSource& draft, const WantedFile& wanted) {
     const std::shared_ptr<const RasterInfo> info = draft.info();
     const bool isPlaced = !wanted.transform || (info->transform && areSamePlace(*wanted.transform, *info->transform,
                                                                                 wanted.columns, wanted.rows));
@@ -66,7 +68,7 @@ void complete(RasterSource& draft, const WantedFile& wanted) {
             draft.setReference(wanted.reference);
         } catch (const Failure& failure) {
             if (failure.code() != E_NOTIMPL) throw;
-            if (namesOtherPlaces(*info, wanted)) fail(E_NOTIMPL, "its reference, " + wanted.reference.name() + ".");
+            if (isDisplaced(*info, wanted)) fail(E_NOTIMPL, "its reference, " + wanted.reference.name() + ".");
         }
     for (size_t i = 0; i < wanted.noData.size(); ++i)
         if (const auto& value = wanted.noData[i]; !info->bands[i].isAlpha && !sameNoData(value, info->bands[i].noData))
@@ -74,20 +76,24 @@ void complete(RasterSource& draft, const WantedFile& wanted) {
                 draft.setNoData(static_cast<int32_t>(i + 1), value);
             } catch (const Failure& failure) {
                 if (failure.code() != E_NOTIMPL) throw;
-                // GDAL takes the one colour of a palette that can't be seen for such a value, which is no other than it was.
+                // GDAL reports the only transparent colour of a palette as NoData value. That was so in the source as
+                // well.
                 const std::optional<double>& told = info->bands[i].noData;
                 if (value || !told || !(*told >= 0 && *told < wanted.colors.size()) ||
                     wanted.colors[static_cast<size_t>(*told)].alpha != 0)
                     fail(E_NOTIMPL, "the value that stands for no data.");
             }
-    const size_t colors = wanted.colors.size();  // all of 256 are filled up with the last one
+    // Palettes of 256 colours are often padded with the last one. Files may leave out this padding, so fewer colours
+    // are no loss then.
+    const size_t colors = wanted.colors.size();
     if (colors > 0 && (!info->bands[0].hasColors || (colors < 256 && draft.colors(1).size() < colors)))
         keepColors(draft, wanted.colors);
 }
 
-// Nobody has seen whether all of it went into the file: what wasn't can't be read.
+// Reads all pixels of a format whose writes aren't watched (watchWrites). Pixels that didn't get into the file raise an
+// error.
 void readWhole(const RasterSource& source, const RasterInfo& info) {
-    const int32_t rows = std::max(1, (1 << 20) / info.columns);  // whole ones, as these formats have them
+    const int32_t rows = std::max(1, (1 << 20) / info.columns);  // whole rows, which these formats store
     forEachTile(info.columns, info.rows, info.columns, rows, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
         const CellArea area{static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
                             static_cast<double>(height)};
@@ -113,9 +119,10 @@ bool holdsAll(rstPixelType type, rstPixelType values) { return typeHolding(type,
 
 namespace {
 
-// Blocks have 65,536 pixels, and never many more than the raster: small or narrow ones lie in strips, as their tiles would
-// hold hardly anything but filling. Many bands lie one after the other, as GDAL goes through all of them for each one
-// otherwise. A file that is a single strip of more than 2,000 rows takes no mask from GDAL, and no change of its pixels.
+// Blocks have about 65,536 pixels, and are never much larger than the raster. Small or narrow rasters are stored in
+// strips, since tiles would mostly contain padding. More than 16 bands are stored one after the other, because GDAL
+// would otherwise go through all bands to read one. Strips have at most 1024 rows: with a single strip of more than
+// 2000 rows, GDAL can neither add a mask nor change pixels.
 std::vector<std::string> layoutOptions(const FileSize& size) {
     constexpr int64_t pixels = 1 << 16, usual = 256, mostRows = 1024;
     const auto sixteens = [](int64_t cells) { return std::to_string((cells + 15) / 16 * 16); };
@@ -147,10 +154,10 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
     if (type == PT_S8) add("PIXELTYPE=SIGNEDBYTE");
     if (format.driver == "MRF" && size.hasPlainBands) add("PHOTOMETRIC=MULTISPECTRAL");
     for (const std::string& option : format.options) add(option);
-    if (format.driver == "GRIB" && !isInteger(type))  // all other ways round them
+    if (format.driver == "GRIB" && !isInteger(type))  // the other encodings round them
         options.SetNameValue("DATA_ENCODING", "IEEE_FLOATING_POINT"), options.SetNameValue("NBITS", nullptr);
     for (const std::string& option : more) add(option);
-    // Who wants tiles where strips are usual has GDAL choose their size, or says it.
+    // If the caller asks for tiles where strips are the default, the height of strips doesn't apply.
     const bool saysHeight = std::ranges::any_of(
         more, [](const std::string& option) { return equalNoCase(option.substr(0, 11), "BLOCKYSIZE="); });
     if (format.driver == "GTiff" && options.FetchBool("TILED", false) && !saysHeight &&
@@ -159,7 +166,7 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
     return options;
 }
 
-// By packing a few rows, which fails with the packing's own reason.
+// Compresses a few rows as a test, and raises the error of the compression.
 void checkPacking(const RasterFormat& format, rstPixelType type, const FileSize& size, const CPLStringList& options) {
     const char* const packing = options.FetchNameValue("COMPRESS");
     const bool isCog = format.driver == "COG";
@@ -177,7 +184,7 @@ void checkPacking(const RasterFormat& format, rstPixelType type, const FileSize&
     const PackingThreads none(false);
     DatasetHandle trial(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
         path.c_str(), columns, rows, static_cast<int>(size.bands), gdalTypeOf(type), own.List()));
-    if (!trial) return;  // who makes the file will hear why
+    if (!trial) return;  // creating the file will raise the reason
     for (GDALRasterBand* band : trial->GetBands()) band->Fill(1);
     trial.reset();
     VSIUnlink(path.c_str());
@@ -233,11 +240,12 @@ void checkWritten(const std::string& target, const std::string& written, const W
         if (!holdsAll(info->type(), wanted.type)) fail(E_FAIL, lost + "its pixel type.");
         if (!isWatched(info->driver)) readWhole(*source, *info);
         if (wanted.noData[0] && correctNoData(written, *wanted.noData[0])) source->refresh();
-        complete(*source, wanted);
+        addToCompanion(*source, wanted);
         info = source->info();
         const auto isForgotten = [&](size_t i) {
             const BandInfo& band = info->bands[i];
-            const double value = band.noData.value_or(0);  // this driver packs others as valid pixels
+            // The GRIB driver only marks pixels with these values as invalid.
+            const double value = band.noData.value_or(0);
             return !band.isAlpha && (band.validity == BandInfo::Validity::all ||
                                      (info->driver == "GRIB" && value != 0 && value != rangeOf(wanted.type).greatest));
         };
@@ -245,7 +253,8 @@ void checkWritten(const std::string& target, const std::string& written, const W
             if (isForgotten(i) && hasHoles(i)) fail(E_FAIL, lost + "which pixels hold no data.");
         if (!wanted.classNames.empty() && source->classNames(1) != wanted.classNames)
             keepClassNames(*source, wanted.classNames);
-        if (info->driver != "netCDF") writeDescriptions(wanted.descriptions, written);  // it has words of its own
+        // The netCDF driver stores descriptions under names of its own.
+        if (info->driver != "netCDF") writeDescriptions(wanted.descriptions, written);
     } catch (const Failure& failure) {
         fail(failure.code(), failure.text().starts_with(lost) ? failure.text() : lost + withoutDrafts(failure.text()));
     }

@@ -1,4 +1,4 @@
-// What a new raster file has to hold, whatever its driver says of it.
+// Makes sure that a new raster file holds everything that it should, because drivers may lose data without an error.
 #pragma once
 
 #include "platform/raster_store/descriptions.h"
@@ -9,27 +9,28 @@
 
 namespace vexa {
 
-// Raises E_INVALIDARG for a name that stands for what is made of other rasters.
+// Raises E_INVALIDARG for the name of a catalog or function raster, which hold no pixels of their own.
 void checkHoldsPixels(const std::string& path);
 
-// The type that the format has for these pixels; raises an error where it has none.
+// The type in which the format stores such pixels; raises an error if it has none.
 rstPixelType storedType(const RasterFormat& format, rstPixelType type);
 bool holdsAll(rstPixelType type, rstPixelType values);
-// A value that the pixels can't have marks none of them.
+// Empty if pixels of this type can't have the value: it then marks none of them.
 std::optional<double> usableNoData(std::optional<double> value, rstPixelType type);
 
 struct FileSize {
     int64_t columns, rows;
     size_t bands;
-    bool hasPlainBands = false;  // it is known that the last one isn't opacity
+    bool hasPlainBands = false;  // it is known that the last band isn't opacity
 };
-// The caller's options come last and win.
+// Options in `more` override the others.
 CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const FileSize& size,
                               const std::vector<std::string>& more);
-// Raises E_INVALIDARG where the packing of a TIFF file can't hold such pixels: JPEG has none of 16 bits. Whoever writes asks
-// before the file is begun, as GDAL's threads would neither stop nor say whose file it was.
+// Raises E_INVALIDARG if the compression of a TIFF file doesn't support such pixels; JPEG has no 16-bit pixels, for
+// example. Call it before the file is begun: GDAL's compression threads neither stop at an error nor say which file it
+// was.
 void checkPacking(const RasterFormat& format, rstPixelType type, const FileSize& size, const CPLStringList& options);
-// Whether files made with these options give back other values: none of them can tell of holes then.
+// True for lossy compression. A NoData value can't be used then.
 bool changesPixels(const RasterFormat& format, const CPLStringList& options);
 
 struct WantedFile {
@@ -37,19 +38,20 @@ struct WantedFile {
     rstPixelType type = PT_U8;
     std::optional<std::array<double, 6>> transform;
     SpatialReference reference;
-    std::vector<std::optional<double>> noData;  // of each band
+    std::vector<std::optional<double>> noData;  // for each band
     Colors colors;
-    bool hasPlainBands = false;  // as in FileSize
+    bool hasPlainBands = false;  // see FileSize
     std::vector<std::string> classNames;
     std::vector<Description> descriptions;
 };
 
-// Some drivers answer "done" and have changed the pixels, split the raster or dropped what tells of its holes or its place.
-// What only lacks a place in the file goes into its companion. `hasHoles` answers for a band, from 0.
+// Reads the finished file and raises an error if data was lost. Some drivers report success although they changed
+// pixels, split the raster, or dropped its NoData values or georeference. What the file lacks is added to its companion
+// if possible. `hasHoles` tells whether a band (from 0) has invalid pixels.
 void checkWritten(const std::string& target, const std::string& written, const WantedFile& wanted,
                   const std::function<bool(size_t band)>& hasHoles);
 
-// Where the format can't, the pixels are worth more.
+// These three ignore errors of formats that can't hold the data, because the pixels are more important.
 void keepColors(RasterSource& raster, const Colors& colors);
 void keepClassNames(RasterSource& raster, const std::vector<std::string>& names);
 void keepStatistics(RasterSource& raster, const std::vector<StatisticsOfBand>& known);

@@ -26,7 +26,7 @@ Table polygonsAt(const std::string& path) {
 
 }  // namespace
 
-Ref<IGeometry> areaBehind(const Variant& input) {
+Ref<IGeometry> areaFromInput(const Variant& input) {
     if (input.type() != VT_BSTR) return UnpackObject(input).query<IGeometry>();
     const std::string path = input.text();
     if (path.empty()) return nullptr;

@@ -1,5 +1,5 @@
-// What stands for an area wherever one is asked for: a geometry, or the path of polygons, which count as one: "fields.shp",
-// "places.gpkg" with the first of its tables that has any, "places.gpkg/Fields".
+// Reads an area from a parameter: a geometry, or the path of a polygon dataset, whose polygons are merged into one
+// area. Paths may be "fields.shp", "places.gpkg" (its first table with polygons) or "places.gpkg/Fields".
 #pragma once
 
 #include <vexa/geometry.h>
@@ -9,6 +9,6 @@
 
 namespace vexa {
 
-Ref<IGeometry> areaBehind(const Variant& input);  // null for an empty value
+Ref<IGeometry> areaFromInput(const Variant& input);  // null for an empty value
 
 }  // namespace vexa

@@ -60,7 +60,7 @@ void Clause::settleTypes() {
             case Op::isNull:
             case Op::isNotNull:
             case Op::length: continue;
-            default:  // comparisons: what one side is, the others are
+            default:  // comparisons: both sides have the same type
                 for (size_t i = 0; i < node.parts.size() && type == Type::unknown; ++i) type = typeOf(node.parts[i]);
         }
         for (const int part : node.parts)
@@ -93,7 +93,8 @@ bool Clause::holds(const Columns& row) const {
 Value Clause::compare(Op op, int a, int b, const Columns& row, bool inList) const {
     Value x = evaluate(a, row), y = evaluate(b, row);
     if (isNull(x) || isNull(y)) return {};
-    // A column decides how a number meets a text: one of numbers reads the text, one of texts writes the number.
+    // When a number is compared with a text, the column's type decides: a numeric column converts the text to a number,
+    // a text column converts the number to a text.
     const bool ofColumnX = nodes_[static_cast<size_t>(a)].op == Op::column,
                ofColumnY = !inList && nodes_[static_cast<size_t>(b)].op == Op::column;
     const auto adapt = [](Value& number, Value& text, bool numberRules, bool textRules) {
@@ -129,7 +130,8 @@ Value Clause::evaluate(int index, const Columns& row) const {
         case Op::logicalNot: return inverted(part(0));
         case Op::logicalAnd:
         case Op::logicalOr: {
-            const bool decides = node.op == Op::logicalOr;  // one such side settles it, whatever the other is
+            // A single side with this value decides the result, even when the other is NULL.
+            const bool decides = node.op == Op::logicalOr;
             const Value a = part(0);
             if (!isNull(a) && (numberOf(a) != 0) == decides) return truth(decides);
             const Value b = part(1);

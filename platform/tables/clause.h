@@ -1,10 +1,9 @@
-// Where clauses: read once, then asked of each row. They come from people and files, so they never become part of an
-// SQL text; `toSql` writes a clause anew, with names that were checked and values apart.
+// Where clauses, parsed once and evaluated for each row. Clauses come from people and files, so their text is never put
+// into SQL: `toSql` writes the parsed clause with verified column names, and passes the values as parameters.
 //
-// What they may say is what SQL says: comparisons, AND, OR, NOT, IS [NOT] NULL, [NOT] IN (...), [NOT] BETWEEN, [NOT]
-// LIKE with ESCAPE, arithmetic, ||, DATE '2024-02-29', and the functions UPPER, LOWER, ABS and LENGTH. Names stand
-// plain, in "quotes" or in [brackets]; letter case in them doesn't matter. What nobody knows (NULL) makes a comparison
-// neither true nor false.
+// The syntax is that of SQL: comparisons, AND, OR, NOT, IS [NOT] NULL, [NOT] IN (...), [NOT] BETWEEN, [NOT] LIKE with
+// ESCAPE, arithmetic, ||, DATE '2024-02-29', and the functions UPPER, LOWER, ABS and LENGTH. Names are plain, in
+// "quotes" or in [brackets]; their letter case doesn't matter. Comparisons with NULL are neither true nor false.
 #pragma once
 
 #include "platform/tables/value.h"
@@ -18,25 +17,27 @@ class Clause {
 public:
     enum class Type { unknown = -1, truth = 0, number = 1, date = 2, text = 3, bytes = 4 };
 
-    Clause() = default;                      // holds for every row
-    explicit Clause(std::string_view text);  // raises E_INVALID_CLAUSE and says where the fault is
+    Clause() = default;                      // true for every row
+    explicit Clause(std::string_view text);  // raises E_INVALID_CLAUSE with the position of the error
 
     bool isEmpty() const { return nodes_.empty(); }
-    const std::vector<std::string>& columns() const { return columns_; }  // that it asks for, each once
-    const std::vector<Type>& columnTypes() const { return types_; }       // as what it is compared with lets expect
+    // Names of the columns in the clause, without duplicates.
+    const std::vector<std::string>& columns() const { return columns_; }
+    // Their types, guessed from what they are compared with.
+    const std::vector<Type>& columnTypes() const { return types_; }
 
-    // Texts that are compared with a column of dates are dates, too, however they are written.
+    // Converts texts that are compared with date columns to dates in the stored format.
     void readDates(const std::function<bool(size_t column)>& isDate);
 
-    using Columns = std::function<Value(size_t column)>;  // by the place in columns()
+    using Columns = std::function<Value(size_t column)>;  // gives a row's value by the index in columns()
     bool holds(const Columns& row) const;
 
-    // The clause as SQL with a ? for each value. `name` gives the quoted name of a column.
+    // Writes the clause as SQL with a ? for each value. `name` gives the quoted name of a column.
     std::string toSql(const std::function<std::string(size_t column)>& name, std::vector<Value>& values) const;
 
 private:
     friend class ClauseParser;
-    friend class CellClause;  // asks the cells of rasters, thousands at once
+    friend class CellClause;  // evaluates clauses for the cells of rasters, thousands at a time
     enum class Op {
         literal,
         column,
@@ -72,7 +73,7 @@ private:
     struct Node {
         Op op;
         Value value;          // of a literal
-        bool isDate = false;  // a literal's text
+        bool isDate = false;  // for a literal: whether its text is a date
         size_t column = 0;
         std::vector<int> parts;
         int height = 1;

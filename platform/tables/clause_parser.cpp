@@ -1,4 +1,4 @@
-// Where clauses, from text to nodes.
+// Parses where clauses into nodes.
 #include "platform/com/error.h"
 #include "platform/com/text.h"
 #include "platform/com/numbers.h"
@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-// Reads by descent; each level of the grammar calls the next.
+// A recursive descent parser; each level of the grammar calls the next.
 class ClauseParser {
 public:
     ClauseParser(std::string_view text, Clause& clause) : text_(text), clause_(clause) { advance(); }
@@ -62,7 +62,7 @@ private:
         for (++at_;; ++at_) {
             if (at_ >= text_.size()) complain("a closing quote is missing");
             if (text_[at_] == end && (at_ + 1 >= text_.size() || text_[at_ + 1] != end || end == ']')) break;
-            if (text_[at_] == end) ++at_;  // doubled: one of them is meant
+            if (text_[at_] == end) ++at_;  // a doubled quote stands for one
             token_ += text_[at_];
         }
         ++at_;
@@ -84,9 +84,9 @@ private:
         clause_.nodes_.push_back({.op = op, .value = std::move(value), .parts = std::move(parts), .height = height});
         return static_cast<int>(clause_.nodes_.size()) - 1;
     }
-    // Thousands of conditions in a row are common ("ID = 1 OR ID = 2 ..."): they are paired off, so that they don't
-    // nest.
-    int joined(Op op, std::vector<int> conditions) {
+    // Clauses with thousands of conditions in a row are common ("ID = 1 OR ID = 2 ..."). They are joined as a balanced
+    // tree, so that the evaluation doesn't recurse too deeply.
+    int joinBalanced(Op op, std::vector<int> conditions) {
         while (conditions.size() > 1) {
             std::vector<int> pairs;
             for (size_t i = 0; i + 1 < conditions.size(); i += 2)
@@ -100,12 +100,12 @@ private:
     int disjunction() {
         std::vector<int> all{conjunction()};
         while (takeWord("OR")) all.push_back(conjunction());
-        return joined(Op::logicalOr, std::move(all));
+        return joinBalanced(Op::logicalOr, std::move(all));
     }
     int conjunction() {
         std::vector<int> all{negation()};
         while (takeWord("AND")) all.push_back(negation());
-        return joined(Op::logicalAnd, std::move(all));
+        return joinBalanced(Op::logicalAnd, std::move(all));
     }
     int negation() {
         if (++depth_ > 200) complain("it nests too deeply");

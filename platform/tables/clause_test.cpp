@@ -7,7 +7,7 @@
 namespace vexa {
 namespace {
 
-// The same rows here and in SQLite.
+// The same rows are tested by this library and by SQLite.
 const std::vector<Value> rows[] = {{int64_t{1}, std::string("Berlin"), 3.5, int64_t{10}},
                                    {int64_t{2}, std::string("b%r_in"), -1.0, Value()},
                                    {int64_t{3}, std::string("O'Hara"), Value(), int64_t{-7}},

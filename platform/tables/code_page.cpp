@@ -44,8 +44,8 @@ bool isKnown(const std::string& page) {
     return way != reinterpret_cast<iconv_t>(-1) && iconv_close(way) == 0;
 }
 
-// As people write it: "1252", "ANSI 1252", "88591", "8859-1", "UTF8"; "" when nobody knows it.
-std::string pageCalled(const std::string& name) {
+// Reads a code page in any common spelling: "1252", "ANSI 1252", "88591", "8859-1", "UTF8". Empty when it is unknown.
+std::string codePageNamed(const std::string& name) {
     std::string digits;
     for (const char c : name)
         if (c >= '0' && c <= '9') digits += c;
@@ -61,7 +61,7 @@ std::string codePageOf(const std::string& path, uint8_t mark) {
     std::string name;
     if (readFileIfThere(cpgOf(path), name)) {
         name.erase(name.find_last_not_of(" \t\r\n") + 1);
-        if (const std::string page = pageCalled(name); !page.empty()) return page;
+        if (const std::string page = codePageNamed(name); !page.empty()) return page;
     }
     for (const auto& [page, marks] : markedPages)
         if (marks.find(static_cast<char>(mark)) != std::string_view::npos) return page;

@@ -1,4 +1,4 @@
-// In which code page the texts of a dBASE table stand.
+// Finds the code page of a dBASE table.
 #pragma once
 
 #include <cstdint>
@@ -6,9 +6,9 @@
 
 namespace vexa {
 
-// By the file beside the table that names it, whatever way people write the name, else by the mark in the table's own head.
-// What says nothing, or what nobody knows, is Latin-1.
+// The code page is named by the .cpg file beside the table, in various spellings, or else by the mark in the table's
+// header. Latin-1 when neither gives a known code page.
 std::string codePageOf(const std::string& path, uint8_t mark);
-std::string cpgOf(const std::string& path);  // that file
+std::string cpgOf(const std::string& path);  // path of the .cpg file
 
 }  // namespace vexa

@@ -14,14 +14,16 @@
 namespace vexa {
 namespace {
 
-// SQLite counts its memory under one lock for all threads, with which eight take ten times as long to fill tables of their
-// own. A connection can't leave that out for itself alone: Debian's SQLite has no memory for single connections, and a copy
-// of our own would break the locks on files that GDAL has open, too. docs/limits.md tells hosts how to keep the count.
+// Turns off SQLite's memory statistics, which are counted under one lock for all threads: eight threads would take ten
+// times as long to fill their tables. This can only be set for the whole process. Debian's SQLite has no separate
+// memory for connections, and a copy of our own would break the locks on files that GDAL has open, too. docs/limits.md
+// tells hosts how to keep the statistics.
 [[maybe_unused]] const int isUncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
 
 constexpr size_t idleStatements = 100, longestIdle = 4000;
 
-// What the spatial index of a GeoPackage asks of a shape; any program that writes to one brings these functions.
+// SQL functions for the triggers of a GeoPackage's spatial index; every program that writes to such a table must
+// provide them.
 enum Side { xMin, xMax, yMin, yMax, isEmpty };
 template<Side side> void extentFunction(sqlite3_context* context, int, sqlite3_value** arguments) {
     if (side == isEmpty && static_cast<const Connection*>(sqlite3_user_data(context))->holding)
@@ -42,8 +44,8 @@ template<Side side> void extentFunction(sqlite3_context* context, int, sqlite3_v
     }
 }
 
-// A journal that counts for several databases names the one of them all, and SQLite removes that file when it takes back
-// what was half done. Ours have none; one that came with a stranger's database can name any file.
+// A journal of a transaction over several databases names a master journal, which SQLite deletes when it rolls back. We
+// never write such journals. One that comes with a foreign database could name any file, and so have it deleted.
 bool hasCommonJournal(const std::string& path) {
     constexpr std::string_view mark = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7";
     std::error_code none;
@@ -56,8 +58,7 @@ bool hasCommonJournal(const std::string& path) {
 }  // namespace
 
 Connection::Connection(const std::string& path, int flags, const char* access)
-    : path(path == ":memory:" ? path
-                              : std::filesystem::absolute(path).string()) {  // the process may go on to another folder
+    : path(path == ":memory:" ? path : std::filesystem::absolute(path).string()) {  // the working folder may change
     if (hasCommonJournal(path))
         fail(E_FAIL,
              path + " can't be opened: " + path + "-journal belongs to several databases, and may harm others.");
@@ -72,15 +73,16 @@ Connection::Connection(const std::string& path, int flags, const char* access)
     device_ = file.device, number_ = file.number;
     sqlite3_extended_result_codes(handle_, 1);
     sqlite3_busy_timeout(handle_, patience);
-    // What a killed writer left half done has to be taken back first, and who only reads can't.
+    // An incomplete transaction of a killed writer must be rolled back before the file can be read, which a read-only
+    // connection can't do.
     if (flags & SQLITE_OPEN_READONLY &&
         (sqlite3_exec(handle_, "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr) & 0xFF) == SQLITE_READONLY)
         try {
             Connection(path, SQLITE_OPEN_READWRITE).runScript("SELECT 1 FROM sqlite_master");
-        } catch (const Failure&) {}  // the first question is answered with the reason
-    sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files come from anywhere
-    // 64 MB at most, where 2 are usual. What a statement may have to take back stays out of files: the spatial index
-    // has much of it with each row.
+        } catch (const Failure&) {}                                     // the first query reports the reason
+    sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files may come from untrusted sources
+    // The cache may grow to 64 MB instead of 2. Rollback data of statements stays in memory, since the spatial index
+    // produces a lot of it for each row.
     sqlite3_exec(handle_, "PRAGMA cache_size = -65536; PRAGMA temp_store = MEMORY", nullptr, nullptr, nullptr);
     const auto add = [&](const char* name, auto function) {
         sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, this, function,
@@ -99,7 +101,7 @@ Connection::~Connection() {
 }
 
 bool Connection::isThere() const {
-    if (number_ == 0) return true;  // in memory
+    if (number_ == 0) return true;  // a database in memory
     const FileStamp file = stampOf(path);
     return file.device == device_ && file.number == number_;
 }
@@ -132,7 +134,7 @@ void Connection::settle() {
     if (held.empty()) return;
     std::map<std::string, std::vector<IndexEntry>> all;
     all.swap(held);
-    if (sqlite3_get_autocommit(handle_)) return;  // the database took the rows back by itself
+    if (sqlite3_get_autocommit(handle_)) return;  // the database has rolled the rows back by itself
     run("SAVEPOINT extents");
     try {
         for (const auto& [index, entries] : all) addToIndex(*this, index, entries);
@@ -144,7 +146,7 @@ void Connection::settle() {
     run("RELEASE extents");
 }
 
-void Connection::tellExtents() {
+void Connection::writeExtents() {
     for (const auto& [table, box] : std::exchange(grown_, {}))
         run("UPDATE gpkg_contents SET min_x = min(ifnull(min_x, ?2), ?2), min_y = min(ifnull(min_y, ?3), ?3), "
             "max_x = max(ifnull(max_x, ?4), ?4), max_y = max(ifnull(max_y, ?5), ?5), "
@@ -172,7 +174,8 @@ Statement::~Statement() {
     sqlite3_reset(statement_);
     sqlite3_clear_bindings(statement_);
     auto& idle = connection_.idle_;
-    if (idle.size() >= idleStatements) {  // many clauses passed by: start anew, those in use come back soon
+    // Many different statements were cached: start anew, as those in use are soon prepared again.
+    if (idle.size() >= idleStatements) {
         for (const auto& [sql, statement] : idle) sqlite3_finalize(statement);
         idle.clear();
     }

@@ -1,5 +1,5 @@
-// SQLite as the tables use it: statements that free themselves, values bound and read by type, errors raised with their
-// text. A connection belongs to one thread at a time.
+// A C++ wrapper of SQLite: statements are freed automatically, values are bound and read by type, and errors are raised
+// with their text. A connection belongs to one thread at a time.
 #pragma once
 
 #include "platform/tables/spatial_index.h"
@@ -23,55 +23,60 @@ class Transaction;
 
 class Connection {
 public:
-    Connection(const std::string& path, int flags, const char* access = nullptr);  // one of SQLite's own
+    // `access` is the name of an SQLite VFS.
+    Connection(const std::string& path, int flags, const char* access = nullptr);
     ~Connection();
     Connection(const Connection&) = delete;
     Connection& operator=(const Connection&) = delete;
 
     void run(const std::string& sql, const std::vector<Value>& values = {});
-    void runScript(const char* sql);  // several statements, or such as act when they are read; without values
+    void runScript(const char* sql);  // for several statements, or for pragmas; takes no values
     int64_t lastId() const { return sqlite3_last_insert_rowid(handle_); }
-    int64_t changes() const { return sqlite3_total_changes64(handle_) + undone; }  // another number after each
+    // Changes its value after each change and each rollback.
+    int64_t changes() const { return sqlite3_total_changes64(handle_) + undone; }
     [[noreturn]] void complain() const;
 
-    // Whether the file is still the one that was opened. One that was removed or made anew can be read and written for ever
-    // without a word: nobody would see what is written, and old rows would pass for those of now.
+    // Whether the path still leads to the opened file. SQLite would go on with a file that was removed or replaced:
+    // changes would be lost, and reads would give old rows.
     bool isThere() const;
-    void checkIsThere() const;  // raises when it isn't
+    void checkIsThere() const;  // raises when the file was removed or replaced
 
     static constexpr int patience = 30000;  // milliseconds to wait for another writer
 
     sqlite3* handle() const { return handle_; }
     const std::string path;
-    std::vector<const Transaction*> transactions;  // that run now, each inside the one before
-    // Of a table in memory: writes the rows that have come, changed or gone since the last time to where they belong.
+    std::vector<const Transaction*> transactions;  // running transactions, the outermost first
+    // Writes rows of a table in memory to its file: those that were added, changed or removed since the last call.
     std::function<void(const Database&, const std::set<int64_t>& rows)> keep;
-    std::function<void(const Database&)> renew;  // brings it to what others have written there
-    std::function<void(int64_t row, size_t field, const Value& value)> check;  // refuses what can't be written there
+    std::function<void(const Database&)> renew;  // reads changes that others have made to the file
+    // Raises for values that the file can't hold.
+    std::function<void(int64_t row, size_t field, const Value& value)> check;
     Value checked(int64_t row, size_t field, Value value) const {
-        if (check && renew) check(row, field, value);  // while `renew` works it isn't here, and what it brings fits
+        // `renew` is unset while it runs; its values come from the file and needn't be checked.
+        if (check && renew) check(row, field, value);
         return value;
     }
     std::string keptTable;
-    std::set<int64_t> touched;  // those rows; some may have been taken back
-    int64_t undone = 0;         // transactions that were taken back
-    int64_t kept = 0;           // changes() when it was last written
-    int64_t layouts = 0;        // another number whenever tables may have other fields than before
+    std::set<int64_t> touched;  // ids of changed rows; some changes may have been rolled back
+    int64_t undone = 0;         // number of rollbacks
+    int64_t kept = 0;           // value of changes() at the last `keep`
+    int64_t layouts = 0;        // changes its value whenever tables may have got other fields
 
-    // The extents of rows that were inserted in a transaction, by their index. It gets them together, before anything
-    // else is asked of the database.
+    // Extents of rows that were inserted in a transaction, by spatial index. They are added to the index in bulk before
+    // the next query.
     std::map<std::string, std::vector<IndexEntry>> held;
-    bool holding = false;  // a row is inserted whose extent will be held: triggers take its shape for empty
+    // A row is being inserted whose extent goes to `held`; the index's triggers see an empty shape.
+    bool holding = false;
     void settle();
 
-    // How far the shapes reach that came into a table, until the database's own list of tables tells it.
+    // Remembers the extent of new shapes in a table until it is written to the database's list of tables.
     void grow(const std::string& table, const Box2& box) {
         if (!box.isEmpty()) grown_[table].add(box);
     }
-    void tellExtents();
+    void writeExtents();
     void forgetExtents() { grown_.clear(); }
 
-    // What is done before the first change, when there is anything to do: who only reads leaves the file alone.
+    // Runs once before the first change, so that reading alone doesn't modify the file.
     std::function<void()> beforeWriting;
     void prepareToWrite() {
         if (const auto prepare = std::exchange(beforeWriting, {})) prepare();
@@ -80,9 +85,9 @@ public:
 private:
     friend class Statement;
     sqlite3* handle_ = nullptr;
-    uint64_t device_ = 0, number_ = 0;  // of the file
+    uint64_t device_ = 0, number_ = 0;  // device and inode of the file
     std::map<std::string, Box2> grown_;
-    std::unordered_map<std::string, sqlite3_stmt*> idle_;  // prepared before and free now
+    std::unordered_map<std::string, sqlite3_stmt*> idle_;  // prepared statements for reuse
 };
 
 class Statement {
@@ -93,11 +98,11 @@ public:
     Statement(const Statement&) = delete;
     Statement& operator=(const Statement&) = delete;
 
-    void bind(int place, const Value& value);  // from 1 on
+    void bind(int place, const Value& value);  // places count from 1
     bool next();                               // false at the end
     void restart();
     Value value(int column) const;
-    std::span<const uint8_t> bytes(int column) const;  // until the next row
+    std::span<const uint8_t> bytes(int column) const;  // valid until the next row
     int64_t integer(int column) const { return sqlite3_column_int64(statement_, column); }
     double number(int column) const {
         const double number = sqlite3_column_double(statement_, column);
@@ -111,7 +116,7 @@ private:
     sqlite3_stmt* statement_ = nullptr;
 };
 
-std::string idList(std::span<const int64_t> ids);  // as a value for json_each
-std::string quotedName(std::string_view name);     // as SQL has it, whatever the name holds
+std::string idList(std::span<const int64_t> ids);  // a JSON array, for json_each
+std::string quotedName(std::string_view name);     // as an SQL identifier, with any characters escaped
 
 }  // namespace vexa

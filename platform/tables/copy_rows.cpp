@@ -10,14 +10,14 @@
 namespace vexa {
 namespace {
 
-// Objects that can be stored go into fields of bytes.
+// Objects that can be stored are packed for blob fields.
 Variant asValue(const Variant& attribute, vexaFieldType type) {
     const auto stored = type == FieldBlob ? attribute.object<IPersistStream>() : nullptr;
     return stored && !attribute.object<IBlobStream>() ? PackObject(stored.get()) : attribute;
 }
 
-// Shapes that were found in an image's own space, which "RasterInfo" describes, come onto the map. Fields of shapes can't
-// say that they lie there.
+// Projects shapes to the map that were found in an image's own space, as described by the attribute "RasterInfo". The
+// cursor's fields can't express this space.
 struct ImageSpace {
     explicit ImageSpace(IPropertySet* attributes) {
         Ref<ISpatialReference> reference;
@@ -38,7 +38,7 @@ struct ImageSpace {
     Ref<ISpatialReference> map;
 };
 
-// Programs call it "Shape", "geom" or what they like, and no table has two. -1 without one.
+// The index of the shape field, which may have any name; -1 without one. No table has more than one.
 int32_t placeOfShape(ICursor* rows) {
     Ref<IFields> fields;
     check(rows->get_Fields(fields.out()));

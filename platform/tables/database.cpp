@@ -14,24 +14,25 @@
 namespace vexa {
 namespace {
 
-// Readers go on reading while one writes, and a killed writer leaves the old state or the new. The last to close puts
-// the file back into the plain mode, in which it can be read from where nothing can be written.
+// Uses a write-ahead log (WAL): readers can go on during a write, and a killed writer leaves either the old state or
+// the new. The last connection to close returns the file to the plain journal mode, in which it can also be read from
+// read-only disks.
 std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
     const auto isChanged = std::make_shared<bool>(false);
     std::shared_ptr<Connection> connection(new Connection(path, flags), [isChanged](Connection* last) {
         if (*isChanged) {
             sqlite3_busy_timeout(last->handle(), 0);
             try {
-                last->tellExtents();
-            } catch (const Failure&) {}  // another writes just now; the next change tells them
+                last->writeExtents();
+            } catch (const Failure&) {}  // another connection is writing; the extents follow with the next change
             sqlite3_exec(last->handle(), "PRAGMA journal_mode = DELETE", nullptr, nullptr,
-                         nullptr);  // refused while others are there
+                         nullptr);  // refused while other connections are open
         }
         delete last;
     });
     connection->beforeWriting = [isChanged, handle = connection->handle()] {
         *isChanged = true;
-        sqlite3_busy_timeout(handle, 1000);  // another program that reads just now may forbid the change of mode
+        sqlite3_busy_timeout(handle, 1000);  // other programs that are reading may prevent the change of mode
         sqlite3_exec(handle, "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr);
         sqlite3_busy_timeout(handle, Connection::patience);
         sqlite3_exec(handle, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
@@ -43,7 +44,8 @@ std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
 
 Database Database::open(const std::string& path, Mode mode) {
     if (mode != create && !fileExists(path)) fail(STG_E_FILENOTFOUND, "There is no database " + path + ".");
-    // SQLite would make it for its owner alone to write, whatever the user's umask lets a group do.
+    // Creates the file here with the usual mode, as SQLite wouldn't let the group write, whatever the user's umask
+    // allows.
     const int made = mode == create ? ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666) : -1;
     if (made >= 0) ::close(made);
     try {
@@ -57,11 +59,11 @@ Database Database::open(const std::string& path, Mode mode) {
             Transaction all(base);
             makePackage(*base.connection_);
             all.commit();
-            base.flush();  // so that the file itself tells what it is
+            base.flush();  // writes the header to the file itself, so that it is recognised as a GeoPackage
         }
         return base;
     } catch (...) {
-        // On a full disk an empty file would stay, which nobody can open.
+        // On a full disk, an empty file would remain that can't be opened, so it is removed.
         if (made >= 0 && !isOne(path)) removeDatabase(path);
         throw;
     }
@@ -75,11 +77,11 @@ Database Database::inMemory() {
 }
 
 Database Database::ofThread(const std::string& path, Mode mode) {
-    // A forked process must not use what its parent opened.
+    // The key includes the process id, because a forked child must not use its parent's connections.
     static thread_local ThreadValue<std::map<std::pair<std::string, pid_t>, std::weak_ptr<Connection>>> ofHere;
     auto& open = *ofHere;
-    // A path stays as it is where there is no file yet, so it is made whole first.
-    std::error_code none;  // an empty path stays empty: there is no such database
+    // weakly_canonical leaves relative paths of missing files as they are, so the path is made absolute first.
+    std::error_code none;  // for an empty path, which stays empty and fails later
     const std::string real = std::filesystem::weakly_canonical(std::filesystem::absolute(path, none)).string();
     const std::pair key{real + (mode == read ? "?" : ""), getpid()};
     std::erase_if(open, [](const auto& one) { return one.second.expired(); });
@@ -106,7 +108,7 @@ bool Database::isOne(const std::string& path) {
 bool Database::copyInUse(const std::string& from, const std::string& to) {
     if (!fileExists(from + "-wal") || !isOne(from)) return false;
     Connection source(from, SQLITE_OPEN_READONLY);
-    // Without locks: a draft has its own.
+    // Without SQLite's locks, as the target is a draft, which is locked already.
     Connection target(to, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, "unix-none");
     sqlite3_backup* const copy = sqlite3_backup_init(target.handle(), "main", source.handle(), "main");
     if (!copy) target.complain();
@@ -120,12 +122,12 @@ const std::string& Database::path() const { return connection_->path; }
 void Database::flush() {
     keep();
     if (!connection_->transactions.empty()) return;
-    connection_->tellExtents();
+    connection_->writeExtents();
     const auto checkpoint = [&] {
         return sqlite3_wal_checkpoint_v2(connection_->handle(), nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
     };
     int result = checkpoint();
-    // SQLite doesn't wait here by itself while another process does the same.
+    // SQLite doesn't wait by itself while another process runs a checkpoint.
     for (int waited = 0; result == SQLITE_BUSY && waited < Connection::patience; waited += 5)
         sqlite3_sleep(5), result = checkpoint();
     if (result != SQLITE_OK) connection_->complain();
@@ -141,7 +143,8 @@ void Database::keepBy(std::function<void(const Database&, const std::set<int64_t
         connection_->handle(),
         [](void* self, int, const char*, const char* table, sqlite3_int64 row) {
             auto& connection = *static_cast<Connection*>(self);
-            if (connection.keptTable == table) connection.touched.insert(row);  // lists and indexes have rows, too
+            // The hook is also called for metadata and index tables, whose changes don't count.
+            if (connection.keptTable == table) connection.touched.insert(row);
         },
         connection_.get());
     connection_->kept = connection_->changes();
@@ -160,7 +163,7 @@ void Database::renew() const {
     if (!connection_->renew || !connection_->transactions.empty() || connection_->kept != connection_->changes())
         return;
     std::function<void(const Database&)> way;
-    way.swap(connection_->renew);  // it asks the table, too
+    way.swap(connection_->renew);  // unset while it runs, since it queries the table, which would call it again
     try {
         way(*this);
     } catch (...) {
@@ -225,7 +228,7 @@ Transaction::Transaction(const Database& database) : connection_(database.connec
     if (level == 0) {
         database.renew();
         connection_->prepareToWrite();
-        connection_->tellExtents();  // of what was changed before, or they would be taken back with this
+        connection_->writeExtents();  // of earlier changes, which a rollback of this transaction would otherwise undo
         connection_->runScript("PRAGMA synchronous = FULL; BEGIN IMMEDIATE");
     } else connection_->run("SAVEPOINT part" + std::to_string(level));
     connection_->transactions.push_back(this);
@@ -237,7 +240,7 @@ void Transaction::commit() {
         fail(E_UNEXPECTED, "The transaction has ended, or one inside it still runs.");
     const size_t level = running.size() - 1;
     if (level == 0)
-        connection_->checkIsThere(), connection_->tellExtents(),
+        connection_->checkIsThere(), connection_->writeExtents(),
             connection_->runScript("COMMIT; PRAGMA synchronous = NORMAL");
     else connection_->run("RELEASE part" + std::to_string(level));
     running.pop_back();
@@ -246,15 +249,16 @@ void Transaction::commit() {
 Transaction::~Transaction() {
     auto& running = connection_->transactions;
     const auto place = std::find(running.begin(), running.end(), this);
-    if (place == running.end()) return;  // committed, or taken back with the one around it
+    if (place == running.end()) return;  // committed, or rolled back with the outer transaction
     const std::string part = "part" + std::to_string(place - running.begin());
     const bool isOutermost = place == running.begin();
     running.erase(place, running.end());
     if (isOutermost) connection_->forgetExtents();
-    connection_->held.clear();  // those of the transaction around it were settled when this one began
+    connection_->held.clear();  // those of the outer transaction were written when this one began
     ++connection_->undone;
     ++connection_->layouts;
-    // The database may have taken everything back by itself (a full disk); then there is nothing left to do.
+    // After some errors, such as a full disk, the database has rolled back by itself. This statement then fails without
+    // harm.
     const std::string sql =
         isOutermost ? "ROLLBACK; PRAGMA synchronous = NORMAL" : "ROLLBACK TO " + part + "; RELEASE " + part;
     sqlite3_exec(connection_->handle(), sql.c_str(), nullptr, nullptr, nullptr);

@@ -17,7 +17,8 @@
 namespace vexa {
 namespace {
 
-// The bytes that are locked in every database: one for who waits to write, one for who will, and those of the readers.
+// The bytes that SQLite locks in each database: one for a writer that waits for readers (pending), one for the next
+// writer (reserved), and a range for readers (shared).
 constexpr off_t firstByte = 0x40000000, readersByte = firstByte + 2, readersBytes = 510;
 enum Part { waiting = 1, reserved = 2, readers = 4 };
 
@@ -27,8 +28,9 @@ int partsIn(const struct flock& range) {
     return (from <= 0 && to > 0 ? waiting : 0) | (from <= 1 && to > 1 ? reserved : 0) | (to > 2 ? readers : 0);
 }
 
-// SQLite counts who of the process holds what, and asks the system once, by any of its handles; it closes none of them
-// as long as one lock is left. So all locks of a file are held by the handle that took the first one.
+// SQLite counts the locks of all connections in the process, and makes each system call through any one of its handles.
+// It closes no handle while a lock remains. Therefore all OFD locks of a file are held by the handle that took the
+// first one.
 struct Holder {
     int handle = -1;
     int parts = 0;
@@ -38,13 +40,13 @@ using File = std::pair<dev_t, ino_t>;
 // Never destroyed: databases may be closed after the end of main.
 std::mutex& holdersMutex = *new std::mutex;
 auto& holders = *new std::map<File, Holder>;
-bool isHeir = false;  // a forked process shares its parent's handles, and would give back the parent's locks
+bool sharesParentsLocks = false;  // set in forked children, which must not release the locks of their parent
 
 struct flock readersLock(short type) {
     return {.l_type = type, .l_whence = SEEK_SET, .l_start = readersByte, .l_len = readersBytes, .l_pid = 0};
 }
 
-// A host may have locked databases before this was set up.
+// Whether the process has locked databases before this module was set up.
 bool hasLocks() {
     std::error_code none;
     for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd", none)) {
@@ -56,8 +58,9 @@ bool hasLocks() {
     return false;
 }
 
-// Those locks belong to the process, and would shut ours out. SQLite changes the readers' lock only while it has one: where we
-// hold none, ours takes the place of the old one, and at no time is there neither.
+// Detects locks that were taken before this module was set up. They belong to the process, and would conflict with OFD
+// locks. SQLite changes the readers' lock only while it holds one. If no OFD lock is known then, there must be an old
+// lock; `takeOver` replaces it without a gap.
 bool isFromBefore(const struct flock& range, int parts) {
     return range.l_start == readersByte &&
            (range.l_type == F_WRLCK ? !(parts & readers) : range.l_type == F_RDLCK && parts == 0);
@@ -80,7 +83,7 @@ bool isWritable(int handle) { return (::fcntl(handle, F_GETFL) & O_ACCMODE) != O
 int setLock(int handle, int command, struct flock& range) {
     const int own = command == F_GETLK ? F_OFD_GETLK : command == F_SETLK ? F_OFD_SETLK : F_OFD_SETLKW;
     range.l_pid = 0;
-    // The index of a log has one handle in the process.
+    // The WAL index has only one handle in the process, so its locks need no common holder.
     if (range.l_len != 0 && range.l_start < firstByte) return ::fcntl(handle, own, &range);
 
     struct stat facts;
@@ -98,7 +101,8 @@ int setLock(int handle, int command, struct flock& range) {
         remember(file, holder);
     }
     if (range.l_type == F_WRLCK && command != F_GETLK && !isWritable(holder.handle) && isWritable(handle)) {
-        // Who only reads can't hold this: the readers' lock moves on, and is never away.
+        // Write locks need a writable handle. Takes the readers' lock with the new handle before the old one releases
+        // it, so there is no gap.
         struct flock shared = readersLock(F_RDLCK);
         if (holder.parts & readers && ::fcntl(handle, F_OFD_SETLK, &shared) != 0) return -1;
         struct flock all = {.l_type = F_UNLCK, .l_whence = SEEK_SET};
@@ -118,13 +122,13 @@ int control(int handle, int command, ...) {
     va_start(more, command);
     void* const argument = va_arg(more, void*);
     va_end(more);
-    if (isHeir || (command != F_SETLK && command != F_SETLKW && command != F_GETLK))
+    if (sharesParentsLocks || (command != F_SETLK && command != F_SETLKW && command != F_GETLK))
         return ::fcntl(handle, command, argument);
     auto& range = *static_cast<struct flock*>(argument);
-    // A host's own database may have been locked before this was set up.
+    // Also releases an old lock of the process, in case the database was locked before this module was set up.
     if (range.l_type == F_UNLCK && command != F_GETLK) ::fcntl(handle, command, argument);
     const int result = setLock(handle, command, range);
-    return result != 0 && errno == EINVAL ? ::fcntl(handle, command, argument) : result;  // a system without such locks
+    return result != 0 && errno == EINVAL ? ::fcntl(handle, command, argument) : result;  // a system without OFD locks
 }
 
 }  // namespace
@@ -137,7 +141,7 @@ void keepDatabaseLocks() {
         static const bool hadLocks = hasLocks();
         ::pthread_atfork([] { holdersMutex.lock(); }, [] { holdersMutex.unlock(); },
                          [] {
-                             isHeir = isHeir || hadLocks || !holders.empty();
+                             sharesParentsLocks = sharesParentsLocks || hadLocks || !holders.empty();
                              holdersMutex.unlock();
                          });
         files->xSetSystemCall(files, "fcntl", reinterpret_cast<sqlite3_syscall_ptr>(&control));

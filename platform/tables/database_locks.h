@@ -1,11 +1,10 @@
-// SQLite locks a file for its whole process, and the system takes such locks away as soon as the process closes any handle
-// of that file: whoever only looks at a database that is open here would let other programs write into the middle of what
-// we write. With this the locks belong to SQLite's own handles, and last until it gives them back. Programs with the usual
-// locks see them as before.
+// Fixes a weakness of SQLite's file locks. They are POSIX locks, which belong to the process: when the process closes
+// any handle of the file, the system releases all of them, and other programs could write at the same time. This module
+// makes SQLite use locks that belong to an open file (OFD locks) instead. They still exclude programs with POSIX locks.
 #pragma once
 
 namespace vexa {
 
-void keepDatabaseLocks();  // before the first database is opened, by us or by GDAL; later calls do nothing
+void keepDatabaseLocks();  // call before any database is opened, by this library or GDAL; later calls do nothing
 
 }  // namespace vexa

@@ -10,7 +10,7 @@
 
 namespace vexa {
 
-// In a process of its own, as the locks are set up once.
+// Runs in a process of its own, as the locks are set up once per process.
 TEST(DatabaseLocks, DISABLED_comeLater) {
     const char* const journal = std::getenv("VEXA_JOURNAL");
     if (!journal) GTEST_SKIP();
@@ -23,8 +23,8 @@ TEST(DatabaseLocks, DISABLED_comeLater) {
     ASSERT_EQ(sqlite3_open(path.c_str(), &reader), SQLITE_OK);
     run(writer, std::string("PRAGMA cache_size = 1; PRAGMA journal_mode = ") + journal);
     run(writer, "CREATE TABLE a (b); BEGIN; INSERT INTO a VALUES (1)");
-    if (std::getenv("VEXA_MANY"))
-        run(writer, "INSERT INTO a VALUES (zeroblob(1000000))");  // which don't wait for the commit
+    // So many pages that some are written before the commit.
+    if (std::getenv("VEXA_MANY")) run(writer, "INSERT INTO a VALUES (zeroblob(1000000))");
     keepDatabaseLocks();
     run(writer, "INSERT INTO a VALUES (2); COMMIT");
     run(reader, "SELECT * FROM a");

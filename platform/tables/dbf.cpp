@@ -17,7 +17,7 @@
 namespace vexa {
 namespace {
 
-// The columns that a new file gets, with names that its code page can write.
+// The columns of a new file, with names that can be written in its code page.
 DbfLayout layoutFor(const Table& table) {
     DbfLayout layout{.width = 1, .codePage = Recoder::utf8};
     FieldNames names(longestDbfName);
@@ -74,16 +74,18 @@ Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& 
     for (const DbfColumn& column : layout.columns) {
         Field field = column.field();
         const bool isValue = equalNoCase(column.name, "Value"), isCount = equalNoCase(column.name, "Count");
-        // Pixels can get other classes than those for which a program has made its columns just wide enough.
+        // Some programs make these columns just wide enough for the present classes of the raster. As pixels may get
+        // others, the field is read as a wider integer.
         if (field.type == FieldType::smallInteger && (isValue || isCount) && isOfRaster(path))
             field.type = FieldType::integer;
-        // Some programs write all numbers of a raster's table as real ones. Those of pixels are whole, and are selected as such.
+        // Some programs store all numbers of a raster's attribute table as reals. Pixel values are integers, and are
+        // selected as such.
         if (field.type == FieldType::real && isValue && isOfRaster(path)) {
             size_t row = 0;
             while (row < count && isWhole(column.read(record(row), toUtf8))) ++row;
             if (row == count) ofPixels = schema.fields.size(), field.type = FieldType::integer;
         }
-        // Wide columns mostly hold small numbers; the rows tell.
+        // Columns for large integers mostly hold small ones: use 32 bits if all rows fit.
         if (field.type == FieldType::bigInteger && column.width < 12) {
             const auto fits = [&](size_t row) {
                 int64_t whole = 0;
@@ -112,7 +114,8 @@ Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& 
             if (const auto* real = std::get_if<double>(&row.values[*ofPixels]))
                 row.values[*ofPixels] = static_cast<int64_t>(*real);
         table.insert(row);
-        if (cells[0] == DbfLayout::deleted) table.remove(row.id);  // so that its number isn't given again
+        // A deleted row is inserted and removed, so that its id isn't used again.
+        if (cells[0] == DbfLayout::deleted) table.remove(row.id);
     }
     all.commit();
     return table;
@@ -133,8 +136,8 @@ Table openDbf(const std::string& path, std::function<void(const Table*)> then, s
     const DbfLayout layout = DbfLayout::of(path, bytes);
     const Table table = tableOf(path, bytes, layout, fields);
     const auto changes = std::make_shared<DbfChanges>(path, std::move(bytes), layout, stamp);
-    const auto isKept = std::make_shared<bool>(true);  // what `asked` has done
-    // The connection holds the ways, so they must not hold the connection.
+    const auto isKept = std::make_shared<bool>(true);  // whether `asked` could write its additions
+    // The functions are owned by the connection, so they must not own it: a cycle would never be freed.
     table.database().keepBy(
         [changes, isKept, name = table.name(), path, then = std::move(then)](const Database& base,
                                                                              std::set<int64_t> rows) {

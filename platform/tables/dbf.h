@@ -1,8 +1,9 @@
-// dBASE files, the attribute tables that stand beside rasters and shapes. They are read whole into a table in memory;
-// what is changed there goes into the file in place (dbf_changes.h).
+// dBASE files, which hold the attributes of rasters and shapefiles. A file is read into a table in memory; changes of
+// the table are written to the file in place (dbf_changes.h).
 //
-// Field names have at most 10 characters there: longer ones are cut and kept apart by a number. A new file's texts
-// are UTF-8 (a .cpg file says so); one that is there keeps its code page as long as that has all the letters.
+// Field names have at most 10 characters in the file: longer ones are cut, and a number keeps them unique. New files
+// are in UTF-8, with a .cpg file that says so. Existing files keep their code page unless a text has characters that it
+// lacks.
 #pragma once
 
 #include "platform/tables/table.h"
@@ -11,14 +12,15 @@ namespace vexa {
 
 inline constexpr size_t longestDbfName = 10;
 
-void writeDbf(const std::string& path, const Table& table);  // a new file, or a new one in the place of another
-// Its database's `keep` writes into the file what has changed, and calls `then` with the table; with null when the table
-// was dropped, and the file with it. The file's names are short: who has just made it may go on with those that `fields`
-// have. `asked` may complete the table before it answers or changes, and by `renew` it sees what others have written there since.
-// It keeps itself what it wants to have in the file; false when it couldn't: that goes there with the next change.
+void writeDbf(const std::string& path, const Table& table);  // replaces an existing file
+// Opens a file as a table in memory, whose database's `keep` writes changes to the file. `then` is called after each
+// write with the table, or with null when the table was dropped and the file removed. `fields` gives the long names of
+// fields to a caller who has just created the file. `asked` may add to the table before each query or change; its
+// parameter `renew` reads changes by others. `asked` must write its additions to the file itself, and answers false
+// when it couldn't: the next `keep` then writes all rows.
 Table openDbf(const std::string& path, std::function<void(const Table*)> then = {}, std::span<const Field> fields = {},
               std::function<bool(Table table, const std::function<void()>& renew)> asked = {});
-void checkDbf(const std::string& path);  // raises for what is no dBASE table; only its head is read
+void checkDbf(const std::string& path);  // raises when the file is no dBASE table; reads only the header
 void removeDbf(const std::string& path);
 
 }  // namespace vexa

@@ -19,7 +19,7 @@ bool isSame(const DbfColumn& column, const Value& old, const Value& now) {
     return column.cellOf(old, plain) == column.cellOf(now, plain);
 }
 
-// The whole file with columns for the fields that are new, the old ones at least as wide as told, and in UTF-8 if it shall be.
+// Rewrites the whole file with columns for new fields, with at least the given column widths, and in UTF-8 if asked.
 std::string rebuilt(const std::string& bytes, const DbfLayout& old, std::span<const Field> added, bool inUtf8,
                     const std::map<size_t, int>& widths = {}) {
     const size_t count = std::min(old.count, old.recordsIn(bytes.size()));
@@ -86,7 +86,7 @@ std::string rebuilt(const std::string& bytes, const DbfLayout& old, std::span<co
 
 namespace {
 
-// Where links lead, so that whoever comes by another name sees the same file.
+// Follows symbolic links and replaces their target, so that all names lead to the same new file.
 void replaceBehindLinks(const std::string& path, const std::string& whole, bool inUtf8) {
     const auto behind = [](const std::string& name) { return std::filesystem::weakly_canonical(name).string(); };
     const std::string real = behind(path);
@@ -138,10 +138,10 @@ void dateDbf(std::string& head) {
     head[3] = static_cast<char>(day.tm_mday);
 }
 
-// What goes where in the file; neighbours are written together.
+// The bytes to write at each offset of the file; adjacent ones are joined.
 struct DbfChanges::Pieces {
     std::vector<std::pair<size_t, std::string>> all;
-    std::map<size_t, int> widths;  // of columns that have no room for them yet
+    std::map<size_t, int> widths;  // required widths of columns that are too narrow
     void add(size_t at, std::string_view bytes) {
         if (!all.empty() && all.back().first + all.back().second.size() == at) all.back().second += bytes;
         else all.emplace_back(at, bytes);
@@ -152,7 +152,7 @@ DbfChanges::DbfChanges(std::string path, std::string bytes, DbfLayout layout, co
     : path_(std::move(path)), bytes_(std::move(bytes)), origin_(layout), layout_(std::move(layout)), stamp_(stamp) {}
 
 std::optional<DbfChanges::Known> DbfChanges::known(int64_t id) const {
-    if (const auto found = met_.find(id); found != met_.end()) return found->second;
+    if (const auto found = synced_.find(id); found != synced_.end()) return found->second;
     const auto record = static_cast<size_t>(id - 1);
     if (id < 1 || record >= origin_.count || origin_.placeOf(record + 1) > bytes_.size()) return std::nullopt;
     const std::string_view cells = std::string_view(bytes_).substr(origin_.placeOf(record), origin_.width);
@@ -197,25 +197,27 @@ DbfChanges::Pieces DbfChanges::piecesFor(const Table& table, const std::set<int6
         std::string head = bytes_.substr(0, 8);
         dateDbf(head);
         putNumber(head, 4, count, 4);
-        pieces.add(1, std::string_view(head).substr(1));  // last: until then the new records aren't there
+        pieces.add(1, std::string_view(head).substr(1));  // last: the new records count only from here on
     }
     return pieces;
 }
 
 void DbfChanges::check(int64_t row, size_t field, const Value& value) const {
-    if (field >= layout_.columns.size() || layout_.columns[field].type == 'C') return;  // texts are cut
+    if (field >= layout_.columns.size() || layout_.columns[field].type == 'C') return;  // texts are cut to fit
     DbfColumn column = layout_.columns[field];
     column.width = column.widthFor(value);
     try {
         column.cellOf(value, Recoder(Recoder::utf8, Recoder::utf8));
     } catch (const Failure&) {
         const std::optional<Known> old = known(row);
-        if (!old || old->values.size() <= field || old->values[field] != value) throw;  // one that stays isn't written
+        // A value that doesn't fit its column is accepted if it is unchanged, because only changed values are written.
+        if (!old || old->values.size() <= field || old->values[field] != value) throw;
     }
 }
 
 void DbfChanges::keep(const Table& table, const std::set<int64_t>& rows) {
-    if (!fileExists(path_)) fail(E_FAIL, "The table " + path_ + " has been deleted.");  // it stays so
+    // If another program has deleted the file, it isn't created again.
+    if (!fileExists(path_)) fail(E_FAIL, "The table " + path_ + " has been deleted.");
     std::map<size_t, int> widths;
     for (bool inUtf8 = false;;) {
         LockedFile file(path_, LockedFile::write);
@@ -227,7 +229,7 @@ void DbfChanges::keep(const Table& table, const std::set<int64_t>& rows) {
         if (count < layout_.recordsIn(stamp_.size))
             fail(E_FAIL, "The table " + path_ + " has lost records since it was opened: the others have moved.");
         const std::vector<Field>& fields = table.schema().fields;
-        std::string whole;  // where the file is written anew
+        std::string whole;  // the new content, when the file is rewritten as a whole
         if (inUtf8 || !widths.empty() || fields.size() > now.columns.size()) {
             whole = rebuilt(file.bytes(), now, std::span(fields).subspan(now.columns.size()), inUtf8, widths);
             now = DbfLayout::of(path_, whole);
@@ -239,7 +241,7 @@ void DbfChanges::keep(const Table& table, const std::set<int64_t>& rows) {
             pieces = piecesFor(table, rows, now, std::min(now.count, count), after);
         } catch (const Failure& failure) {
             if (failure.code() != E_FAIL || now.codePage == Recoder::utf8) throw;
-            inUtf8 = true;  // letters that its code page lacks
+            inUtf8 = true;  // the text has characters that the file's code page lacks
             continue;
         }
         if (!pieces.widths.empty()) {
@@ -258,8 +260,8 @@ void DbfChanges::keep(const Table& table, const std::set<int64_t>& rows) {
             layout_ = now;
         }
         if (isOurs) stamp_ = stampOf(path_);
-        after.merge(met_);
-        met_ = std::move(after);
+        after.merge(synced_);
+        synced_ = std::move(after);
         return;
     }
 }
@@ -272,15 +274,16 @@ void DbfChanges::renew(Table table) {
     if (!now.sameColumns(layout_)) fail(E_FAIL, "The table " + path_ + " has got other fields since it was opened.");
 
     const auto cellsOf = [&](size_t record) { return std::string_view(bytes).substr(now.placeOf(record), now.width); };
-    std::vector<int64_t> ids(std::min(now.count, now.recordsIn(bytes.size())));  // by record; 0: new ones
+    // Row id for each record; 0 for new records.
+    std::vector<int64_t> ids(std::min(now.count, now.recordsIn(bytes.size())));
     Transaction all(table.database());
     for (const int64_t id : table.idsOf({})) {
-        const auto met = met_.find(id);
-        const size_t record = met == met_.end() ? static_cast<size_t>(id - 1) : met->second->record;
+        const auto synced = synced_.find(id);
+        const size_t record = synced == synced_.end() ? static_cast<size_t>(id - 1) : synced->second->record;
         if (record < ids.size() && cellsOf(record)[0] != DbfLayout::deleted) ids[record] = id;
         else table.remove(id);
     }
-    std::map<int64_t, std::optional<Known>> met;
+    std::map<int64_t, std::optional<Known>> synced;
     const Recoder toUtf8(now.codePage, Recoder::utf8);
     for (size_t record = 0; record < ids.size(); ++record) {
         const std::string_view cells = cellsOf(record);
@@ -291,11 +294,11 @@ void DbfChanges::renew(Table table) {
         else if (const auto old = known(row.id); !old || old->values != row.values) table.update(row);
         const auto number = static_cast<int64_t>(record) + 1;
         if (row.id == number) continue;
-        met[row.id] = Known{record, std::move(row.values)};
-        met.try_emplace(number);  // this record isn't that row's
+        synced[row.id] = Known{record, std::move(row.values)};
+        synced.try_emplace(number);  // the row with this id isn't in this record
     }
     all.commit();
-    bytes_ = std::move(bytes), origin_ = layout_ = std::move(now), met_ = std::move(met), stamp_ = stamp;
+    bytes_ = std::move(bytes), origin_ = layout_ = std::move(now), synced_ = std::move(synced), stamp_ = stamp;
 }
 
 }  // namespace vexa

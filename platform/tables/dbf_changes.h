@@ -1,9 +1,9 @@
-// What is changed in an open dBASE table goes into its file in place, cell by cell: all else keeps its bytes, and
-// records keep their numbers, which shapefiles count on. The file is locked meanwhile, so that two who have it open see
-// both their changes kept unless they are to one cell.
+// Writes changes of an open dBASE table to its file in place, cell by cell. All other bytes stay, and records keep
+// their numbers, which shapefiles rely on. The file is locked meanwhile, so the changes of two processes are both kept
+// unless they are to the same cell.
 //
-// Only a new field, a whole number with more digits than its column, or a text with letters that the file's code page lacks has
-// the file written anew.
+// The file is rewritten as a whole only for a new field, for an integer with more digits than its column, and for
+// characters that the file's code page lacks.
 #pragma once
 
 #include "platform/core/file_stamp.h"
@@ -14,29 +14,29 @@
 
 namespace vexa {
 
-std::string readDbfBytes(const std::string& path);  // never in the midst of a change
-void recodeDbf(const std::string& path);            // into UTF-8; all records keep their places
+std::string readDbfBytes(const std::string& path);  // waits while another process writes
+void recodeDbf(const std::string& path);            // converts the file to UTF-8; records keep their numbers
 
-// For new files and new columns.
+// The layout of the column for a field, in new files and for new fields.
 DbfColumn dbfColumnFor(const Field& field, std::string name);
 void describeDbfColumn(std::string& head, size_t at, const DbfColumn& column, std::string_view writtenName);
-void dateDbf(std::string& head);  // the day of the last change: today
+void dateDbf(std::string& head);  // sets the date of the last change to today
 
 class DbfChanges {
 public:
-    // `stamp` is the file's from before it was read.
+    // `stamp` is the file's state before `bytes` were read.
     DbfChanges(std::string path, std::string bytes, DbfLayout layout, const FileStamp& stamp);
-    // `rows` are those that were added, changed or removed in the table since the last time.
+    // Writes rows to the file. `rows` are the ids of those added, changed or removed since the last call.
     void keep(const Table& table, const std::set<int64_t>& rows);
-    // Refuses a new value that the file has no room for.
+    // Raises when the file can't hold a new value.
     void check(int64_t row, size_t field, const Value& value) const;
-    // Brings the table to what others have made of the file.
+    // Updates the table with changes that others have made to the file.
     void renew(Table table);
 
 private:
     struct Known {
         size_t record = 0;
-        std::vector<Value> values;  // as the table and the file had them when they last met
+        std::vector<Value> values;  // the last values that were the same in the table and the file
         bool isDeleted = false;
     };
     struct Pieces;
@@ -46,10 +46,10 @@ private:
 
     const std::string path_;
     std::string bytes_;
-    DbfLayout origin_;  // of bytes_
+    DbfLayout origin_;  // layout of bytes_
     DbfLayout layout_;
-    std::map<int64_t, std::optional<Known>> met_;  // where they differ from bytes_; some have no record
-    FileStamp stamp_;                              // when the table had all that the file has
+    std::map<int64_t, std::optional<Known>> synced_;  // rows that differ from bytes_; empty for ids without a record
+    FileStamp stamp_;                                 // state of the file when the table last matched it
 };
 
 }  // namespace vexa

@@ -19,12 +19,12 @@ size_t numberAt(std::string_view bytes, size_t at, size_t size) {
     return value;
 }
 
-template<class Number> Number binary(std::string_view cell) {
+template<class Number> Number numberFromBytes(std::string_view cell) {
     Number number;
     std::memcpy(&number, cell.data(), sizeof number);
     return number;
 }
-template<class Number> std::string binaryCell(Number number) {
+template<class Number> std::string bytesOfNumber(Number number) {
     return {reinterpret_cast<const char*>(&number), sizeof number};
 }
 
@@ -33,7 +33,7 @@ std::string numberCell(const DbfColumn& column, const Value& value) {
     if (whole && column.decimals > 0) return numberCell(column, static_cast<double>(*whole));
     const auto* real = std::get_if<double>(&value);
     if (!real) return textOf(value);
-    const std::string shortest = numberText(*real);  // reads back the same
+    const std::string shortest = numberText(*real);  // the shortest text that gives the same number
     const auto width = static_cast<size_t>(column.width);
     if (column.type == 'F' && shortest.size() <= width) return shortest;
     char fixed[400];
@@ -59,8 +59,8 @@ int DbfColumn::widthFor(const Value& value) const {
     if (numberCell(*this, value).size() <= static_cast<size_t>(width)) return width;
     const std::string digits = std::to_string(whole ? *whole : static_cast<int64_t>(*real));
     const int size = static_cast<int>(digits.size()) + (decimals > 0 ? 1 + decimals : 0);
-    const int most = type == 'N' && decimals == 0 ? 18 : 24;  // wider columns of whole numbers are read as real ones
-    for (const int enough : {11, 18, most})                   // those of new files
+    const int most = type == 'N' && decimals == 0 ? 18 : 24;  // other programs read wider integer columns as reals
+    for (const int enough : {11, 18, most})                   // the widths that new files use
         if (size <= enough) return std::max(enough, width);
     return width;
 }
@@ -85,14 +85,14 @@ Field DbfColumn::field() const {
 
 Value DbfColumn::read(std::string_view record, const Recoder& toUtf8) const {
     std::string_view cell = this->cell(record);
-    if (type == 'I' && width == 4) return int64_t{binary<int32_t>(cell)};
-    if (type == 'B' && width == 8) return binary<double>(cell);
+    if (type == 'I' && width == 4) return int64_t{numberFromBytes<int32_t>(cell)};
+    if (type == 'B' && width == 8) return numberFromBytes<double>(cell);
     if (type == 'L') {
         const bool isTrue = std::string_view("TtYy").find(cell[0]) != std::string_view::npos;
         return isTrue || std::string_view("FfNn").find(cell[0]) != std::string_view::npos ? Value(int64_t{isTrue})
                                                                                           : Value();
     }
-    cell = cell.substr(0, cell.find('\0'));  // whatever stands behind the end that some programs write
+    cell = cell.substr(0, cell.find('\0'));  // some programs write garbage after a zero byte
     if (type == 'C') {
         std::string text = trimmed(cell);
         toUtf8.convert(text);
@@ -103,9 +103,10 @@ Value DbfColumn::read(std::string_view record, const Recoder& toUtf8) const {
         const std::string digits(cell),
             date = digits.substr(0, 4) + "-" + digits.substr(4, 2) + "-" + digits.substr(6, 2);
         double days;
-        return date >= "0100" && readDate(date, days) ? Value(date) : Value();  // many write zeros for no date
+        // Many programs write zeros for a missing date, so these are read as null.
+        return date >= "0100" && readDate(date, days) ? Value(date) : Value();
     }
-    if (type != 'N' && type != 'F') {  // where a memo begins in its own file; the rest says nothing to us
+    if (type != 'N' && type != 'F') {  // other types can't be read; memos hold a position in another file
         std::string text = trimmed(cell);
         text.erase(0, text.find_first_not_of(' '));
         return text.empty() || text.find_first_not_of("0123456789") != std::string::npos ? Value() : Value(text);
@@ -114,7 +115,7 @@ Value DbfColumn::read(std::string_view record, const Recoder& toUtf8) const {
     double real;
     if (decimals == 0 && readInteger(cell, whole))
         return type == 'F' || width > 18 ? Value(static_cast<double>(whole)) : Value(whole);
-    return readNumber(cell, real) ? Value(real) : Value();  // blanks and asterisks say nothing
+    return readNumber(cell, real) ? Value(real) : Value();  // blanks and asterisks mean null
 }
 
 std::string DbfColumn::cellOf(const Value& value, const Recoder& fromUtf8) const {
@@ -131,9 +132,9 @@ std::string DbfColumn::cellOf(const Value& value, const Recoder& fromUtf8) const
         case 'I': {
             const int64_t whole = isNull(value) ? 0 : std::llround(numberOf(value));
             if (whole != static_cast<int32_t>(whole)) refuse();
-            return binaryCell(static_cast<int32_t>(whole));
+            return bytesOfNumber(static_cast<int32_t>(whole));
         }
-        case 'B': return binaryCell(isNull(value) ? 0 : numberOf(value));
+        case 'B': return bytesOfNumber(isNull(value) ? 0 : numberOf(value));
         case 'L':
             return std::string(isNull(value) ? "?" : numberOf(value) != 0 ? "T" : "F") + std::string(size - 1, ' ');
         case 'D':

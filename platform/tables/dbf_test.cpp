@@ -59,7 +59,7 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
     EXPECT_EQ(openDbf(path).schema().fields[0].name, "ObjectID") << "the file's own fields keep their names";
 
     writeDbf(path, back);
-    // Any cut of the file is refused or read as far as it goes.
+    // A truncated file is refused, or read up to its end.
     const std::string whole = readFile(path);
     for (size_t length = 0; length < whole.size(); length += 7) {
         replaceFile(path, whole.substr(0, length));
@@ -78,7 +78,7 @@ protected:
         path = folder + "/t.dbf";
     }
     void TearDown() override { std::filesystem::remove_all(folder); }
-    // Changes one value of a table as hosts do.
+    // Changes a value of a table in the same way as hosts do.
     static void put(Table& table, int64_t id, int field, const Value& value) {
         Row row = *table.get(id);
         row.values[static_cast<size_t>(field)] = value;
@@ -88,7 +88,7 @@ protected:
     std::string folder, path;
 };
 
-// Some programs write all numbers of a raster's table as real ones.
+// Some programs store all numbers of a raster's attribute table as reals.
 TEST_F(DbfChanges, ValuesOfPixelsAreWhole) {
     Table rows = Database::inMemory().createTable("rows", {.fields = {{.name = "VALUE", .type = FieldType::real}}});
     rows.insert({.values = {12.0}});
@@ -146,13 +146,14 @@ TEST_F(DbfChanges, ShowWhatOthersHaveMadeOfTheFile) {
     const std::vector<Value> expected{int64_t{1}, int64_t{4}, int64_t{5}, int64_t{6}, int64_t{30}};
     EXPECT_EQ(valuesOf(first), expected);
     EXPECT_EQ(valuesOf(second), expected);
-    for (Table* table : {&first, &second})  // by whatever number each knows the row
+    for (Table* table : {&first, &second})  // each table may know the row by another id
         for (const int64_t id : table->idsOf({.where = "A = 6 OR A = 60"}))
             put(*table, id, 0, int64_t{std::get<int64_t>(table->get(id)->values[0]) * 10});
     EXPECT_EQ(valuesOf(openDbf(path)).back(), Value(int64_t{600}));
 }
 
-// Each has rows of its own to add, change and delete, keeps them now and then, and must leave those of the others alone.
+// Three threads add, change and delete their own rows and write them at intervals. They must not affect the rows of the
+// others.
 TEST_F(DbfChanges, ThreeWhoChangeOneFileKeepAll) {
     const TableSchema schema{.fields = {{"K", FieldType::integer}, {"V", FieldType::integer}}};
     TableSchema places = schema;
@@ -201,7 +202,7 @@ TEST_F(DbfChanges, ThreeWhoChangeOneFileKeepAll) {
     }
 }
 
-// Other programs close the gaps of deleted records, and so does a shapefile of which this is the table.
+// Other programs remove deleted records and move up the rest, and so do shapefiles, which this table may belong to.
 TEST_F(DbfChanges, RecordsThatHaveMovedAreReadAnewAndNeverWrittenInto) {
     const std::string shapes = folder + "/t.shp";
     createShapefile(shapes, {.fields = {{"A", FieldType::integer}}, .shape = ShapeKind::point});
@@ -235,7 +236,8 @@ TEST_F(DbfChanges, OthersCanAddFieldsToAShapefile) {
     EXPECT_EQ(openShapefile(shapes).get(1)->values, (std::vector<Value>{int64_t{10}, int64_t{2}}));
 }
 
-// A shapefile closes the gaps of deleted rows: who had it open would go on with others' records.
+// When rows are deleted, a shapefile moves up the rest. A process that has it open must not mistake other records for
+// its rows.
 TEST_F(DbfChanges, RowsOfAShapefileAreFoundAgainWhenOthersDeleteSome) {
     const std::string shapes = folder + "/s.shp";
     createShapefile(shapes, {.fields = {{"A", FieldType::integer}}, .shape = ShapeKind::point});
@@ -258,7 +260,7 @@ TEST_F(DbfChanges, RowsOfAShapefileAreFoundAgainWhenOthersDeleteSome) {
     last.values[0] = int64_t{80};
     second.update(last);
     EXPECT_EQ(second.count(), 8) << "what isn't kept yet stays";
-    first.remove(1);  // between the change and its keeping
+    first.remove(1);  // between a change and `keep`
     first.database().keep();
     second.database().keep();
 
@@ -280,7 +282,7 @@ TEST_F(DbfChanges, RowsOfAShapefileAreFoundAgainWhenOthersDeleteSome) {
     EXPECT_EQ(valuesOf(openShapefile(shapes)), expected);
 }
 
-// Files without the deleted rows take the places of the old ones one by one: a process may be killed between any two steps.
+// After a deletion, packed files replace the old ones one by one. The process may be killed between any two steps.
 TEST_F(DbfChanges, ShapefilesAreWholeAfterAKilledProcessHasDeletedRows) {
     const auto write = [&](const std::string& name, int64_t first) {
         createShapefile(folder + "/" + name + ".shp",
@@ -308,7 +310,7 @@ TEST_F(DbfChanges, ShapefilesAreWholeAfterAKilledProcessHasDeletedRows) {
         EXPECT_FALSE(std::filesystem::exists(packed + ".shp")) << steps;
         std::filesystem::remove(packed + ".cpg");
     }
-    write("s", 0), write("s_packed", -5);  // somebody's own, beside one without attributes
+    write("s", 0), write("s_packed", -5);  // an unrelated shapefile with the name that GDAL gives to packed files
     std::filesystem::remove(old + ".dbf");
     EXPECT_EQ(openShapefile(old + ".shp").count(), 5);
     EXPECT_EQ(openShapefile(packed + ".shp").count(), 10);
@@ -347,7 +349,7 @@ TEST_F(DbfChanges, ShapesKeepTheirAttributes) {
     EXPECT_EQ(seen, 4);
     GDALClose(file);
 
-    // Who deletes a row together with its shape closes that gap, too.
+    // Deleting a row together with its shape moves up the remaining records, too.
     Table shapes = openShapefile(folder + "/t.shp");
     shapes.remove(1);
     shapes.database().keep();
@@ -359,7 +361,8 @@ TEST_F(DbfChanges, ShapesKeepTheirAttributes) {
 }
 
 TEST_F(DbfChanges, CellsKeepTheirTypesAndTheRestItsBytes) {
-    // Written by another program: a memo, a binary integer, a logical value, a number with decimals, a wide text.
+    // A file as other programs write it: a memo, a binary integer, a logical value, a number with decimals, a wide
+    // text.
     std::string bytes(32, 0), records;
     const struct {
         const char* name;
@@ -377,7 +380,7 @@ TEST_F(DbfChanges, CellsKeepTheirTypesAndTheRestItsBytes) {
     records +=
         " "
         "         7" +
-        std::string("\x2c\x01\0\0", 4) + "T" + std::string("1.50\0 9\0", 8) +  // others end numbers so
+        std::string("\x2c\x01\0\0", 4) + "T" + std::string("1.50\0 9\0", 8) +  // some programs end numbers with a 0
         "M\xFCll ";
     records +=
         "*"
@@ -415,7 +418,7 @@ TEST_F(DbfChanges, CellsKeepTheirTypesAndTheRestItsBytes) {
     table = openDbf(path);
     EXPECT_THROW(put(table, 1, 0, "8"), Failure) << "a memo's place";
 
-    // A new field, and letters that the code page lacks, leave the rest as it was, too.
+    // A new field and characters that the code page lacks leave all other values unchanged.
     table = openDbf(path);
     table.addField({"GR\xC3\x96SSE", FieldType::integer});
     put(table, 3, 5, int64_t{5});
@@ -428,13 +431,13 @@ TEST_F(DbfChanges, CellsKeepTheirTypesAndTheRestItsBytes) {
     EXPECT_FALSE(table.get(2));
 }
 
-// A table says its code page by a mark, or a file beside it does, which people write as they like.
+// The code page is given by a mark in the header, or by a .cpg file in various spellings.
 TEST_F(DbfChanges, TextsOfAnyCodePageAreRead) {
     const struct {
         char mark;
         const char *cpgName, *cpg, *cell, *text;
     } cases[] = {{'\x4D', "", "", "\xCB\xAE\xCC\xEF", "\u6C34\u7530"},
-                 {'\x13', "", "", "\x90\x85\x93\x63\x90", "\u6C34\u7530"},  // the last letter was cut
+                 {'\x13', "", "", "\x90\x85\x93\x63\x90", "\u6C34\u7530"},  // the last character was cut in the file
                  {'\x26', "", "", "\x8B\xA5\xE1", "\u041B\u0435\u0441"},
                  {'\xCB', "", "", "\xC4\xDC\xF3\xEF\xF2", "\u0394\u03AC\u03C3\u03BF\u03C2"},
                  {'\0', "", "", "M\xFCll", "M\u00FCll"},
@@ -454,7 +457,8 @@ TEST_F(DbfChanges, TextsOfAnyCodePageAreRead) {
         if (*one.cpgName) replaceFile(folder + "/" + one.cpgName, one.cpg);
         Table table = openDbf(path);
         EXPECT_EQ(table.get(1)->values[0], Value(one.text));
-        put(table, 2, 0, "\xE1\xBC\x80");  // which none of them has: the whole file becomes UTF-8
+        // A character that none of these code pages has: the file is converted to UTF-8.
+        put(table, 2, 0, "\xE1\xBC\x80");
         EXPECT_EQ(openDbf(path).get(1)->values[0], Value(one.text));
     }
 }
@@ -463,7 +467,7 @@ TEST_F(DbfChanges, FilesBehindLinksAreWrittenWhereTheyLie) {
     Table made = Database::inMemory().createTable("t", {.fields = {{"A", FieldType::text, 9}}});
     made.insert({.values = {"x"}});
     writeDbf(path, made);
-    std::filesystem::remove(folder + "/t.cpg");  // in Latin-1 now
+    std::filesystem::remove(folder + "/t.cpg");  // without it the file is read as Latin-1
     const std::string link = folder + "/link.dbf";
     std::filesystem::create_symlink(path, link);
     Table table = openDbf(link);
@@ -472,7 +476,7 @@ TEST_F(DbfChanges, FilesBehindLinksAreWrittenWhereTheyLie) {
         EXPECT_EQ(openDbf(name).get(1)->values[0], Value("\u0141\u00F3d\u017A"));
 }
 
-// Made by other programs, whose columns and code pages are theirs.
+// Shapefiles of other programs, with their own column widths and code pages.
 TEST_F(DbfChanges, ShapefilesOfOthersKeepAllThatIsWrittenOrRefuseIt) {
     GDALAllRegister();
     const std::string shapes = folder + "/t.shp";
@@ -488,8 +492,8 @@ TEST_F(DbfChanges, ShapefilesOfOthersKeepAllThatIsWrittenOrRefuseIt) {
     OGR_Fld_Destroy(area);
     GDALClose(file);
     Table table = openShapefile(shapes);
-    table.insert(
-        {.values = {"M\u00FCll", 12345678.5}, .shape = pointShape({1, 0})});  // too many digits for 11 decimals
+    // Too many digits beside the column's 11 decimals.
+    table.insert({.values = {"M\u00FCll", 12345678.5}, .shape = pointShape({1, 0})});
     table.insert({.values = {"Ort", 1.0}, .shape = pointShape({2, 0})});
     table.database().keep();
     put(table, 2, 0, "\u0141\u00F3d\u017A");
@@ -501,7 +505,7 @@ TEST_F(DbfChanges, ShapefilesOfOthersKeepAllThatIsWrittenOrRefuseIt) {
     EXPECT_EQ(back.get(2)->values, (std::vector<Value>{"\u0141\u00F3d\u017A", 1.0}));
 }
 
-// Statistics programs make columns as wide as their widest value.
+// Some programs make columns only as wide as their widest value.
 TEST_F(DbfChanges, WholeNumbersWidenTheirColumn) {
     struct Kind {
         char type;

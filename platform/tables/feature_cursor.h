@@ -1,4 +1,4 @@
-// A cursor as hosts hold it, whose rows come as features, too.
+// A cursor object for hosts, which gives rows as features, too.
 #pragma once
 
 #include <vexa/table.h>

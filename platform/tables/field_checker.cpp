@@ -22,7 +22,7 @@ public:
         if (!fields || !corrected) return E_POINTER;
         *corrected = nullptr;
         return guarded([&] {
-            VARIANT_BOOL isFolder = VARIANT_FALSE;  // its tables are dBASE files
+            VARIANT_BOOL isFolder = VARIANT_FALSE;  // tables in folders are dBASE files, with short field names
             if (workspace_) check(workspace_->IsDirectory(&isFolder));
             FieldNames names(isFolder ? longestDbfName : std::string::npos);
             const auto checked = create<IFieldsEdit>(classes::Fields);

@@ -1,4 +1,4 @@
-// Names for the fields of one table: none empty, none twice, none longer than its place.
+// Makes valid field names for a table: not empty, unique and not too long.
 #pragma once
 
 #include "platform/com/text.h"
@@ -14,7 +14,7 @@ public:
     using Cut = std::function<std::string(const std::string& name, size_t size)>;
     explicit FieldNames(size_t longest = std::string::npos, Cut cut = betweenCharacters)
         : longest_(longest), cut_(std::move(cut)) {}
-    // The name, cut and with a number where that is needed; taken from now on.
+    // Reserves a name, which is cut and numbered if necessary.
     std::string take(const std::string& name) {
         const std::string wanted = name.empty() ? "Field" : name;
         std::string free = cut_(wanted, longest_);

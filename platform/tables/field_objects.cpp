@@ -1,4 +1,4 @@
-// Fields as hosts describe them.
+// The field objects that describe columns to hosts.
 #include "platform/core/persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/tables/objects.h"

@@ -1,4 +1,4 @@
-// Filters and sets of ids: what is asked of a table.
+// Query filters and sets of row ids.
 #include "platform/core/persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/tables/clause.h"
@@ -27,7 +27,7 @@ public:
     static constexpr auto className = "FIDSet";
     static constexpr Versions versions{1};
     struct State {
-        std::vector<int64_t> ids;  // each once, rising
+        std::vector<int64_t> ids;  // sorted and without duplicates
         void fields(auto& a) { a("IDs", ids); }
         void check() const {
             if (std::adjacent_find(ids.begin(), ids.end(), std::greater_equal<>()) != ids.end())
@@ -60,7 +60,7 @@ public:
             state.ids = sorted(std::move(more));
         });
     }
-    // By the last id and not by its place, so that the set may change on the way.
+    // Continues after the last id rather than at an index, so that the set may change during the iteration.
     HRESULT Next(int64_t* id) override {
         if (!id) return E_POINTER;
         const auto place = started_ ? std::upper_bound(state.ids.begin(), state.ids.end(), last_) : state.ids.begin();
@@ -157,7 +157,7 @@ public:
 };
 REGISTER_CLASS(SpatialFilter);
 
-// By its interfaces, as a host may bring a filter of its own.
+// Reads the filter through its interfaces, since hosts may pass filters of their own classes.
 FilterState stateOf(IQueryFilter* filter) {
     FilterState state;
     if (!filter) return state;
@@ -206,7 +206,7 @@ Query queryOf(IQueryFilter* filter, const TableSchema& schema) {
         case SpatialWithin: query.relation = Relation::within; break;
         case SpatialContains: query.relation = Relation::contains; break;
         case SpatialRelation:
-            if (state.matrix.empty()) query.area.reset();  // nothing is asked of the shapes then
+            if (state.matrix.empty()) query.area.reset();  // without a matrix there is no condition on the shapes
             query.matrix = state.matrix;
             break;
         default: break;

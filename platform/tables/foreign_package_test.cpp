@@ -1,4 +1,4 @@
-// GeoPackages that other programs made.
+// Tests with GeoPackages as other programs create them.
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/tables/connection.h"
@@ -148,7 +148,7 @@ TEST_F(ForeignPackage, GetsShapesOfTheKindsThatItDeclares) {
     }
 }
 
-// Their shapes stand in "geom".
+// The shape column of these files is called "geom".
 TEST_F(ForeignPackage, GetsThePointsOfCopiedRows) {
     const std::pair<const char*, OGRwkbGeometryType> kinds[] = {
         {"points", wkbPoint}, {"several", wkbMultiPoint}, {"any", wkbUnknown}, {"areas", wkbPolygon}};
@@ -172,7 +172,7 @@ TEST_F(ForeignPackage, GetsThePointsOfCopiedRows) {
     EXPECT_THROW(copyTo("areas"), Failure);
 }
 
-// Who only reads can't take back what it left half done.
+// A read-only connection can't roll back the killed writer's transaction.
 TEST_F(ForeignPackage, IsReadAfterItsWriterWasKilled) {
     layer("places", wkbPoint, "n", OFTInteger);
     close();
@@ -215,11 +215,13 @@ TEST_F(ForeignPackage, ReadingLeavesTheFileAlone) {
     }
     OGREnvelope told{};
     file = GDALOpenEx(path.c_str(), GDAL_OF_VECTOR, nullptr, nullptr, nullptr);
-    OGR_L_GetExtent(GDALDatasetGetLayer(file, 0), &told, false);  // what the file says, not what its shapes do
+    // The extent stored in the file, not that of the shapes.
+    OGR_L_GetExtent(GDALDatasetGetLayer(file, 0), &told, false);
     EXPECT_EQ((Box2{told.MinX, told.MinY, told.MaxX, told.MaxY}), (Box2{-5, 2, 1, 90}));
 }
 
-// Their lists are optional, spell names in other letters, and number the references of other organisations as they like.
+// Some metadata tables are optional, names may differ in letter case, and references of other organisations can have
+// any number.
 TEST_F(ForeignPackage, TakeNewTablesWithShapesWhateverListsTheyHave) {
     const auto run = [&](const char* script) { Connection(path, SQLITE_OPEN_READWRITE).runScript(script); };
     const TableSchema schema{.shape = ShapeKind::point, .reference = SpatialReference::fromCode(32633)};
@@ -236,7 +238,7 @@ TEST_F(ForeignPackage, TakeNewTablesWithShapesWhateverListsTheyHave) {
         EXPECT_EQ(made.schema().reference.code(), 32633) << change;
         EXPECT_EQ(made.count({.area = polygonOf({0, 0, 3, 3})}), 1) << change;
     }
-    // The Moon, with the number that a part of Japan has on the Earth.
+    // A reference on the Moon whose number is that of a Japanese system in EPSG.
     run("INSERT INTO gpkg_ogr_contents VALUES ('Made', 77); UPDATE gpkg_geometry_columns SET column_name = 'SHAPE', "
         "srs_id = 30161; INSERT INTO gpkg_spatial_ref_sys "
         "(srs_name, srs_id, organization, organization_coordsys_id, definition) VALUES ('Moon', 30161, 'IAU_2015', "

@@ -13,7 +13,7 @@ struct TypeName {
     FieldType type;
     const char* sql;
 };
-// The first name of a type is written, all are read.
+// The first name of each type is used for writing; all are recognised.
 constexpr TypeName typeNames[] = {
     {FieldType::smallInteger, "SMALLINT"}, {FieldType::integer, "MEDIUMINT"}, {FieldType::bigInteger, "INTEGER"},
     {FieldType::single, "FLOAT"},          {FieldType::real, "DOUBLE"},       {FieldType::text, "TEXT"},
@@ -41,7 +41,7 @@ CREATE TABLE gpkg_contents (table_name TEXT NOT NULL PRIMARY KEY, data_type TEXT
     srs_id INTEGER, CONSTRAINT fk_gc_r_srs_id FOREIGN KEY (srs_id) REFERENCES gpkg_spatial_ref_sys(srs_id));
 )";
 
-// Packages of other programs have them only once they need them.
+// Metadata tables that other programs create only when they need them.
 constexpr const char* optionalTables = R"(
 CREATE TABLE IF NOT EXISTS gpkg_geometry_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL,
     geometry_type_name TEXT NOT NULL, srs_id INTEGER NOT NULL, z TINYINT NOT NULL, m TINYINT NOT NULL,
@@ -71,7 +71,7 @@ bool hasTable(Connection& base, const std::string& name) {
     return Statement(base, "SELECT 1 FROM sqlite_master WHERE name = ? COLLATE NOCASE", {name}).next();
 }
 
-// Packages whose references have newer texts, too, have another column for these, which must not be empty.
+// GeoPackages with the extension for newer WKT have an additional column for it, which must not be empty.
 bool hasNewerTexts(Connection& base) {
     return Statement(base, "SELECT 1 FROM pragma_table_info('gpkg_spatial_ref_sys') WHERE name = 'definition_12_063'")
         .next();
@@ -79,17 +79,18 @@ bool hasNewerTexts(Connection& base) {
 
 bool isNumbered(std::string_view authority) { return equalNoCase(authority, "EPSG") || equalNoCase(authority, "ESRI"); }
 
-// Other organisations, such as those of the planets, have the same numbers for other systems.
-bool isOfOthers(const SpatialReference& reference) {
+// Whether the code is from another organisation. The same numbers stand for other systems there, such as those of
+// planets.
+bool isForeignCode(const SpatialReference& reference) {
     const std::string text = reference.text(), mark = "ID[\"";
-    const size_t last = text.rfind(mark);  // of the whole system
+    const size_t last = text.rfind(mark);  // the last id in the text is that of the whole system
     return last != std::string::npos && !isNumbered(text.substr(last + mark.size(), 4));
 }
 
 int32_t referenceId(Connection& base, const SpatialReference& reference) {
     if (!reference.isKnown()) return -1;
-    // A code alone would lose the meaning of the heights.
-    const int64_t code = reference.verticalCode() || isOfOthers(reference) ? 0 : reference.code();
+    // With a vertical system the code isn't sufficient, so the whole text is stored.
+    const int64_t code = reference.verticalCode() || isForeignCode(reference) ? 0 : reference.code();
     const std::string text = code ? reference.prjText() : reference.text();
     const std::string authority = !code ? "NONE" : code < 32768 ? "EPSG" : "ESRI";
     Statement known(base,
@@ -120,7 +121,7 @@ SpatialReference referenceOf(Connection& base, int64_t id) {
     if (!row.next()) return {};
     if (isNumbered(row.text(0))) try {
             return SpatialReference::fromCode(static_cast<int>(row.integer(1)));
-        } catch (const Failure&) {}  // one that is younger than the installed PROJ; its text says the same
+        } catch (const Failure&) {}  // the code is newer than the installed PROJ; the text defines the same system
     std::string text = row.text(2);
     if (equalNoCase(text, "undefined") && hasNewerTexts(base)) {
         Statement newer(base, "SELECT definition_12_063 FROM gpkg_spatial_ref_sys WHERE srs_id = ?", {id});
@@ -130,7 +131,7 @@ SpatialReference referenceOf(Connection& base, int64_t id) {
     return equalNoCase(text, "undefined") ? SpatialReference() : SpatialReference::fromText(text);
 }
 
-// Keeps the index in step with the table, whichever program writes to it.
+// Creates the spatial index with triggers that update it, whichever program writes to the table.
 void addSpatialIndex(Connection& base, const std::string& table, const TableSchema& schema) {
     const std::string index = quotedName(indexName(table, schema)), t = quotedName(table),
                       c = quotedName(schema.shapeName), i = quotedName(schema.idName);
@@ -190,7 +191,7 @@ std::string sqlType(const Field& field) {
     fail(E_INVALIDARG, "The field " + field.name + " is of a type that no table holds.");
 }
 
-// Plain values alone; what a default would have to be worked out for is left to the program that put it there.
+// Reads constant defaults only. Expressions are left for the database to compute.
 Value readDefault(const std::string& sql, const Field& field) {
     int64_t whole = 0;
     double real = 0;
@@ -198,7 +199,7 @@ Value readDefault(const std::string& sql, const Field& field) {
         std::string text;
         for (size_t i = 1; i + 1 < sql.size(); ++i) {
             text += sql[i];
-            if (sql[i] == '\'') ++i;  // doubled
+            if (sql[i] == '\'') ++i;  // a doubled quote stands for one
         }
         return text;
     }
@@ -248,7 +249,7 @@ namespace {
 
 struct PackageSchema : TableSchema {
     bool ofAnyShape = false;
-    std::vector<bool> isWorkedOut;  // fields
+    std::vector<bool> isWorkedOut;  // for each field
 };
 
 }  // namespace
@@ -258,7 +259,7 @@ bool isWorkedOut(const TableSchema& schema, size_t field) {
 }
 
 bool hasAnyShapes(const Table& table) {
-    return static_cast<const PackageSchema&>(table.schema()).ofAnyShape;  // all that tables have come from readSchema
+    return static_cast<const PackageSchema&>(table.schema()).ofAnyShape;  // every table's schema comes from readSchema
 }
 
 std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::string& table) {
@@ -274,7 +275,8 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
         schema->shapeName = shapes->text(0);
         for (const auto& [kind, name] : shapeNames)
             if (schema->shape == ShapeKind::none && equalNoCase(name, shapes->text(1))) schema->shape = kind;
-        if (schema->shape == ShapeKind::none) schema->shape = ShapeKind::polygon;  // any kind: the rows tell
+        // Any type of geometry: the rows decide.
+        if (schema->shape == ShapeKind::none) schema->shape = ShapeKind::polygon;
         schema->ofAnyShape = equalNoCase(shapes->text(1), "GEOMETRY");
         schema->ofOnePart = equalNoCase(shapes->text(1), "LINESTRING") || equalNoCase(shapes->text(1), "POLYGON");
         schema->referenceId = static_cast<int32_t>(shapes->integer(2));
@@ -282,13 +284,13 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
         schema->hasZ = shapes->integer(3) != 0;
         schema->indexed = hasTable(base, indexName(table, *schema));
     }
-    // A column is the row's number when it alone is the key and whole.
+    // A column is the row id when it is the only key and an integer.
     Statement key(base, "SELECT min(name), min(type) FROM pragma_table_info(?) WHERE pk > 0 HAVING count(*) = 1",
                   {table});
     if (key.next() && equalNoCase(key.text(1), "INTEGER")) schema->idName = key.text(0);
     for (Statement columns(base, "PRAGMA table_info(" + quotedName(table) + ")"); columns.next();)
         if (const std::string name = columns.text(1); equalNoCase(name, schema->shapeName))
-            schema->shapeName = name;  // the list of columns may spell it in other letters
+            schema->shapeName = name;  // the metadata table may spell it in other letter case
         else if (name != schema->idName) {
             Field& field = schema->fields.emplace_back(fieldOf(name, columns.text(2), columns.integer(3) == 0));
             const std::string sql = columns.text(4);
@@ -307,7 +309,7 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
     if (!schema->idName.empty()) return schema;
     Statement kind(base, "SELECT type = 'view' OR wr FROM pragma_table_list(?)", {table});
     schema->numbered = kind.next() && kind.integer(0) != 0;
-    for (const char* name : {"rowid", "_rowid_", "oid"})  // SQLite's own names for it, as long as no column has them
+    for (const char* name : {"rowid", "_rowid_", "oid"})  // SQLite's names for the row id, unless a column has the name
         if (schema->idName.empty() && schema->find(name) < 0) schema->idName = name;
     if (schema->idName.empty()) fail(E_FAIL, "The rows of " + table + " can't be told apart.");
     return schema;

@@ -1,5 +1,4 @@
-// What makes a database a GeoPackage: the tables that describe the others, the types of columns, references and spatial
-// indexes.
+// The GeoPackage format on top of SQLite: metadata tables, column types, spatial references and spatial indexes.
 #pragma once
 
 #include "platform/tables/connection.h"
@@ -8,18 +7,20 @@
 namespace vexa {
 
 bool isPackage(Connection& base);
-void makePackage(Connection& base);  // of an empty database; one that is a GeoPackage stays as it is
-// Whether the table is declared for any kind of shape, as other programs make some: its schema names polygons alone.
+void makePackage(Connection& base);  // creates the metadata tables in an empty database; leaves a GeoPackage unchanged
+// Whether the table is declared for geometries of any type, as some programs do. Its schema then says polygon.
 bool hasAnyShapes(const Table& table);
-// Whether the database works out what stands in the field of a row that comes without a value, such as the time or a new name.
-bool isWorkedOut(const TableSchema& schema, size_t field);  // one that has come from readSchema
+// Whether the database computes the field for new rows that have no value for it, such as a time stamp or a unique
+// name.
+bool isWorkedOut(const TableSchema& schema, size_t field);  // the schema must come from readSchema
 std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::string& table);
 void createPackageTable(Connection& base, const std::string& name, const TableSchema& schema);
 void dropPackageTable(Connection& base, const std::string& name, const TableSchema& schema);
 
-std::string rowsOf(const std::string& table, const TableSchema& schema);  // what to select from
-std::string columnSql(const Field& field);                                // as a table is made of them
-// What the column's own SQL can't say: its alias, and that it holds rasters.
+// The FROM expression that rows are selected from.
+std::string rowsOf(const std::string& table, const TableSchema& schema);
+std::string columnSql(const Field& field);  // the column definition for CREATE TABLE
+// Stores what the column definition can't express: the alias, and whether the field holds rasters.
 void describeColumn(Connection& base, const std::string& table, const Field& field);
 std::string indexName(const std::string& table, const TableSchema& schema);
 

@@ -32,7 +32,7 @@ Value packShape(const Shape& shape, int32_t reference, bool ofOnePart) {
     add(&reference, 4);
     if (!box.isEmpty()) add(extent, sizeof extent);
     const std::vector<uint8_t> wkb = toWkb(shape);
-    constexpr size_t list = 9;  // bytes before the first part: order, type and count
+    constexpr size_t list = 9;  // bytes before the first part: byte order, type and count
     const bool hasParts = shape.kind == ShapeKind::line || shape.kind == ShapeKind::polygon;
     uint32_t parts = 0;
     if (hasParts) std::memcpy(&parts, wkb.data() + 5, sizeof parts);

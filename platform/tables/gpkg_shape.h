@@ -1,4 +1,4 @@
-// Shapes as a GeoPackage keeps them: a head with the extent, then well-known binary.
+// The geometry format of GeoPackages: a header with the extent, then well-known binary.
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -6,9 +6,10 @@
 
 namespace vexa {
 
-// Nothing for a shape of no kind. Lines and polygons are kept as several parts, unless there is one and `ofOnePart` is asked for.
+// Gives null for a shape without a kind. Lines and polygons become multipart geometries, unless `ofOnePart` is set and
+// they have one part.
 Value packShape(const Shape& shape, int32_t reference, bool ofOnePart = false);
-Shape unpackShape(std::span<const uint8_t> bytes);  // no bytes: no shape; raises E_FAIL for what is damaged
-Box2 packedExtent(std::span<const uint8_t> bytes);  // from the head where it tells, without reading the shape
+Shape unpackShape(std::span<const uint8_t> bytes);  // an empty shape for no bytes; raises E_FAIL for damaged ones
+Box2 packedExtent(std::span<const uint8_t> bytes);  // reads the header only, if it has the extent
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// A file that is read by many or written by one, who change it in place.
+// A file that is changed in place, locked for one writer or several readers.
 #pragma once
 
 #include "platform/core/file.h"
@@ -14,8 +14,9 @@
 
 namespace vexa {
 
-// The file that bears the name once the lock is had: who had it before may have put another in its place. One byte far behind
-// the end is locked: on some servers' shares nobody could read or write the others by another handle.
+// Opens a file and waits for its lock. If the file was replaced in the meantime, the new one is opened. The lock covers
+// a single byte far behind the end, since some file servers prevent other handles from reading and writing locked
+// bytes.
 class LockedFile {
 public:
     enum Mode { read = O_RDONLY, write = O_RDWR };

@@ -90,8 +90,8 @@ TEST(TableObjects, TakeGiveAndFind) {
     ASSERT_EQ(table->RowCount(near.get(), &count), S_OK);
     EXPECT_EQ(count, 3);
 
-    // Each update takes its row out of the selection; the filter changes meanwhile. What the search leaves out stays in
-    // the table.
+    // Each update makes a row leave the selection, and the filter object is changed meanwhile. Fields that the search
+    // doesn't read keep their values in the table.
     Ref<ICursor> update;
     const Ref<IQueryFilter> filter = newQueryFilter("Status = 0", "ORDER BY Name DESC", "Name, Status");
     ASSERT_EQ(table->Update(filter.get(), update.out()), S_OK);
@@ -146,14 +146,14 @@ TEST(TableObjects, KnowWhatFieldsOthersAddOrTakeBack) {
     EXPECT_EQ(stone(table.get(), "a", 1)->Store(), S_OK);
     first.addField(later);
     EXPECT_GE(tableBehind(table.get()).schema().find("Later"), 0);
-    EXPECT_THROW(second.addField(later), Failure);  // as it is there, whoever added it
+    EXPECT_THROW(second.addField(later), Failure);  // the field exists already, though another object has added it
     const Ref<IRow> row = stone(table.get(), "b", 1);
     EXPECT_EQ(row->put_Value(6, Variant(7).get()), S_OK);
     EXPECT_EQ(row->Store(), S_OK);
     EXPECT_EQ(first.count({.where = "Later = 7"}), 1);
 }
 
-// Longer names first; the next field is only asked when this one settles nothing.
+// A host's comparison: longer names come first, and equal lengths are decided by the next field.
 class ByLength final : public Object<ByLength, ITableSortCallBack> {
 public:
     HRESULT Compare(VARIANT a, VARIANT b, int32_t, int32_t place, int32_t* result) override {
@@ -246,7 +246,7 @@ TEST(TableObjects, AreSharedWithinAThread) {
     std::filesystem::remove_all(folder);
 }
 
-// Two who hold the same row each write what they put in. Other programs give a row the number 0.
+// Two objects for the same row each write only the fields that were set. Row ids of other programs may be 0.
 TEST(TableObjects, WriteOnlyWhatWasPutIn) {
     char pattern[] = "/tmp/vexa-tables-XXXXXX";
     const std::string folder = mkdtemp(pattern), path = folder + "/zero.gpkg";
@@ -373,7 +373,7 @@ TEST(TableObjects, KeepFoldersOfShapefiles) {
     row->put_Value(2, Variant(20).get());
     ASSERT_EQ(row->Store(), S_OK);
 
-    // The files have closed the gap: what was row 3 is their second, and the last one is as it was.
+    // The files have removed the deleted record: row 3 is now the second, and the last row is unchanged.
     ASSERT_EQ(workspace->OpenTable(Bstr("AdjustedPositions"), table.out()), S_OK);
     ASSERT_TRUE(table.query<IFeatureClass>());
     int64_t count = 0;
@@ -421,7 +421,7 @@ TEST(TableObjects, RefuseStoredFieldsWithAnEmptyPlace) {
     const auto* id = reinterpret_cast<const uint8_t*>(&classes::Field);
     const auto found = std::search(record.begin(), record.end(), id, id + sizeof(Guid));
     ASSERT_NE(found, record.end());
-    std::fill_n(found, sizeof(Guid), uint8_t{0});  // no object
+    std::fill_n(found, sizeof(Guid), uint8_t{0});  // a null object
     EXPECT_FALSE(fromRecord(record));
 }
 
@@ -509,7 +509,7 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
     update = nullptr;
     EXPECT_TRUE(failed(workspace->DeleteTable(Bstr("ground.tif.vat")))) << "nothing brings it back";
 
-    // dBASE has no room for the number, which only the rows tell.
+    // dBASE files have no type for large integers; they are recognised by the values in the rows.
     const auto large = create<IFieldsEdit>(classes::Fields);
     large->AddField(field("Large", FieldBigInteger).get());
     ASSERT_EQ(workspaceAt("")->CreateTable(Bstr("large"), large.get(), table.out()), S_OK);

@@ -1,5 +1,5 @@
-// What stands in a raster field: bytes in the table, and for hosts an object that reads and writes them. Its class belongs
-// to whoever knows rasters (platform/mosaic); tables only pass the bytes.
+// The value of a raster field: bytes in the table, and for hosts an object that reads and writes them. Tables only
+// store the bytes; the object's class is in platform/mosaic.
 #pragma once
 
 #include <vexa/ref.h>
@@ -11,7 +11,8 @@ namespace vexa {
 
 struct IKeptInRow : IUnknown {
     static constexpr Guid iid{"2B8E3C57-7E0A-4D52-9C1F-64A0D3B58E19"};
-    virtual void read(const Ref<IRow>& row, int32_t field, const Blob& bytes) = 0;  // the row that it came from
+    // `row` is the row that the bytes were read from.
+    virtual void read(const Ref<IRow>& row, int32_t field, const Blob& bytes) = 0;
     virtual Blob bytes() = 0;
 };
 

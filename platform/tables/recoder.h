@@ -1,4 +1,4 @@
-// Texts from one code page to another.
+// Converts texts between code pages.
 #pragma once
 
 #include "platform/com/error.h"
@@ -28,8 +28,8 @@ public:
     Recoder(const Recoder&) = delete;
     Recoder& operator=(const Recoder&) = delete;
 
-    // False, and the text as it was, when it has letters that the other page lacks. What needs more than `most` bytes
-    // is cut, never inside a character; of one that was cut inside, the rest goes.
+    // Converts a text. False, with the text unchanged, when the target code page lacks some of its characters. Results
+    // of more than `most` bytes are cut between characters; an incomplete character at the end of the input is dropped.
     bool convert(std::string& text, size_t most = std::string::npos) const {
         if (plain_) {
             if (most >= text.size()) return true;

@@ -1,4 +1,4 @@
-// A table of its own in memory that travels as one object, with all its rows.
+// A table in memory that is stored and copied as one object with all its rows.
 #include "platform/core/persisted.h"
 #include "platform/tables/gpkg_shape.h"
 #include "platform/tables/objects.h"
@@ -6,7 +6,7 @@
 namespace vexa {
 namespace {
 
-// Copies are tables of their own.
+// Copying creates an independent table.
 struct Records {
     std::optional<Table> table;
 
@@ -16,7 +16,8 @@ struct Records {
     Records(const Records& other) {
         if (!other.table) return;
         start(other.table->schema());
-        Transaction all(table->database());  // together they get their index much faster
+        // Inserting all rows in one transaction makes the spatial index much faster.
+        Transaction all(table->database());
         Cursor rows = other.table->search();
         for (Row row; rows.next(row);) table->insert(row);
         all.commit();

@@ -1,4 +1,5 @@
-// A database goes with all that SQLite keeps beside it: whoever made a new one in its place would find the rows of the old in it.
+// Removes a database with its journal files. If these stayed, SQLite would apply them to a new database of the same
+// name, and old rows would reappear.
 #pragma once
 
 #include "platform/core/file.h"

@@ -153,7 +153,7 @@ int64_t RowObject::insertInto(Table& target) const {
     return target.insert(fresh, places);
 }
 
-// Only what was put in: the rest may have been changed by another since, or left out of the search.
+// Writes only the fields that were set. Others may have been changed by somebody else, or not been read by the search.
 void RowObject::update(Table& target) {
     checkTable(target);
     target.update(row_, putPlaces());
@@ -187,7 +187,7 @@ public:
         return guarded([&] {
             if (!row_ || row_->references() > 1) row_ = make<RowObject>(home_);
             if (!row_->fill(rows_)) {
-                if (changes_) table_.database().keep();  // here an error is heard; at the release it isn't
+                if (changes_) table_.database().keep();  // errors can still be reported here, but not at the release
                 return S_FALSE;
             }
             last_ = row_->row().id;
@@ -216,7 +216,7 @@ public:
     }
 
 protected:
-    // Few flush, and some stop midway.
+    // Writes changes of callers that don't call Flush, or stop before the end.
     void lastRelease() override {
         if (changes_) guarded([&] { table_.database().keep(); });
     }

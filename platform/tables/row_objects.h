@@ -1,4 +1,4 @@
-// Rows and cursors as hosts hold them.
+// The row and cursor objects that hosts use.
 #pragma once
 
 #include <vexa/mosaic.h>
@@ -11,12 +11,13 @@
 #pragma GCC visibility push(hidden)
 namespace vexa {
 
-// What all rows of a table or a cursor share.
+// State shared by all rows of a table or a cursor.
 struct RowHome {
     RowHome(const Table& table, const Ref<IFeatureWorkspace>& workspace, const Ref<ISpatialReference>& output = {});
     Table table;
     Ref<IFeatureWorkspace> workspace;
-    Ref<ISpatialReference> reference, output;  // of the table; in which shapes are given, if another
+    // The table's reference; the one that shapes are returned in, if different.
+    Ref<ISpatialReference> reference, output;
 };
 
 class RowObject final : public Object<RowObject, IFeature, IRow64, IRasterCatalogItem> {
@@ -36,11 +37,11 @@ public:
     HRESULT putref_Shape(IGeometry* shape) override;
     HRESULT get_RasterDataset(IRasterDataset** dataset) override;
 
-    bool fill(Cursor& cursor);  // with the next row; false at the end
+    bool fill(Cursor& cursor);  // reads the next row; false at the end
     int64_t insertInto(Table& table) const;
     void update(Table& table);
     const Row& row() const { return row_; }
-    std::vector<int> putPlaces() const;  // of the fields that got a value since the row was read or stored
+    std::vector<int> putPlaces() const;  // indices of fields that were set since the row was read or stored
     void checkTable(const Table& other) const;
 
 protected:
@@ -53,11 +54,11 @@ private:
 
     const std::shared_ptr<const RowHome> home_;
     Row row_;
-    std::vector<char> put_;  // for each field, and the shape at the end, whether it was put in
+    std::vector<char> put_;  // for each field, and for the shape at the end, whether it was set
     bool isStored_ = false, isRead_ = false;
 };
 
-// As hosts count: behind the id and the shape. -1 when there is none.
+// The index of the raster field as hosts count fields: after the id and the shape. -1 when there is none.
 inline int32_t rasterFieldIndex(const TableSchema& schema) {
     const int place = schema.findRaster();
     return place < 0 ? -1 : place + 1 + (schema.shape != ShapeKind::none);

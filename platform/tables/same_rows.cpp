@@ -7,10 +7,12 @@
 namespace vexa {
 namespace {
 
-// Of the rows with the same mark as many as stand in one order. `surely`: only such as all are still there.
+// Pairs rows with equal hashes so that their order is the same before and now, and as many as possible are paired. This
+// is the longest increasing subsequence, found by patience sorting. `surely`: uses only hashes that are equally
+// frequent before and now, so none of their rows was deleted.
 std::vector<size_t> alikeInOrder(std::span<const RowMarks> before, std::span<const RowMarks> now, size_t mark,
                                  bool surely) {
-    // Where a mark comes more than once, its rows are taken one after the other.
+    // Rows with the same hash are paired in their order.
     struct Alike {
         size_t next = newRow, before = 0, now = 0;
     };
@@ -27,7 +29,8 @@ std::vector<size_t> alikeInOrder(std::span<const RowMarks> before, std::span<con
         if (Alike& same = known[now[i][mark]]; same.next != newRow && (!surely || same.before == same.now))
             alike[i] = std::exchange(same.next, following[same.next]);
 
-    std::vector<size_t> ends;  // for each length, the last row of the sequence that ends earliest before
+    // For each length of a subsequence, its last row, chosen to have the smallest index before.
+    std::vector<size_t> ends;
     std::vector<size_t> previous(now.size(), newRow), places(now.size(), newRow);
     for (size_t i = 0; i < now.size(); ++i) {
         if (alike[i] == newRow) continue;
@@ -40,7 +43,8 @@ std::vector<size_t> alikeInOrder(std::span<const RowMarks> before, std::span<con
     return places;
 }
 
-// With each step by less: first by what surely stayed, or a deleted row would be taken for one like it further on.
+// Pairs rows in steps of decreasing certainty, each between the pairs found so far. The most certain pairs come first,
+// since otherwise a deleted row could be mistaken for a similar one further on.
 std::vector<size_t> placesBefore(std::span<const RowMarks> before, std::span<const RowMarks> now, size_t step,
                                  bool isEnd) {
     std::vector<size_t> places(now.size(), newRow);
@@ -50,7 +54,7 @@ std::vector<size_t> placesBefore(std::span<const RowMarks> before, std::span<con
         return places;
     }
     places = alikeInOrder(before, now, step / 2, step % 2 == 0);
-    size_t from = 0, fromBefore = 0;  // of the rows since the last one that was found
+    size_t from = 0, fromBefore = 0;  // start of the unpaired rows since the last pair
     for (size_t i = 0; i <= now.size(); ++i) {
         if (i < now.size() && places[i] == newRow) continue;
         const size_t end = i < now.size() ? places[i] : before.size();

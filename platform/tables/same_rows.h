@@ -1,5 +1,5 @@
-// Finds rows again in a file that others have changed. Those that were deleted are gone and the others have moved up, in
-// their order; new ones stand at the end.
+// Matches rows of a file before and after changes by others, when rows have no stable ids. Deleted rows are missing,
+// the remaining ones have moved up in the same order, and new rows are at the end.
 #pragma once
 
 #include <array>
@@ -9,11 +9,12 @@
 
 namespace vexa {
 
-// Tells a row by what it holds: all of it first, then what is seldom changed. Several may have the same.
+// Hash values that identify a row: of the whole row, and of the part that seldom changes. Several rows may have the
+// same.
 using RowMarks = std::array<size_t, 2>;
 
-// For each row of now its place before, or `newRow`. As many changed rows as there were between two that are known are taken
-// for the same ones.
+// For each present row the index that it had before, or `newRow`. If there are equally many unknown rows between two
+// matched ones as before, they are taken for the same rows with changed values.
 inline constexpr size_t newRow = static_cast<size_t>(-1);
 std::vector<size_t> placesBefore(std::span<const RowMarks> before, std::span<const RowMarks> now);
 

@@ -6,7 +6,7 @@
 
 namespace vexa {
 
-// Rows as letters: all of a row, then what is seldom changed of it.
+// Each row is two letters: the upper-case one stands for the part that seldom changes.
 TEST(SameRows, AreFoundWhereOthersHaveChangedSome) {
     struct Case {
         std::string before, now;
@@ -14,9 +14,9 @@ TEST(SameRows, AreFoundWhereOthersHaveChangedSome) {
     };
     const Case cases[] = {
         {"Aa Bb Cc Dd", "Aa Cc Dd Ee", {0, 2, 3, newRow}},
-        {"Aa Bb Cc Dd", "Aa Xb Dd", {0, 1, 3}},          // B was changed, C deleted
-        {"Aa Bb Cc", "Aa Xx Cc Yy", {0, 1, 2, newRow}},  // all of B was changed
-        {"Aa Xx Bb Xx", "Bb Xx", {2, 3}},                // rows alike stand before and behind the others
+        {"Aa Bb Cc Dd", "Aa Xb Dd", {0, 1, 3}},          // B was changed, C was deleted
+        {"Aa Bb Cc", "Aa Xx Cc Yy", {0, 1, 2, newRow}},  // both parts of B were changed
+        {"Aa Xx Bb Xx", "Bb Xx", {2, 3}},                // equal rows before and after the others
         {"Xx Xx Xx Aa Xx", "Xx Aa Xx Xx", {0, 3, 4, newRow}},
     };
     for (const Case& one : cases) {

@@ -1,4 +1,5 @@
-// Selected rows of any table, also of one that a host brings: the ids are kept here, the table does the searching.
+// A selection of rows in any table, including tables of a host's own class. The ids are stored here, and the table does
+// the searching.
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/tables/objects.h"
@@ -25,7 +26,8 @@ public:
         if (!table_) return E_PENDING;
         return guarded([&] {
             const std::vector<int64_t> ids = idsOf(ids_.get());
-            // Some tables take a filter with no ids for one that asks for all.
+            // Some tables take a filter with an empty list of ids for one that selects all rows, so an empty selection
+            // is read by its ids.
             return ids.empty() ? table_->GetRows(Variant(ids), cursor)
                                : table_->Search(filterWithin(filter, ids).get(), cursor);
         });

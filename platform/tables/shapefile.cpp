@@ -20,14 +20,14 @@ namespace fs = std::filesystem;
 namespace {
 
 GDALDriver* driver() {
-    RegisterOGRShape();  // once is enough, more do no harm
+    RegisterOGRShape();  // repeated registration does no harm
     return GetGDALDriverManager()->GetDriverByName("ESRI Shapefile");
 }
 
-// What GDAL complains of between its making and `check` is raised.
-class Complaints {
+// Raises GDAL errors that were reported between the construction and `check`.
+class GdalErrorCheck {
 public:
-    Complaints() { CPLErrorReset(); }
+    GdalErrorCheck() { CPLErrorReset(); }
     void check(const std::string& path, bool isWell = true) const {
         const std::string text = CPLGetLastErrorMsg();
         if (isWell && CPLGetLastErrorType() < CE_Failure) return;
@@ -41,14 +41,14 @@ private:
 GDALDatasetUniquePtr open(const std::string& path, unsigned access) {
     driver();
     const char* const drivers[] = {"ESRI Shapefile", nullptr};
-    const Complaints complaints;
+    const GdalErrorCheck complaints;
     GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_VECTOR | access, drivers));
     complaints.check(path, file && file->GetLayerCount() == 1);
     return file;
 }
 
 void close(GDALDatasetUniquePtr file, const std::string& path) {
-    const Complaints complaints;
+    const GdalErrorCheck complaints;
     file->FlushCache(true);
     file.reset();
     complaints.check(path);
@@ -128,21 +128,21 @@ size_t markOf(const Shape& shape) {
     return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
 }
 
-// A row as the table and the file had it when they last met, and the record that it stands in: those that were added may
-// not follow the ones that were read. Others may have changed the record since.
-struct Met {
+// The last state in which a row was the same in the table and the file, and the number of its record. New rows may be
+// in records out of order, and others may have changed the record since.
+struct SyncedRow {
     GIntBig record = 0;
     std::vector<Value> values;
     size_t shape = 0;
 
-    Met(GIntBig record, const Row& row) : record(record), values(row.values), shape(markOf(row.shape)) {}
+    SyncedRow(GIntBig record, const Row& row) : record(record), values(row.values), shape(markOf(row.shape)) {}
     RowMarks marks() const {
         size_t all = shape;
         for (const Value& value : values) all = all * 31 + std::hash<std::string>()(textOf(value));
         return {all, shape == markOf({}) ? all : shape};
     }
 };
-using Records = std::map<int64_t, Met>;  // by the row's id
+using Records = std::map<int64_t, SyncedRow>;  // by row id
 
 struct Column {
     explicit Column(const OGRFieldDefn& field)
@@ -151,7 +151,8 @@ struct Column {
           decimals(field.GetPrecision()) {}
     bool operator==(const Column& other) const { return name == other.name; }
 
-    // GDAL writes all numbers of a row anew, and cuts those that are too long: that may cost decimals, and nothing more.
+    // GDAL rewrites all numbers of a row and cuts those that are too long. Losing decimals is acceptable, losing digits
+    // before the point isn't.
     void check(double number) const {
         const std::string text = CPLSPrintf("%.*f", decimals, number);
         if (width > 0 && std::min(text.find('.'), text.size()) > static_cast<size_t>(width))
@@ -159,7 +160,7 @@ struct Column {
     }
 
     std::string name;
-    int width, decimals;  // of real numbers; others have all the room that they need
+    int width, decimals;  // for reals; columns of other types are wide enough
 };
 
 std::vector<Column> columnsOf(OGRLayer& layer) {
@@ -171,9 +172,10 @@ std::vector<Column> columnsOf(OGRLayer& layer) {
 
 struct OpenFile {
     const std::string path;
-    std::vector<Column> columns;  // whose values the table has
+    std::vector<Column> columns;  // the columns that the table has
     Records records;
-    std::vector<FileStamp> stamps;  // when the table had all that the file has; none: others have changed it since
+    // State of the files when the table last matched them; empty after changes by others.
+    std::vector<FileStamp> stamps;
 
     std::vector<FileStamp> stampsNow() const { return {stampOf(path), stampOf(partOf(path, ".dbf"))}; }
     [[noreturn]] void failForColumns() const {
@@ -183,22 +185,22 @@ struct OpenFile {
         const std::vector<Column> now = columnsOf(layer);
         if (now.size() < columns.size() || !std::equal(columns.begin(), columns.end(), now.begin())) failForColumns();
     }
-    std::vector<std::pair<int64_t, Met>> findAgain(OGRLayer& layer);
+    std::vector<std::pair<int64_t, SyncedRow>> matchRecords(OGRLayer& layer);
     void check(int64_t row, size_t field, const Value& value) const;
     void renew(Table table);
     void keep(const Table& table, const std::set<int64_t>& rows);
 };
 
-// The record of each row, after others have changed the file. Rows that they have deleted are forgotten; those that they have
-// changed or added come back as they are now, the new ones with the id 0.
-std::vector<std::pair<int64_t, Met>> OpenFile::findAgain(OGRLayer& layer) {
-    std::vector<std::pair<int64_t, Met>> before(records.begin(), records.end()), news;
+// Finds the record of each row after others have changed the file, and forgets rows that they have deleted. Returns the
+// rows that they have changed or added; new ones have the id 0.
+std::vector<std::pair<int64_t, SyncedRow>> OpenFile::matchRecords(OGRLayer& layer) {
+    std::vector<std::pair<int64_t, SyncedRow>> before(records.begin(), records.end()), news;
     std::ranges::sort(before, {}, [](const auto& one) { return one.second.record; });
-    std::vector<Met> now;
+    std::vector<SyncedRow> now;
     for (const auto& feature : layer) now.emplace_back(feature->GetFID(), rowOf(*feature, columns.size()));
     std::vector<RowMarks> marks, marksNow;
     for (const auto& one : before) marks.push_back(one.second.marks());
-    for (const Met& one : now) marksNow.push_back(one.marks());
+    for (const SyncedRow& one : now) marksNow.push_back(one.marks());
     const std::vector<size_t> places = placesBefore(marks, marksNow);
     records.clear();
     for (size_t i = 0; i < now.size(); ++i) {
@@ -213,19 +215,20 @@ std::vector<std::pair<int64_t, Met>> OpenFile::findAgain(OGRLayer& layer) {
 void OpenFile::check(int64_t row, size_t field, const Value& value) const {
     if (field >= columns.size() || columns[field].width == 0 || !isNumber(value)) return;
     const auto known = records.find(row);
-    // Rows that were read before the field was added have no value for it.
+    // Unchanged values needn't fit, because they aren't written. Rows that were read before the field was added have no
+    // value for it.
     const bool stays =
         known != records.end() && field < known->second.values.size() && known->second.values[field] == value;
     if (!stays) columns[field].check(numberOf(value));
 }
 
-// What wasn't changed in the table stays as the file has it.
-void put(OGRFeature& feature, const Row& row, const Met* met) {
+// Writes only values that were changed in the table; the file keeps the others.
+void put(OGRFeature& feature, const Row& row, const SyncedRow* synced) {
     for (size_t at = 0; at < row.values.size(); ++at) {
         const auto i = static_cast<int>(at);
         const Value& value = row.values[at];
-        if (met && at < met->values.size() && value == met->values[at]) continue;
-        if (value == valueOf(feature, i)) continue;  // keeps its text as it is
+        if (synced && at < synced->values.size() && value == synced->values[at]) continue;
+        if (value == valueOf(feature, i)) continue;  // keeps the number's text in the file
         if (isNull(value)) feature.SetFieldNull(i);
         else if (const auto* whole = std::get_if<int64_t>(&value)) feature.SetField(i, GIntBig{*whole});
         else if (const auto* real = std::get_if<double>(&value)) feature.SetField(i, *real);
@@ -234,7 +237,7 @@ void put(OGRFeature& feature, const Row& row, const Met* met) {
     for (int i = 0; i < feature.GetFieldCount(); ++i)
         if (feature.GetFieldDefnRef(i)->GetType() == OFTReal && feature.IsFieldSetAndNotNull(i))
             Column(*feature.GetFieldDefnRef(i)).check(feature.GetFieldAsDouble(i));
-    if ((met && markOf(row.shape) == met->shape) || row.shape == shapeOf(feature.GetGeometryRef())) return;
+    if ((synced && markOf(row.shape) == synced->shape) || row.shape == shapeOf(feature.GetGeometryRef())) return;
     OGRGeometry* geometry = nullptr;
     if (!row.shape.isEmpty()) {
         const std::vector<uint8_t> bytes = toWkb(row.shape);
@@ -245,7 +248,7 @@ void put(OGRFeature& feature, const Row& row, const Met* met) {
     feature.SetGeometryDirectly(geometry);
 }
 
-// Brings the table to what others have made of the file.
+// Updates the table with changes that others have made to the file.
 void OpenFile::renew(Table table) {
     if (stampsNow() == stamps) return;
     const ShapefileLock lock(path, LockedFile::read);
@@ -253,26 +256,26 @@ void OpenFile::renew(Table table) {
     const GDALDatasetUniquePtr file = open(path, GDAL_OF_READONLY);
     OGRLayer& layer = *file->GetLayer(0);
     checkColumns(layer);
-    const Complaints complaints;
-    auto news = findAgain(layer);
+    const GdalErrorCheck complaints;
+    auto news = matchRecords(layer);
     Transaction all(table.database());
     for (const int64_t id : table.idsOf({}))
         if (!records.contains(id)) table.remove(id);
-    for (auto& [id, met] : news) {
-        const OGRFeatureUniquePtr feature(layer.GetFeature(met.record));
+    for (auto& [id, synced] : news) {
+        const OGRFeatureUniquePtr feature(layer.GetFeature(synced.record));
         complaints.check(path, feature != nullptr);
         Row row = rowOf(*feature, columns.size());
         row.id = id;
         if (id) table.update(row);
         else id = table.insert(row);
-        records.insert_or_assign(id, std::move(met));
+        records.insert_or_assign(id, std::move(synced));
     }
     all.commit();
     stamps = now;
 }
 
-// Whether rows, or the names of new fields, have letters that the code page of the attributes lacks: GDAL would write "?".
-bool lacksLetters(OGRLayer& layer, const Table& table, const std::set<int64_t>& rows, size_t oldFields) {
+// Whether rows or names of new fields have characters that the file's code page lacks. GDAL would replace them by "?".
+bool exceedsCodePage(OGRLayer& layer, const Table& table, const std::set<int64_t>& rows, size_t oldFields) {
     const char* const page = layer.GetMetadataItem("SOURCE_ENCODING", "SHAPEFILE");
     const Recoder way(Recoder::utf8, page && *page ? page : Recoder::utf8);
     const auto lacks = [&](std::string text) { return !way.convert(text); };
@@ -296,7 +299,7 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
     reserveRoom(path, shapes);
     reserveRoom(partOf(path, ".shx"), 8 * rows.size());
     GDALDatasetUniquePtr file = open(path, GDAL_OF_UPDATE);
-    if (lacksLetters(*file->GetLayer(0), table, rows, columns.size())) {
+    if (exceedsCodePage(*file->GetLayer(0), table, rows, columns.size())) {
         file.reset();
         recodeDbf(partOf(path, ".dbf"));
         file = open(path, GDAL_OF_UPDATE);
@@ -304,7 +307,7 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
     OGRLayer& layer = *file->GetLayer(0);
     checkColumns(layer);
     if (!isOurs) {
-        findAgain(layer);
+        matchRecords(layer);
         stamps.clear();
     }
     const std::vector<Field>& fields = table.schema().fields;
@@ -313,7 +316,7 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
         width += static_cast<size_t>(layer.GetLayerDefn()->GetFieldDefn(i)->GetWidth());
     const size_t added = 254 * (fields.size() - columns.size());
     reserveRoom(partOf(path, ".dbf"), (width + added) * rows.size() + added * records.size());
-    if (deletes) {  // they are packed into copies then
+    if (deletes) {  // GDAL then packs the files into copies
         size_t size = 1 << 16;
         for (const char* part : {".shp", ".shx", ".dbf"}) size += stampOf(partOf(path, part)).size;
         checkRoomBeside(path, size);
@@ -324,43 +327,43 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
         const std::string name = names.take(fields[i].name);
         if (i < columns.size()) continue;
         if (i < there.size() && there[i].name != name) failForColumns();
-        if (i < there.size()) continue;  // since a change that failed later
-        const Complaints complaints;
+        if (i < there.size()) continue;  // was added by an earlier `keep` that failed later
+        const GdalErrorCheck complaints;
         const auto definition = definitionOf(fields[i], name);
         complaints.check(path, layer.CreateField(definition.get()) == OGRERR_NONE);
     }
     std::set<GIntBig> gone;
-    Records changed;  // what fails hasn't met, and is written the next time
+    Records changed;  // rows that fail aren't recorded, and are written again next time
     for (const int64_t id : rows) {
         const auto known = records.find(id);
-        const Met* const met = known == records.end() ? nullptr : &known->second;
+        const SyncedRow* const synced = known == records.end() ? nullptr : &known->second;
         const std::optional<Row> row = table.get(id);
-        const Complaints complaints;
+        const GdalErrorCheck complaints;
         if (!row) {
-            if (!met) continue;  // came and went
-            complaints.check(path, layer.DeleteFeature(met->record) == OGRERR_NONE);
-            gone.insert(met->record);
+            if (!synced) continue;  // added and removed since the last `keep`
+            complaints.check(path, layer.DeleteFeature(synced->record) == OGRERR_NONE);
+            gone.insert(synced->record);
             continue;
         }
-        const OGRFeatureUniquePtr feature(met ? layer.GetFeature(met->record)
-                                              : OGRFeature::CreateFeature(layer.GetLayerDefn()));
+        const OGRFeatureUniquePtr feature(synced ? layer.GetFeature(synced->record)
+                                                 : OGRFeature::CreateFeature(layer.GetLayerDefn()));
         complaints.check(path, feature != nullptr);
-        put(*feature, *row, met);
-        complaints.check(path,
-                         (met ? layer.SetFeature(feature.get()) : layer.CreateFeature(feature.get())) == OGRERR_NONE);
-        changed.emplace(id, Met(feature->GetFID(), *row));
+        put(*feature, *row, synced);
+        complaints.check(
+            path, (synced ? layer.SetFeature(feature.get()) : layer.CreateFeature(feature.get())) == OGRERR_NONE);
+        changed.emplace(id, SyncedRow(feature->GetFID(), *row));
     }
     columns = columnsOf(layer);
     columns.erase(columns.begin() + static_cast<ptrdiff_t>(fields.size()),
-                  columns.end());  // others may have added more
+                  columns.end());  // others may have added more columns
     close(std::move(file), path);
     if (isOurs) stamps = stampsNow();
-    for (auto& [id, met] : changed) records.insert_or_assign(id, std::move(met));
+    for (auto& [id, synced] : changed) records.insert_or_assign(id, std::move(synced));
     if (gone.empty()) return;
     std::erase_if(records, [&](const auto& one) { return gone.contains(one.second.record); });
-    // The files have closed all gaps, also those that others had left.
+    // Packing has removed the gaps of all deleted records, including those of others, so records are numbered anew.
     std::vector<GIntBig*> places;
-    for (auto& [id, met] : records) places.push_back(&met.record);
+    for (auto& [id, synced] : records) places.push_back(&synced.record);
     std::ranges::sort(places, {}, [](const GIntBig* place) { return *place; });
     for (size_t i = 0; i < places.size(); ++i) *places[i] = static_cast<GIntBig>(i);
 }
@@ -369,12 +372,13 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
 
 void createShapefile(const std::string& path, const TableSchema& schema) {
     FieldNames names(longestDbfName);
-    std::vector<std::unique_ptr<OGRFieldDefn>> fields;  // refused ones leave no files behind
+    // The fields are created before the file, so that invalid ones leave no files behind.
+    std::vector<std::unique_ptr<OGRFieldDefn>> fields;
     for (const Field& field : schema.fields) fields.push_back(definitionOf(field, names.take(field.name)));
     checkRoomBeside(path, 1 << 16);
-    const Complaints complaints;
+    const GdalErrorCheck complaints;
     const auto made = [&](const char* extension) { return fs::path(path).replace_extension(extension).string(); };
-    replaceFile(made(".cpg"), "UTF-8");  // GDAL crashes when it can't make it
+    replaceFile(made(".cpg"), "UTF-8");  // created before GDAL does so, as GDAL crashes when it can't
     GDALDatasetUniquePtr file(driver()->Create(made(".shp").c_str(), 0, 0, 0, GDT_Unknown, nullptr));
     complaints.check(path, file != nullptr);
     OGRwkbGeometryType type = wkbNone;
@@ -386,7 +390,7 @@ void createShapefile(const std::string& path, const TableSchema& schema) {
     complaints.check(path, layer != nullptr);
     for (const auto& field : fields) complaints.check(path, layer->CreateField(field.get()) == OGRERR_NONE);
     close(std::move(file), path);
-    for (const char* part : {".cpg", ".dbf", ".shx", ".shp"})  // GDAL's names have small letters
+    for (const char* part : {".cpg", ".dbf", ".shx", ".shp"})  // GDAL creates lower-case extensions
         if (made(part) != partOf(path, part)) renameFile(made(part), partOf(path, part));
     if (schema.reference.isKnown()) replaceFile(partOf(path, ".prj"), schema.reference.prjText());
 }
@@ -398,13 +402,13 @@ Table openShapefile(const std::string& path, std::span<const Field> fields) {
     TableSchema schema;
     for (const Kind& kind : kinds)
         if (kind.type == wkbFlatten(layer.GetGeomType())) schema.shape = kind.shape;
-    const bool hasPatches = layer.GetGeomType() == wkbUnknown;  // surfaces in space, such as buildings
+    const bool hasPatches = layer.GetGeomType() == wkbUnknown;  // 3D surfaces, such as buildings
     if (hasPatches) schema.shape = ShapeKind::polygon;
     schema.hasZ = hasPatches || wkbHasZ(layer.GetGeomType());
     std::string reference;
     for (const char* end : {".prj", ".PRJ"})
         if (reference.empty()) readFileIfThere(fs::path(path).replace_extension(end).string(), reference);
-    if (reference.starts_with("\xEF\xBB\xBF")) reference.erase(0, 3);  // editors put a mark before it
+    if (reference.starts_with("\xEF\xBB\xBF")) reference.erase(0, 3);  // some editors write a byte order mark
     if (!reference.empty()) schema.reference = SpatialReference::fromText(reference);
     FieldNames names;
     for (int i = 0; i < layer.GetLayerDefn()->GetFieldCount(); ++i) {
@@ -419,17 +423,17 @@ Table openShapefile(const std::string& path, std::span<const Field> fields) {
     known->stamps = known->stampsNow();
     {
         Transaction all(base);
-        const Complaints complaints;
+        const GdalErrorCheck complaints;
         for (const auto& feature : layer) {
             Row row = rowOf(*feature, schema.fields.size());
             row.id = feature->GetFID() + 1;
             table.insert(row);
-            known->records.emplace(row.id, Met(feature->GetFID(), row));
+            known->records.emplace(row.id, SyncedRow(feature->GetFID(), row));
         }
         complaints.check(path);
         all.commit();
     }
-    // The connection holds the ways, so they must not hold the connection.
+    // The functions are owned by the connection, so they must not own it: a cycle would never be freed.
     base.keepBy([known, name = table.name()](const Database& own,
                                              const std::set<int64_t>& rows) { known->keep(own.table(name), rows); },
                 [known, name = table.name()](const Database& own) { known->renew(own.table(name)); },
@@ -443,7 +447,8 @@ void checkShapefile(const std::string& path) {
 }
 
 void removeShapefile(const std::string& path) {
-    // GDAL would leave those whose names have capitals, and call it a success.
+    // GDAL doesn't delete files with upper-case extensions, and reports success nevertheless. So all files are removed
+    // here.
     for (const char* part : {".shp", ".shx", ".dbf", ".cpg", ".prj", ".qpj", ".qix", ".idm", ".ind", ".sbn", ".sbx"})
         removeFile(partOf(path, part));
 }

@@ -1,15 +1,15 @@
-// Shapefiles, read and written by GDAL: read whole into a table in memory; its database's `keep` brings the rows that have
-// changed into the files. Row n is the record n - 1. Fields are those of dBASE files (dbf.h).
+// Shapefiles, read and written by GDAL. A file is read into a table in memory, whose database's `keep` writes changed
+// rows to the files. Row n is record n - 1. Fields have the limits of dBASE files (dbf.h).
 #pragma once
 
 #include "platform/tables/table.h"
 
 namespace vexa {
 
-void createShapefile(const std::string& path, const TableSchema& schema);  // path: that of the .shp file
-// The file's names are short: who has just made it may go on with those that `fields` have.
+void createShapefile(const std::string& path, const TableSchema& schema);  // `path` is that of the .shp file
+// The file has short field names; `fields` gives the long ones to a caller who has just created the file.
 Table openShapefile(const std::string& path, std::span<const Field> fields = {});
-void checkShapefile(const std::string& path);   // raises for what is none; only its head is read
-void removeShapefile(const std::string& path);  // with all that stands beside it
+void checkShapefile(const std::string& path);   // raises when the file is no shapefile; reads only the header
+void removeShapefile(const std::string& path);  // with all files that belong to it
 
 }  // namespace vexa

@@ -13,13 +13,13 @@ namespace vexa {
 namespace fs = std::filesystem;
 namespace {
 
-// By the name that GDAL gives it.
+// The name that GDAL gives to a packed file.
 std::string packedPart(const std::string& path, const char* extension) {
     return fs::path(path).replace_extension().string() + "_packed" + extension;
 }
 
-// Whether packed files have begun to take the places of the old ones, and not all have done so. There may be a shapefile of
-// that name that has nothing to do with this one: it has other attributes, no fewer shapes, or a reference.
+// Whether a process was killed after some packed files had replaced the old ones, but not all. An unrelated shapefile
+// may have the name of the packed files: it has other attributes, at least as many shapes, or a reference.
 bool isHalfPacked(const std::string& path) {
     const bool dbfIsThere = fileExists(partOf(path, ".dbf")), dbfIsLeft = fileExists(packedPart(path, ".dbf"));
     const size_t index = stampOf(packedPart(path, ".shx")).size, oldIndex = stampOf(partOf(path, ".shx")).size;
@@ -56,7 +56,7 @@ std::string partOf(const std::string& path, const std::string& extension) {
 ShapefileLock::ShapefileLock(const std::string& path, LockedFile::Mode mode) {
     const fs::path folder = fs::path(path).parent_path();
     folder_ = HeldFile(::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    // One that may be entered but not listed can't be locked: there the lock of the file itself has to do.
+    // Folders without the right to read can't be locked. The lock of the file itself must then suffice.
     folder_.lock(mode == LockedFile::read ? LOCK_SH : LOCK_EX);
     if (isHalfPacked(path)) {
         folder_.lock(LOCK_EX);

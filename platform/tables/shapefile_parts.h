@@ -1,6 +1,5 @@
-// The files of a shapefile on the disk. GDAL changes them in place, and where rows are deleted it packs them into copies that
-// then take their places one after the other: the attributes, the shapes, their index. Here they get what keeps them whole
-// meanwhile.
+// Protects the files of a shapefile from damage while GDAL changes them. GDAL writes in place. When rows were deleted,
+// it packs the files into copies, which then replace the attributes, the shapes and the index one after the other.
 #pragma once
 
 #include "platform/tables/locked_file.h"
@@ -10,11 +9,11 @@
 
 namespace vexa {
 
-// In the letter case that the shapefile's own extension has.
+// The path of a part, in the same letter case as the shapefile's own extension.
 std::string partOf(const std::string& path, const std::string& extension);
 
-// Held by one who writes, or by many who read. Its folder is locked: the files themselves may be replaced under a lock. What a
-// killed process has left half packed is finished first.
+// Locks a shapefile for one writer or several readers. The lock is on the folder, since the files themselves may be
+// replaced. If a killed process has left the files half packed, the lock's constructor completes that.
 class ShapefileLock {
 public:
     ShapefileLock(const std::string& path, LockedFile::Mode mode);
@@ -22,11 +21,11 @@ public:
 
 private:
     HeldFile folder_;
-    std::optional<LockedFile> file_;  // where folders can't be locked
+    std::optional<LockedFile> file_;  // for folders that can't be locked
 };
 
-// Takes room on the disk for what a file will grow by: where GDAL runs out of it, nobody can read the shapefile any more.
+// Reserves disk space before a file grows: if GDAL ran out of space, the shapefile would be unreadable.
 void reserveRoom(const std::string& path, size_t more);
-void checkRoomBeside(const std::string& path, size_t size);  // for new files
+void checkRoomBeside(const std::string& path, size_t size);  // the same for new files
 
 }  // namespace vexa

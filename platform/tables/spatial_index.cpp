@@ -19,8 +19,8 @@ void put(Blob& bytes, uint64_t value, int size) {
     while (size-- > 0) bytes.push_back(static_cast<uint8_t>(value >> (8 * size)));
 }
 
-// A node as SQLite's R*Tree module stores it: the height of the tree, which only the root tells, the number of cells,
-// the cells, and zeros up to the size that all nodes have.
+// A node in the format of SQLite's R*Tree module: the height of the tree (in the root only), the number of cells, the
+// cells, and zeros up to the fixed node size.
 Blob nodeOf(std::span<const IndexEntry> cells, int height, size_t size) {
     Blob bytes;
     bytes.reserve(size);
@@ -34,9 +34,9 @@ Blob nodeOf(std::span<const IndexEntry> cells, int height, size_t size) {
     return bytes;
 }
 
-// Neighbours stand together afterwards: upright strips of about as many nodes as there are strips, each from below
-// upwards.
-void arrange(std::vector<IndexEntry>& entries, size_t each) {
+// Sorts entries by the Sort-Tile-Recursive method (Leutenegger et al. 1997): into vertical strips, and within each
+// strip from bottom to top. Neighbouring entries then share a node.
+void sortIntoTiles(std::vector<IndexEntry>& entries, size_t each) {
     const double nodes = std::ceil(static_cast<double>(entries.size()) / static_cast<double>(each));
     const size_t strip = static_cast<size_t>(std::ceil(std::sqrt(nodes))) * each;
     std::sort(entries.begin(), entries.end(),
@@ -47,7 +47,7 @@ void arrange(std::vector<IndexEntry>& entries, size_t each) {
                   [](const auto& a, const auto& b) { return a.yMin + a.yMax < b.yMin + b.yMax; });
 }
 
-// The whole tree, from the leaves to the root, which is node 1.
+// Builds the whole tree from the leaves up to the root, which is node 1.
 void buildTree(Connection& base, const std::string& index, std::vector<IndexEntry> entries) {
     const std::string nodes = quotedName(index + "_node");
     const size_t size = [&] {
@@ -55,7 +55,7 @@ void buildTree(Connection& base, const std::string& index, std::vector<IndexEntr
         root.next();
         return static_cast<size_t>(root.integer(0));
     }();
-    const size_t room = size > 4 ? (size - 4) / 24 : 0, each = room * 4 / 5;  // some room for rows that come later
+    const size_t room = size > 4 ? (size - 4) / 24 : 0, each = room * 4 / 5;  // leaves room for later insertions
     if (each < 2) fail(E_FAIL, "The spatial index " + index + " is damaged.");
     base.run("DELETE FROM " + nodes + " WHERE nodeno > 1");
     base.run("DELETE FROM " + quotedName(index + "_parent"));
@@ -63,7 +63,7 @@ void buildTree(Connection& base, const std::string& index, std::vector<IndexEntr
     int64_t next = 2;
     for (int height = 0;; ++height) {
         const bool isRoot = entries.size() <= room;
-        if (!isRoot) arrange(entries, each);
+        if (!isRoot) sortIntoTiles(entries, each);
         std::vector<IndexEntry> above;
         std::vector<std::pair<int64_t, int64_t>> homes;
         for (size_t begin = 0; begin < entries.size(); begin += isRoot ? room : each) {
@@ -89,7 +89,7 @@ void buildTree(Connection& base, const std::string& index, std::vector<IndexEntr
     }
 }
 
-// The tables behind an index are closed to all but this.
+// Temporarily permits writing to the tables behind a spatial index, which SQLite protects.
 struct Opened {
     explicit Opened(sqlite3* handle) : handle(handle) {
         sqlite3_db_config(handle, SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);

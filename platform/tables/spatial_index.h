@@ -1,5 +1,5 @@
-// Puts many extents into a spatial index at once. An index that is still empty gets its tree in one piece, which takes
-// a tenth of the time that SQLite needs for one after the other, and finds faster.
+// Adds many extents to a spatial index at once. For an empty index the whole tree is built in one go, which takes a
+// tenth of the time of single insertions and gives faster queries.
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -10,7 +10,7 @@ namespace vexa {
 
 class Connection;
 
-// As the index keeps them: numbers are rounded outwards.
+// An extent with 32-bit coordinates as the index stores it, rounded outwards.
 struct IndexEntry {
     IndexEntry(int64_t id, const Box2& box);
     int64_t id;

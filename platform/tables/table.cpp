@@ -14,7 +14,7 @@
 namespace vexa {
 namespace {
 
-// All columns in their order, with nothing in place of those that aren't wanted.
+// The columns to select, in their order, with NULL for unwanted ones.
 std::string columnList(const TableSchema& schema, const std::vector<int>& unwanted = {},
                        const std::string& table = {}) {
     const auto column = [&](int place, const std::string& name) {
@@ -36,7 +36,7 @@ std::string insertSql(const std::string& table, const TableSchema& schema, const
     return "INSERT INTO " + quotedName(table) + " (" + columns + ") VALUES (" + places + ")";
 }
 
-std::vector<int> placesBeside(const TableSchema& schema, std::string_view wanted) {
+std::vector<int> unwantedPlaces(const TableSchema& schema, std::string_view wanted) {
     std::vector<int> unwanted;
     if (wanted.find_first_not_of(' ') == std::string_view::npos || wanted.find('*') != std::string_view::npos)
         return unwanted;
@@ -63,9 +63,9 @@ void readRow(const Statement& statement, int column, const TableSchema& schema, 
     row.shape = schema.shape != ShapeKind::none ? unpackShape(statement.bytes(++column)) : Shape{};
 }
 
-constexpr size_t mostHeld = 4 << 20;  // extents: some 100 MB
+constexpr size_t mostHeld = 4 << 20;  // number of extents; they take about 100 MB
 constexpr size_t mostAhead = 1024, mostAheadBytes = 4 << 20;
-constexpr int64_t gone = std::numeric_limits<int64_t>::min();  // in place of the id of a row that isn't there
+constexpr int64_t gone = std::numeric_limits<int64_t>::min();  // marks a row that no longer exists
 
 size_t sizeOf(const Row& row) {
     size_t bytes = row.shape.points.size() * sizeof(Coord);
@@ -100,8 +100,8 @@ Value wholeNumber(const Value& value, const Field& field) {
     return whole;
 }
 
-// The value as the field keeps it.
-Value fitted(const Value& value, const Field& field) {
+// Converts a value to the type of the field.
+Value convertedTo(const Value& value, const Field& field) {
     if (isNull(value)) {
         if (!field.nullable) fail(E_INVALIDARG, "The field " + field.name + " needs a value.");
         return {};
@@ -161,7 +161,8 @@ void Table::checkWritable() const {
 }
 
 Cursor Table::search(const Query& query) const {
-    if (!query.orderBy.empty()) return rows(idsOf(query), query.fields);  // sorting whole rows would take memory
+    // Sorting ids takes less memory than sorting rows.
+    if (!query.orderBy.empty()) return rows(idsOf(query), query.fields);
     Cursor cursor = rows({}, query.fields);
     size_t bytes = 0;
     find(query, columnList(*schema_, cursor.unread_), [&](const Statement& row, int first) {
@@ -178,11 +179,11 @@ Cursor Table::search(const Query& query) const {
 Cursor Table::rows(std::vector<int64_t> ids, std::string_view fields) const {
     database().renew();
     Cursor cursor;
-    cursor.unread_ = placesBeside(*schema_, fields);
+    cursor.unread_ = unwantedPlaces(*schema_, fields);
     cursor.connection_ = connection_;
     cursor.sql_ = "SELECT " + columnList(*schema_, cursor.unread_, "t.") + " FROM json_each(?) AS wanted CROSS JOIN " +
                   rowsOf(name_, *schema_) + " AS t ON t." + quotedName(schema_->idName) +
-                  " = wanted.value";  // in the list's order
+                  " = wanted.value";  // keeps the order of the list
     cursor.schema_ = schema_;
     cursor.ids_ = std::move(ids);
     return cursor;
@@ -190,14 +191,14 @@ Cursor Table::rows(std::vector<int64_t> ids, std::string_view fields) const {
 
 bool Cursor::next(Row& row) {
     while (next_ < ids_.size()) {
-        // Rows that are counted through can't be found one by one: they are read in as few goes as there is memory for.
+        // Rows without a key can't be read singly, so as many as possible are read at once.
         const bool changed = !schema_->numbered && changes_ != connection_->changes();
         if (changed || used_ >= many_)
             readAhead(step_ = schema_->numbered ? ids_.size() : changed ? 1 : std::min(step_ * 4, mostAhead));
         ++next_;
         Row& found = ahead_[used_++];
-        if (found.id == gone) continue;  // it has gone since the search
-        std::swap(row, found);           // so that both keep their memory
+        if (found.id == gone) continue;  // removed since the search
+        std::swap(row, found);           // swapped, so that both rows keep their allocated memory
         return true;
     }
     return false;
@@ -246,7 +247,8 @@ int64_t Table::insert(const Row& row, const std::vector<int>& put) {
     int place = 1;
     statement.bind(place++, row.id != 0 ? Value(row.id) : Value());
     for (size_t i = 0; i < fields.size(); ++i)
-        if (!isLeftOut[i]) statement.bind(place++, connection_->checked(row.id, i, fitted(row.values[i], fields[i])));
+        if (!isLeftOut[i])
+            statement.bind(place++, connection_->checked(row.id, i, convertedTo(row.values[i], fields[i])));
     if (schema_->shape != ShapeKind::none)
         statement.bind(place, packShape(row.shape, schema_->referenceId, schema_->ofOnePart));
     statement.next();
@@ -281,11 +283,12 @@ void Table::update(const Row& row, const std::vector<int>& places) {
         if (place != shapePlace) {
             const auto at = static_cast<size_t>(place);
             const Field& field = fields[at];
-            values.push_back(connection_->checked(row.id, at, fitted(row.values[at], field)));
+            values.push_back(connection_->checked(row.id, at, convertedTo(row.values[at], field)));
             sets += (sets.empty() ? "" : ", ") + quotedName(field.name) + " = ?";
             continue;
         }
-        // One that is still as it was read stays: the index has no work with it, and a curve isn't lost.
+        // An unchanged shape isn't written again: this saves work for the index, and curves aren't replaced by the
+        // lines that were read.
         Value shape = packShape(row.shape, schema_->referenceId, schema_->ofOnePart);
         Statement now(*connection_, "SELECT " + quotedName(schema_->shapeName) + sql_->thisRow, {row.id});
         if (!now.next() || now.value(0) == shape || unpackShape(now.bytes(0)) == row.shape) continue;

@@ -1,5 +1,5 @@
-// Tables of rows with an id, values and perhaps a shape, in GeoPackages (which any geographic program reads) or in
-// memory.
+// Tables of rows with an id, values and possibly a shape. They are stored in GeoPackages, a format that most geographic
+// programs read, or in memory.
 //
 //     Database base = Database::open(path, Database::create);
 //     Table table = base.createTable("Places", schema);
@@ -8,12 +8,11 @@
 //     change.commit();                        // without this nothing stays
 //     for (Cursor rows = table.search({.where = "Height > 10"}); rows.next(row);) ...
 //
-// A cursor settles at its start which rows it gives, so rows may be changed, removed and added while it runs: it gives
-// each as it is then, and passes over those that are gone. What goes wrong is raised; false from `next` means the end
-// and nothing else.
+// A cursor determines the ids of its rows at the start, so rows can be changed, removed and added while it runs: it
+// gives each row in its present state and skips removed ones. Errors are raised; `next` answers false only at the end.
 //
-// Several processes may read while one writes; writers wait for each other. A database and what comes from it belong to
-// one thread at a time: another thread opens the file anew.
+// Several processes can read while one writes; writers wait for each other. A database and all objects from it belong
+// to one thread at a time: other threads open the file themselves.
 #pragma once
 
 #include "platform/geometry/shape_algebra.h"
@@ -37,7 +36,7 @@ enum class FieldType : int32_t {
     id = 6,
     shape = 7,
     blob = 8,
-    raster = 9,  // bytes that a RasterValue reads and writes
+    raster = 9,  // bytes that a RasterValue object reads and writes
     guid = 10,
     bigInteger = 13
 };
@@ -45,46 +44,48 @@ enum class FieldType : int32_t {
 struct Field {
     std::string name;
     FieldType type = FieldType::text;
-    int32_t length = 0;  // of texts; 0: any
+    int32_t length = 0;  // maximum length of a text; 0 for no limit
     bool nullable = true;
-    bool wholeDays = false;  // dates without a time
-    std::string alias;       // "": the name
-    Value defaultValue;      // that new rows begin with, in whatever program
+    bool wholeDays = false;  // dates without a time of day
+    std::string alias;       // empty when it is the same as the name
+    Value defaultValue;      // of new rows, whichever program adds them
     bool operator==(const Field&) const = default;
 };
 
 struct TableSchema {
-    std::vector<Field> fields;  // beside the id and the shape
+    std::vector<Field> fields;  // without the id and the shape
     std::string idName = "OBJECTID";
     std::string shapeName = "Shape";
     ShapeKind shape = ShapeKind::none;
     bool hasZ = false;
-    bool ofOnePart = false;  // as others declare their lines and polygons: shapes are kept so where they can be
+    // The column is declared for single-part geometries, so shapes are stored as such where possible.
+    bool ofOnePart = false;
     SpatialReference reference;
-    int32_t referenceId = 0;  // the database's own number for it
-    bool indexed = false;     // the extents of its shapes
-    // Views and their like have no numbers for their rows: they are counted through, and can only be read.
+    int32_t referenceId = 0;  // the id of the reference within the database
+    bool indexed = false;     // whether the shapes have a spatial index
+    // Whether row ids are only row numbers of a query result. This is so for views, which are read-only.
     bool numbered = false;
 
-    int find(std::string_view name) const;  // without regard to letter case; -1 when there is none
-    int findRaster() const;                 // the first field of rasters; -1
+    int find(std::string_view name) const;  // ignores letter case; -1 when there is no such field
+    int findRaster() const;                 // index of the first raster field; -1 without one
 };
 
 struct Row {
-    int64_t id = 0;             // 0: none yet
+    int64_t id = 0;             // 0 for a new row
     std::vector<Value> values;  // in the order of the fields
     Shape shape;
 };
 
 struct Query {
-    std::string fields;  // "NAME, HEIGHT": the others stay empty in the rows; "" or "*": all
+    std::string fields;  // "NAME, HEIGHT": only these are read, others stay empty in the rows; "" or "*" for all
     std::string where;
-    std::string orderBy;                       // "NAME DESC, HEIGHT"
-    std::optional<std::vector<int64_t>> ids;   // only these
-    std::optional<Shape> area;                 // in the table's reference; an empty one finds nothing
-    Relation relation = Relation::intersects;  // of the area to the row's shape: contains finds what lies in it
-    std::string matrix;                        // instead of the relation, when it isn't empty
-    bool extentsOnly = false;                  // it is enough that the extents touch
+    std::string orderBy;                      // "NAME DESC, HEIGHT"
+    std::optional<std::vector<int64_t>> ids;  // only rows with these ids
+    std::optional<Shape> area;                // in the table's reference; an empty shape selects nothing
+    // Relation of the area to the row's shape: `contains` selects shapes inside the area.
+    Relation relation = Relation::intersects;
+    std::string matrix;        // DE-9IM pattern; replaces the relation unless empty
+    bool extentsOnly = false;  // compares extents only, which is faster
 };
 
 class Connection;
@@ -100,12 +101,12 @@ private:
     friend class Table;
     void readAhead(size_t most);
     std::shared_ptr<Connection> connection_;
-    std::string sql_;  // takes a list of ids
+    std::string sql_;  // SQL with a parameter for a list of ids
     std::shared_ptr<const TableSchema> schema_;
     std::vector<int64_t> ids_;
-    std::vector<int> unread_;  // places of the fields that stay empty; -1: the shape
+    std::vector<int> unread_;  // indices of fields that aren't read; -1 for the shape
     size_t next_ = 0;
-    // Rows from here on that were read together. A change makes them old.
+    // Rows that were read in advance. They are read again after a change of the database.
     std::vector<Row> ahead_;
     size_t used_ = 0, many_ = 0, step_ = 2;
     int64_t changes_ = 0;
@@ -117,32 +118,32 @@ public:
     const TableSchema& schema() const { return *schema_; }
 
     Cursor search(const Query& query = {}) const;
-    Cursor rows(std::vector<int64_t> ids, std::string_view fields = {}) const;  // in this order
+    Cursor rows(std::vector<int64_t> ids, std::string_view fields = {}) const;  // in the order of the ids
     std::vector<int64_t> idsOf(const Query& query) const;
     int64_t count(const Query& query = {}) const;
-    // The query's fields alone, as numbers (not-a-number: no value), for those who only count over millions of rows. Nothing
-    // may change the table before the end.
+    // Calls `take` with the query's fields of each row as numbers (not-a-number for null). This is fast enough for
+    // statistics over millions of rows. The table must not be changed meanwhile.
     void eachNumbers(const Query& query, const std::function<void(std::span<const double> numbers)>& take) const;
     std::optional<Row> get(int64_t id) const;
 
-    Row newRow() const;  // with the values that its fields begin with
-    // Values are brought to the types of their fields; one that can't be is refused.
-    // Gives the id; a row may bring its own. Other programs have fields that the database fills where a new row has no value,
-    // unless that was `put` there, by its place: empty on purpose.
+    Row newRow() const;  // with the default values of the fields
+    // Adds a row and gives its id; a row may have an id already. Values are converted to the types of their fields, or
+    // refused. In tables of other programs, the database may compute missing values of a new row. Fields whose indices
+    // are in `put` stay empty instead.
     int64_t insert(const Row& row, const std::vector<int>& put = {});
     void update(const Row& row);
     static constexpr int shapePlace = -1;
-    void update(const Row& row, const std::vector<int>& places);  // writes only these fields, by their places
+    void update(const Row& row, const std::vector<int>& places);  // writes only the fields with these indices
     void remove(int64_t id);
     void remove(const Query& query);
 
     void addField(const Field& field);
-    // Fields may come by another copy of this table. It knows them after `refresh`.
+    // False when fields were added through another Table object. `refresh` reads the new schema.
     bool isCurrent() const;
     void refresh();
     void addIndex(const std::string& field);
-    // All rows of this table go when one of the other, in the same database, comes, goes or changes in these columns,
-    // whichever program does that: for what was computed from them.
+    // Removes all rows of this table whenever a row of the other is added, removed or changed in these columns, by any
+    // program. Both tables must be in the same database. For data that is derived from the other table.
     void emptyOnChangeOf(const Table& other, const std::vector<std::string>& columns);
     Box2 extent() const;
     Database database() const;
@@ -151,46 +152,46 @@ private:
     friend class Database;
     struct Sql;
     void checkWritable() const;
-    // Calls `found` on each row that fits; the columns asked for begin at `first`.
+    // Calls `found` for each selected row; the requested columns begin at index `first`.
     void find(const Query& query, const std::string& columns,
               const std::function<void(const Statement& row, int first)>& found) const;
     std::shared_ptr<Connection> connection_;
     std::shared_ptr<const Sql> sql_;
     std::string name_;
     std::shared_ptr<const TableSchema> schema_;
-    int64_t layout_ = 0;  // the connection's when the schema was read
+    int64_t layout_ = 0;  // value of the connection's `layouts` when the schema was read
 };
 
 class Database {
 public:
-    enum Mode { read, write, create };  // create: made when it isn't there
+    enum Mode { read, write, create };  // `create` also opens an existing file
     static Database open(const std::string& path, Mode mode = write);
     static Database inMemory();
-    // The one that this thread has open already, if that is still there, or a new one. Writing by two doors would make one
-    // wait for the other for ever.
+    // The database that this thread has already opened, unless its file was replaced, or else a new one. Two
+    // connections of one thread would wait for each other's write locks for ever.
     static Database ofThread(const std::string& path, Mode mode = write);
-    static bool isOne(const std::string& path);  // a GeoPackage
-    // As it is now, also while somebody writes: what came last stands beside the file, and no copy of that would have it.
-    // False for a file that has nothing beside it: it is whole, and any copy is, too.
+    static bool isOne(const std::string& path);  // whether the file is a GeoPackage
+    // Copies a database that may be in use. Recent changes are in a journal beside the file, which a plain file copy
+    // would miss. False, without a copy, when there is no journal: any file copy is complete then.
     static bool copyInUse(const std::string& from, const std::string& to);
 
     std::vector<std::string> tables() const;
     bool has(std::string_view table) const;
-    Table table(std::string_view name) const;  // raises E_FAIL when there is none
+    Table table(std::string_view name) const;  // raises E_FAIL when there is no such table
     Table createTable(const std::string& name, const TableSchema& schema);
     void dropTable(const std::string& name);
     const std::string& path() const;
-    // False once its file was removed or replaced: all that is asked of it and its tables fails then, and who opens the path
-    // gets the one of now.
+    // False when the file was removed or replaced. All operations on this database and its tables fail then; open the
+    // path again to get the new file.
     bool isThere() const;
 
-    // Changes outside of a transaction are written as they come, but a power cut may take back the last of them; after
-    // this they are sure.
+    // Makes earlier changes durable. Outside of transactions, changes are written at once, but a power failure may undo
+    // the last of them.
     void flush();
-    // For a database in memory whose one table belongs elsewhere: whenever `keep` finds something new, `way` writes the
-    // rows there that have come, changed or gone. Before the table answers or changes, `renew` may bring it to what others
-    // have made of that place; not while there is something to keep. `check` refuses a new value of a row that the place can't
-    // hold, before the table takes it: at the end it would keep all others out.
+    // Connects a table in memory to a file. `way` is called by `keep` with the ids of rows that were added, changed or
+    // removed, and writes them to the file. `renew` is called before queries and changes to read what others have
+    // changed in the file, unless there are changes to write. `check` refuses values that the file can't hold, before
+    // the table takes them; otherwise the next `keep` would fail for all rows.
     void keepBy(std::function<void(const Database&, const std::set<int64_t>& rows)> way,
                 std::function<void(const Database&)> renew = {},
                 std::function<void(int64_t row, size_t field, const Value& value)> check = {});
@@ -203,12 +204,12 @@ private:
     std::shared_ptr<Connection> connection_;
 };
 
-// Changes between its making and `commit` are kept together or not at all, and are sure when `commit` returns. One
-// inside another is a part of it, and ends before it.
+// Changes since the transaction's construction are committed together or not at all, and are durable when `commit`
+// returns. Transactions can be nested: an inner one must end before the outer one, and is undone with it.
 class Transaction {
 public:
     explicit Transaction(const Database& database);
-    ~Transaction();  // takes everything back that wasn't committed
+    ~Transaction();  // rolls back unless committed
     Transaction(const Transaction&) = delete;
     Transaction& operator=(const Transaction&) = delete;
     void commit();

@@ -1,4 +1,4 @@
-// The name of a table: stands for it without opening anything, and travels to where the work is done.
+// The name object of a table. It identifies the table without opening it, and can be sent to other processes.
 #include <vexa/dataset.h>
 
 #include "platform/com/activation.h"
@@ -17,7 +17,8 @@ public:
         std::string path, name, category = "Table";
         vexaDatasetType type = DatasetTable;
         void fields(auto& a) {
-            // Whoever loaded it would find nothing. Commands that can't be stored reach their workers as they are.
+            // A stored name of a table in memory would lead nowhere. Commands with such names can't be stored, so
+            // workers get the command object itself.
             if constexpr (std::is_same_v<decltype(a), StreamSaver&>)
                 if (path == ":memory:") fail(E_FAIL, "The table " + name + " is in memory alone, and can't be stored.");
             a("PathName", path);
@@ -48,7 +49,7 @@ public:
     }
     HRESULT get_SubsetNames(IEnumDatasetName** names) override { return give(names, Ref<IEnumDatasetName>()); }
 
-    // The workspace and the table in it, as one path.
+    // The path of the workspace with the table's name appended.
     HRESULT get_NameString(BSTR* text) override { return give(text, state.path + "/" + state.name); }
     HRESULT put_NameString(BSTR text) override {
         return guarded([&] {

@@ -1,4 +1,4 @@
-// A table of a database as hosts hold it.
+// The table object that hosts use.
 #include <vexa/attribute_table.h>
 #include <vexa/dataset.h>
 #include <vexa/raster.h>
@@ -184,7 +184,7 @@ public:
                 CopyRows(rows.get(), nullptr, made.get());
             } catch (...) {
                 made = nullptr;
-                (void)workspace->DeleteTable(name);  // the first error is the one to tell
+                (void)workspace->DeleteTable(name);  // reports the first error, not that of the clean-up
                 throw;
             }
             return give(copy, made.query<IDataset>());
@@ -209,8 +209,8 @@ protected:
 
 private:
     bool hasShapes() const { return home_->table.schema().shape != ShapeKind::none; }
-    bool isValueTable() const { return home_->table.name().ends_with(".vat"); }  // of a raster's band
-    // Others may have added fields since, by an object of their own.
+    bool isValueTable() const { return home_->table.name().ends_with(".vat"); }  // the attribute table of a raster band
+    // Other objects may have added fields to the table since.
     const std::shared_ptr<const RowHome>& rowHome() {
         if (!home_->table.isCurrent()) {
             Table now = home_->table;
@@ -219,13 +219,13 @@ private:
         }
         return home_;
     }
-    // Always the same one, as it knows which transactions were started.
+    // The same workspace object each time, as it knows which transactions are active.
     const Ref<IFeatureWorkspace>& home() {
         if (!home_->workspace) home_ = std::make_shared<RowHome>(table(), newWorkspace(table().database()));
         return home_->workspace;
     }
     std::shared_ptr<const RowHome> home_;
-    int32_t valueField_ = -1;  // that a host has chosen
+    int32_t valueField_ = -1;  // chosen by the host
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
-// Which rows a query finds. What it says goes to the database with its values apart; only the shapes are compared here.
+// Finds the rows of a query. SQLite evaluates conditions on values, which are passed as parameters; shapes are compared
+// here.
 #include "platform/com/error.h"
 #include "platform/com/text.h"
 #include "platform/core/path.h"
@@ -18,7 +19,7 @@ const std::string& columnName(const TableSchema& schema, const std::string& name
     return schema.idName;
 }
 
-// "NAME DESC, HEIGHT", with or without the words ORDER BY; every name must be a field.
+// Parses "NAME DESC, HEIGHT", with or without the words ORDER BY. Every name must be a field.
 std::string orderSql(std::string_view order, const TableSchema& schema) {
     std::string sql;
     const auto word = [&] {
@@ -35,7 +36,7 @@ std::string orderSql(std::string_view order, const TableSchema& schema) {
         return std::string(found);
     };
     const std::string_view whole = order;
-    if (!equalNoCase(word(), "ORDER") || !equalNoCase(word(), "BY")) order = whole;  // a field may be called Order
+    if (!equalNoCase(word(), "ORDER") || !equalNoCase(word(), "BY")) order = whole;  // a field may be called "Order"
     std::string name = word();
     if (name.empty() && !order.empty())
         fail(E_INVALID_CLAUSE, "The order can't be read at " + std::string(order) + ".");
@@ -59,7 +60,7 @@ bool isRectangle(const Shape& shape) {
     return shape.kind == ShapeKind::polygon && shape.points == polygonOf(extentOf(shape)).points;
 }
 
-// Asks the shapes of rows whether they fit. Most are settled by their extent, which is read without the shape.
+// Tests whether a row's shape fits the query. The extent decides most cases, and is read without the shape.
 class ShapeTest {
 public:
     explicit ShapeTest(const Query& query)
@@ -67,9 +68,8 @@ public:
         if (apart() && (query.relation == Relation::intersects || query.relation == Relation::contains))
             prepared_.emplace(area_);
     }
-    bool apart() const {
-        return query_.matrix.empty() && query_.relation != Relation::disjoint;
-    }  // what lies apart never fits
+    // Whether shapes that lie apart from the area can be excluded by their extent.
+    bool apart() const { return query_.matrix.empty() && query_.relation != Relation::disjoint; }
 
     bool fits(std::span<const uint8_t> packed) const {
         const Box2 box = packedExtent(packed);
@@ -83,7 +83,7 @@ public:
         if (!prepared_) return related(area_, query_.relation, shape);
         return query_.relation == Relation::intersects ? prepared_->intersects(shape) : prepared_->contains(shape);
     }
-    // The areas in which all that fits lies, as the index is asked: between two parts of a shape may lie half the earth.
+    // The search boxes for the spatial index. Each part of the area has its own, as the parts may be far apart.
     std::vector<Box2> boxes() const {
         constexpr size_t most = 8;
         if (query_.extentsOnly || area_.partCount() < 2 || area_.partCount() > most) return {box_};
@@ -128,7 +128,7 @@ void Table::find(const Query& query, const std::string& columns,
         [&](size_t column) {
             const std::string& name = columnName(schema, clause.columns()[column]);
             return isDate(column) ? "strftime('%Y-%m-%dT%H:%M:%fZ', " + quotedName(name) + ")"
-                                  : quotedName(name);  // other programs write them in other lengths
+                                  : quotedName(name);  // other programs write dates with different lengths
         },
         values);
     if (query.ids) {
@@ -186,8 +186,8 @@ Box2 Table::extent() const {
     database().renew();
     const std::string table = quotedName(name_), index = quotedName(indexName(name_, schema)),
                       shape = quotedName(schema.shapeName);
-    // The index keeps rounded numbers: it tells which rows can be the outermost, and their shapes tell how far they
-    // reach.
+    // The index has rounded coordinates. It gives the rows that may have the greatest extent, and their shapes give the
+    // exact numbers.
     const auto outermost = [&](const char* side, const char* column, bool least) {
         const char* pick = least ? "min" : "max";
         std::string sql = std::string("SELECT ") + pick + "(" + side + "(" + shape + ")) FROM " + table;

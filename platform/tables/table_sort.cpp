@@ -1,4 +1,4 @@
-// Rows of any table in the order of their fields, or in one that the caller decides.
+// Sorts the rows of any table by fields, or by a comparison of the caller.
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/tables/objects.h"
@@ -8,7 +8,7 @@
 namespace vexa {
 namespace {
 
-// The rows as the sort found them.
+// A cursor over the sorted rows.
 class SortedRows final : public Object<SortedRows, ICursor> {
 public:
     SortedRows(const Ref<ITable>& table, std::vector<Ref<IRow>> rows) : table_(table), rows_(std::move(rows)) {}
@@ -77,8 +77,8 @@ public:
                 for (const Key& key : keys_) check(row->get_Value(key.field, line.keys.emplace_back().out()));
                 lines.push_back(std::move(line));
             }
-            // Merging never trusts the caller's order to be one: a call-back that contradicts itself gives some order,
-            // not a crash.
+            // Merge sort is safe with inconsistent comparisons: a faulty call-back gives an arbitrary order, not a
+            // crash.
             std::stable_sort(lines.begin(), lines.end(), [&](const Line& a, const Line& b) {
                 for (size_t i = 0; i < keys_.size(); ++i)
                     if (const int order = compare(a.keys[i], b.keys[i], i); order != 0)
@@ -107,7 +107,7 @@ private:
             return order;
         }
         if (a.empty() || b.empty())
-            return static_cast<int>(b.empty()) - static_cast<int>(a.empty());  // those without a value first
+            return static_cast<int>(b.empty()) - static_cast<int>(a.empty());  // rows without a value come first
         if (a.type() == VT_BSTR || b.type() == VT_BSTR) return a.text().compare(b.text());
         if (a.type() == VT_I8) {
             const int64_t x = a.as<int64_t>(), y = b.as<int64_t>();

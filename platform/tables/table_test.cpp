@@ -29,7 +29,7 @@ Row place(int i) {
             polygonOf({x, y, x + 8, y + 8})};
 }
 
-// Another process; what it raises must not make it go on with the tests.
+// Runs `work` in another process, which ends even when `work` throws, so that it doesn't go on with the tests.
 template<class Work> pid_t inAnotherProcess(Work work) {
     const pid_t child = fork();
     if (child != 0) return child;
@@ -82,7 +82,7 @@ TEST_F(Tables, FindAmongAHundredThousandRows) {
     EXPECT_THROW(table.search({.orderBy = "Name; DROP TABLE Places"}), Failure);
     EXPECT_THROW(table.search({.orderBy = "\"Name"}), Failure);
 
-    // The index was built in one piece; SQLite goes on with it.
+    // The index was built in bulk, and SQLite must be able to continue with it.
     Connection other(path, SQLITE_OPEN_READONLY);
     const auto checkIndex = [&] {
         Statement check(other, "SELECT rtreecheck('rtree_Places_Shape')");
@@ -109,7 +109,8 @@ TEST_F(Tables, ChangeUnderARunningCursor) {
     for (int i = 0; i < 70; ++i) table.insert(place(i));
     Cursor zeros = table.search({.where = "Kind = 0"});
     int seen = 0;
-    for (Row row; zeros.next(row); ++seen) {  // each change takes the row out of the selection, and the next one away
+    // Each change removes a row from the selection, and the next row from the table.
+    for (Row row; zeros.next(row); ++seen) {
         row.values[2] = int64_t{100};
         table.update(row);
         table.remove(row.id + 7);
@@ -173,9 +174,10 @@ TEST_F(Tables, KeepAllOfATransactionOrNothing) {
     }
     EXPECT_EQ(table.count(), 2);
 
-    // Writers are killed at any moment; what is there afterwards is whole hundreds.
+    // The writer is killed at arbitrary moments. Afterwards the table must contain whole transactions of a hundred
+    // rows.
     std::minstd_rand random(3);
-    for (int round = 0; round < 10 || (table.count() == 2 && round < 100); ++round) {  // a busy machine takes longer
+    for (int round = 0; round < 10 || (table.count() == 2 && round < 100); ++round) {  // takes longer on a busy machine
         const pid_t writer = inAnotherProcess([&] {
             Database own = Database::open(path);
             Table places = own.table("Places");
@@ -201,7 +203,7 @@ TEST_F(Tables, EndTransactionsInTheirOrder) {
     Transaction inner(base);
     table.insert(place(2));
     EXPECT_THROW(outer->commit(), Failure);
-    outer.reset();  // takes the inner one with it
+    outer.reset();  // also rolls back the inner transaction
     EXPECT_THROW(inner.commit(), Failure);
     table.insert(place(3));
     EXPECT_EQ(table.count(), 1);
@@ -247,11 +249,12 @@ TEST_F(Tables, AreReadWhileAnotherWrites) {
     EXPECT_THROW(one.table("Places").insert(place(1)), Failure);
 }
 
-// Locks of the usual kind would be gone by then, and the other would take the log away as the last one there.
+// With POSIX locks, looking at the files would release the locks of this process, and the other process would delete
+// the log as if it were the last user.
 TEST_F(Tables, StayWholeWhenTheirProcessLooksAtTheFilesAndAnotherWrites) {
     int go[2];
     ASSERT_EQ(pipe(go), 0);
-    const pid_t other = inAnotherProcess([&] {  // begun before anything is open here
+    const pid_t other = inAnotherProcess([&] {  // started before any database is open in this process
         char now;
         if (read(go[0], &now, 1) != 1) _exit(2);
         for (int i = 0; i < 50; ++i) Database::open(path).table("Places").insert(place(i));

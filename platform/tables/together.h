@@ -1,4 +1,4 @@
-// All changes of a table until `commit`, or none, where its workspace can do that:
+// Commits all changes of a table together or not at all, if the table's workspace supports transactions:
 //
 //     Together all(table);
 //     for (...) CopyRows(...);

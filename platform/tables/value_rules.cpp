@@ -6,7 +6,7 @@
 namespace vexa {
 namespace {
 
-// A whole number against a real one, without rounding either.
+// Compares an integer with a real number without rounding either.
 int orderOfMixed(int64_t whole, double real) {
     if (std::isnan(real) || real < -9223372036854775808.0) return 1;
     if (real >= 9223372036854775808.0) return -1;
@@ -55,10 +55,10 @@ Value calculated(const Value& a, char sign, const Value& b) {
         if (fits) return result;
     }
     const double result = sign == '+' ? p + q : sign == '-' ? p - q : sign == '*' ? p * q : p / q;
-    return std::isnan(result) ? Value() : result;  // infinity less infinity is nothing that is known
+    return std::isnan(result) ? Value() : result;  // infinity minus infinity is unknown
 }
 
-// Goes back only to the last %.
+// Matches LIKE patterns. Backtracking to the last % only is enough, and takes no exponential time.
 bool isLike(std::string_view text, std::string_view pattern, char escape) {
     const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
     const auto next = [](std::string_view t, size_t i) {

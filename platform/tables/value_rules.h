@@ -1,4 +1,4 @@
-// How values of tables are compared, matched and calculated with, as SQL has it.
+// Comparison, pattern matching and arithmetic of table values by the rules of SQL.
 #pragma once
 
 #include "platform/tables/value.h"
@@ -7,16 +7,17 @@
 
 namespace vexa {
 
-// Numbers before texts before bytes; within them by size, without rounding. Negative, 0 or positive; of no empty value.
+// Compares in SQL's order: numbers, then texts, then bytes. Numbers are compared without rounding. Negative, 0 or
+// positive. Neither value may be null.
 int orderOf(const Value& a, const Value& b);
 
-// `sign` is one of + - * / %. Of whole numbers the result is whole as long as it fits; a division by nothing gives nothing.
+// `sign` is one of + - * / %. Integers give an integer unless it would overflow; a division by zero gives null.
 Value calculated(const Value& a, char sign, const Value& b);
 
-// % stands for any text, _ for one character; letters A to Z match in both cases. `escape` before one of these takes it as
-// it is; 0: there is none.
+// The LIKE operator: % matches any text, _ a single character; the letters A to Z match in both cases. `escape` is the
+// character that makes the next % or _ an ordinary one, or 0 for none.
 bool isLike(std::string_view text, std::string_view pattern, char escape);
 
-size_t characters(std::string_view text);  // of UTF-8
+size_t characters(std::string_view text);  // number of characters in UTF-8 text
 
 }  // namespace vexa

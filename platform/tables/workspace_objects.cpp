@@ -1,4 +1,4 @@
-// Workspaces that hold tables: a GeoPackage, a folder of shapefiles and dBASE files, or memory.
+// Workspace objects for tables in a GeoPackage, in a folder of shapefiles and dBASE files, and in memory.
 #include <vexa/dataset.h>
 
 #include "platform/com/activation.h"
@@ -17,7 +17,8 @@
 namespace vexa {
 namespace {
 
-// What both kinds share: they differ in how tables are listed, opened, made and deleted.
+// The common base of database and folder workspaces, which differ in how tables are listed, opened, created and
+// deleted.
 class BasicWorkspace : public IFeatureWorkspace, public IWorkspace {
 public:
     OBJECT_PART(IFeatureWorkspace, IWorkspace);
@@ -91,7 +92,7 @@ private:
                 one = get(name);
             } catch (const Failure& failure) {
                 if (traces(1)) writeTrace("tables.workspace", failure.text());
-                continue;  // one that is damaged hides no others
+                continue;  // a damaged table doesn't hide the others
             }
             vexaDatasetType own = 0;
             check(one->get_Type(&own));
@@ -139,7 +140,7 @@ private:
 class FolderWorkspace final : public Object<FolderWorkspace, BasicWorkspace> {
 public:
     explicit FolderWorkspace(const std::string& folder) : folder_(std::filesystem::absolute(folder).string()) {}
-    // Each file is written by itself: several can't change together.
+    // Files are written one by one, so there are no transactions over several tables.
     HRESULT StartTransaction() override { return refuse(); }
     HRESULT CommitTransaction() override { return refuse(); }
     HRESULT AbortTransaction() override { return refuse(); }
@@ -158,13 +159,13 @@ protected:
         return found;
     }
     Table open(const std::string& name) override { return open(name, {}); }
-    Ref<IName> nameOf(const std::string& name) override {  // whole tables are read when they are opened
+    Ref<IName> nameOf(const std::string& name) override {  // doesn't open the table, as that would read all of it
         const std::string file = fileOf(name);
         (hasShapes(file) ? checkShapefile : checkDbf)(file);
         return newTableName(folder_, name, hasShapes(file) ? DatasetFeatureClass : DatasetTable);
     }
     Table make(const std::string& name, const TableSchema& schema) override {
-        // A shapefile brings a dBASE table of its own.
+        // A shapefile includes a dBASE table of its own name, so neither of the two names may be taken.
         const std::string bare = hasShapes(name) ? std::filesystem::path(name).stem().string() : name;
         if (fileExists(fileOf(name)) || fileExists(fileOf(bare)))
             fail(E_INVALIDARG, "There is a table " + name + " already.");
@@ -212,7 +213,7 @@ Ref<IFeatureWorkspace> openWorkspace(const std::string& name, bool create) {
     return newWorkspace(Database::ofThread(name, create ? Database::create : Database::write));
 }
 
-// Factories of a kind each: a workspace is told by the class of its factory.
+// The common base of workspace factories. Each kind of workspace has its own factory class.
 template<class Self> struct BasicFactory : IWorkspaceFactory {
     OBJECT_PART(IWorkspaceFactory);
     HRESULT OpenFromFile(BSTR path, int32_t, IWorkspace** workspace) override {

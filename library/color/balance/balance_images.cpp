@@ -21,7 +21,7 @@ namespace {
 
 const Field subsetField{.name = "SubsetIndex", .type = FieldType::integer};
 
-// Corrections of images that aren't in their catalog yet.
+// A scratch store for new corrections. They move to the images' catalog when all are complete.
 struct NewCorrections {
     NewCorrections() {
         store.emplace(MosaicStore::create(folder.makeFolder() + "/colors.qmd", SpatialReference()));
@@ -29,7 +29,7 @@ struct NewCorrections {
         store->colorCorrection()->addField(subsetField);
         rows.emplace(store->colorCorrection().value());
     }
-    ScratchFileHelper folder;  // goes last
+    ScratchFileHelper folder;  // declared first, so that the folder outlives the files in it
     std::optional<MosaicStore> store;
     std::optional<CorrectionTable> rows;
 };
@@ -53,11 +53,12 @@ ItemRecord recordOf(const Table& catalog, int64_t image) {
     return record;
 }
 
-// Histograms have some 256 bins. Of images with more levels each would hold several: these are counted anew.
+// Histograms have about 256 bins. Where pixels have more levels than that, a bin holds several of them, so the levels
+// are counted from the pixels again.
 void addLevelsOf(ItemRecord record, std::vector<BandStatistics>& levels, const std::function<void()>& goesOn) {
     if (bitsPerPixel(record.raster.type()) > 8)
         return countLevels(levels, {newItemSource(record), 1, static_cast<int32_t>(levels.size())}, goesOn);
-    record.learnStatistics();
+    record.loadNewerStatistics();
     for (size_t band = 0; band < std::min(levels.size(), record.histograms.size()); ++band)
         if (const auto& histogram = record.histograms[band]) {
             const auto& statistics = record.raster.bands[band].statistics;
@@ -117,35 +118,35 @@ std::optional<LevelMap> balancedLevels(const Table& catalog, const ImageColors& 
 
 namespace {
 
-// What both ways to balance need: the images, what they aim at, and whom to tell how far things are.
+// The input of both balancing methods: the images, the colours they aim at, and the progress status.
 struct Balancing {
     const Table& catalog;
     const SurveyedColors& survey;
     const ColorSettings& settings;
     const BalanceOptions& options;
-    std::vector<size_t> wanted;  // the images that get a correction, by their place in the survey
+    std::vector<size_t> wanted;  // indices in the survey of the images that get a correction
     MosaicColors mosaic;
-    std::vector<CorrectionRow> stored;  // corrections of earlier images, which the new ones join
-    std::optional<ModelColors> model;   // another raster whose colours all images are to have
+    std::vector<CorrectionRow> stored;  // target corrections of earlier runs, which new images join
+    std::optional<ModelColors> model;   // the reference picture that gives the colours, if there is one
     RasterStatusHelper& status;
 
     size_t threads() const { return options.threads > 1 ? static_cast<size_t>(options.threads) : 0; }
     void goOn() const { status.FireSteps(0); }
 };
 
-// One correction for all pixels of an image. Images of a group share theirs.
+// Balances with one correction for all pixels of an image. Images of a group share it.
 void balanceWholeImages(const Balancing& job, const CorrectionTable::TakeRow& take) {
     const auto& images = job.survey.images;
     MosaicColors wished = job.mosaic;
     if (job.model) wished.histograms = job.model->histograms();
     std::vector<size_t> wanted = job.wanted;
     std::ranges::stable_sort(wanted, {}, [&](size_t image) { return images[image].group; });
-    std::vector<size_t> firsts;  // the first image of each group, and each image without one
+    std::vector<size_t> firsts;  // the first image of each group, and every image without a group
     for (size_t i = 0; i < wanted.size(); ++i) {
         const int32_t group = images[wanted[i]].group;
         if (i == 0 || group < 0 || group != images[wanted[i - 1]].group) firsts.push_back(i);
     }
-    // A table belongs to one thread at a time, and the caller's may be wanted meanwhile.
+    // A table belongs to one thread, and another thread may be using the caller's: open it again for this one.
     const Table records = Database::open(job.catalog.database().path(), Database::read).table(job.catalog.name());
     std::mutex mutex;
     const auto recordOfImage = [&](int64_t image) {
@@ -179,7 +180,7 @@ CorrectionRow localRow(const ImageColors& image, const Balancing& job, int32_t s
     return row;
 }
 
-// A correction that changes from place to place, towards a smooth surface of colours over each group of images.
+// Balances with a correction that varies over the image, towards one smooth target surface for each group of images.
 void balanceByPlaces(Balancing& job, const CorrectionTable::TakeRow& take, BalancedImages& balanced) {
     const auto& images = job.survey.images;
     const bool isNew = job.stored.empty();
@@ -191,7 +192,9 @@ void balanceByPlaces(Balancing& job, const CorrectionTable::TakeRow& take, Balan
     for (const TargetGroup& group : groups) {
         for (const size_t image : group.images) groupOf[image] = targets.size();
         MosaicTarget& target = targets.emplace_back(job.mosaic, images, group, job.settings);
-        if (!job.model) continue;  // its place may be wrong: that is told before all images are read
+        // Measures the reference picture first: if it lies outside of the mosaic, the error comes before all images are
+        // read.
+        if (!job.model) continue;
         target.add(job.model->measured(target.grid()));
         if (!job.model->covers(target.grid())) balanced.remark = messageText(message::targetTooSmall);
     }
@@ -252,7 +255,7 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
         job.stored = CorrectionTable(MosaicStore::open(options.home).colorCorrection().value()).ofAllSubsets();
     if (!job.stored.empty()) {
         job.mosaic.range = job.stored[0].record->range();
-        if (settings.balance == BalanceLocally)  // new places have a target, too
+        if (settings.balance == BalanceLocally)  // places without old images need a target, too
             for (const size_t i : job.wanted) job.mosaic.extent.add(survey.images[i].extent);
     }
     if (options.model.source) job.model.emplace(options.model, job.mosaic);

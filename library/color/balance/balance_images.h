@@ -1,6 +1,6 @@
-// Balancing from the first pixel to the stored corrections: images are measured on all threads, and the corrections are
-// kept elsewhere until all are there. Only then they take the place of the old ones, at once; whatever ends it before leaves
-// these as they were. The table doesn't depend on the number of threads.
+// Balances the colours of images, from reading their pixels to storing the corrections. Images are measured on all
+// threads. New corrections are collected in a scratch store and replace the old ones in a single step at the end: a run
+// that fails or is cancelled leaves the old ones unchanged. The result doesn't depend on the number of threads.
 #pragma once
 
 #include "color/color_settings.h"
@@ -17,29 +17,32 @@ namespace vexa {
 struct BalanceOptions {
     int32_t threads = 1;
     bool showsProgress = false;
-    std::string home;             // the mosaic dataset that keeps the corrections
-    SourceBands mask;             // pixels of images count where it has valid ones, or ends
-    std::vector<int64_t> masked;  // the images that it is for, in rising order; none: all
-    SourceBands model;  // a picture whose colours the images take; without one they take those of all together
+    std::string home;  // the mosaic dataset that keeps the corrections
+    // Valid mask pixels mark the image pixels to measure; pixels outside the mask's extent count, too.
+    SourceBands mask;
+    std::vector<int64_t> masked;  // ids, ascending, of the images that the mask applies to; empty: all
+    // A reference picture whose colours the images take; without it they take the average of all images.
+    SourceBands model;
 };
 
 struct BalancedImages {
-    std::string remark;           // what a person should know of the result
-    std::vector<int64_t> unseen;  // images without a pixel that counts, which keep their colours
+    std::string remark;           // a warning about the result, for users
+    std::vector<int64_t> unseen;  // images without any pixel to measure; they keep their colours
 };
 
-// An incremental run leaves the corrections that are there, and brings other images to what these aim at. `catalog` has the
-// images that were surveyed.
+// An incremental run keeps the existing corrections and adjusts the other images to the same target. `catalog` holds
+// the surveyed images.
 BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                              const BalanceOptions& options);
 
-// Images that have corrections of the kind that is wanted; nothing when there are none to add to. Raises NotCorrected for
-// those of another kind, unless new images are matched to what these show.
+// The images that already have corrections of the requested kind; empty when there are no corrections to extend. Raises
+// NotCorrected when the existing corrections are of another kind, unless new images are matched to the corrected ones.
 std::unordered_set<int64_t> correctedAlike(const std::string& home, const ColorSettings& settings);
 
-// What all but local balancing makes of an image; nothing when it stays as it is. All of a group get the same.
+// The level map of an image for all balancing methods except local balancing; nothing when the image stays unchanged.
+// Images of a group get the same map.
 std::optional<LevelMap> balancedLevels(const Table& catalog, const ImageColors& image, const MosaicColors& mosaic,
                                        const ColorSettings& settings);
-std::unordered_map<int64_t, SourceBands> pixelsIn(const Table& catalog);  // of images, by their ids
+std::unordered_map<int64_t, SourceBands> pixelsIn(const Table& catalog);  // pixels of each image, by image id
 
 }  // namespace vexa

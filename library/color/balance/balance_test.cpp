@@ -1,4 +1,4 @@
-// Images of one scene in differing light, which lie over each other at their edges, become one picture.
+// Balances overlapping images of one scene in differing light, and checks that they become one even picture.
 #include <vexa/events.h>
 
 #include "color/test_city.h"
@@ -20,7 +20,7 @@ protected:
     static constexpr int step = 50, across = 5, images = across * 4;
     BalanceTest() : PhotographedCity(80) {}
 
-    // What is darker than the sea is sea, which has one value in each image.
+    // Scene values below `sea` are water, which has a single value in each image.
     void photograph(bool isWide = false, double sea = 0) {
         std::mt19937 random(7);
         const auto between = [&](double low, double high) {
@@ -43,7 +43,7 @@ protected:
         check(correction->put_ThreadCount(threads));
         return correction->PrepareMosaicDataset(nullptr, nullptr, city.get());
     }
-    // So many columns in which no pixel counts.
+    // A mask whose pixels are invalid in `count` columns from `first` on.
     Ref<IRaster> maskOver(int first, int count) {
         image("mask.tif", first, 0, count, side, 0);
         DatasetHandle(GDALDataset::Open(path("mask.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE))
@@ -85,7 +85,7 @@ TEST_F(BalanceTest, LightBecomesEvenAroundEachPlace) {
     }
 }
 
-// Woods are darker than fields, and that is no fault of the light.
+// Forests are darker than fields by themselves. Balancing mustn't take that for a difference in light.
 class LargeImagesTest : public PhotographedCity {
 protected:
     LargeImagesTest() : PhotographedCity(300) {}
@@ -137,7 +137,7 @@ TEST_F(BalanceTest, NewImagesJoinThoseThatAreCorrected) {
     EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_FALSE);
     EXPECT_TRUE(stored() == first) << "others were corrected anew";
 
-    // Matched ones are stored as if each had its whole range.
+    // Colour matching stores corrections as if each image had its full range.
     check(correction->put_Incremental(VARIANT_FALSE));
     check(correction->put_BalanceMethod(NoBalance));
     check(correction->put_ColorMatchingMethod(MatchDeviations));
@@ -150,7 +150,7 @@ TEST_F(BalanceTest, NewImagesJoinThoseThatAreCorrected) {
     EXPECT_TRUE(stored() == matched);
 }
 
-// Other images lie where nobody has seen anything before, and show snow beside fields.
+// New images in an area without earlier images show snow beside fields; the contrast between both has to stay.
 TEST_F(BalanceTest, NewImagesKeepTheirOwnScene) {
     for (const bool isWide : {false, true}) {
         std::vector<Place> at;
@@ -169,7 +169,7 @@ TEST_F(BalanceTest, NewImagesKeepTheirOwnScene) {
     }
 }
 
-// Else woods come to one brightness with the fields beside them.
+// With a common target, forests would get the brightness of the fields beside them.
 TEST_F(BalanceTest, FlightsFarFromEachOtherAreAsEachAlone) {
     std::vector<Place> at;
     for (const int far : {0, 100'000})
@@ -190,7 +190,7 @@ TEST_F(BalanceTest, FlightsFarFromEachOtherAreAsEachAlone) {
     }
 }
 
-// Else the sea in photos of a coast becomes black, as they are taken for bright there.
+// If masked pixels counted, the sea in photos of a coast would become black, as it would be taken for bright there.
 TEST_F(BalanceTest, NewImagesLeaveWhatAMaskHidInOthers) {
     PhotographedCity::photograph({{0, 0}, {step, 0}}, false, [](const Place&) {
         return [](int x, int y) { return (x < 40 ? 150 : 40) + (x * 7 + y * 13) % 5; };
@@ -206,7 +206,7 @@ TEST_F(BalanceTest, NewImagesLeaveWhatAMaskHidInOthers) {
     for (const size_t pixel : {10, 50, 60}) EXPECT_EQ(after[0][pixel], before[0][pixel]) << pixel;
 }
 
-// Corners of photos that lie askew, and water in infrared.
+// Black pixels are the corners of rotated photos or water in infrared, and must not count as dark ground.
 TEST_F(BalanceTest, BlackTellsNoBrightness) {
     std::vector<Place> at;
     for (int i = 0; i < images; ++i) at.push_back({i % across * step, i / across * step});
@@ -220,7 +220,7 @@ TEST_F(BalanceTest, BlackTellsNoBrightness) {
             ASSERT_NEAR(all[image][pixel], pixels[image][pixel], 2) << image;
 }
 
-// It shows half of the images, by a camera with more levels and less colours.
+// The reference picture covers half of the images, and comes from a camera with more levels and fewer bands.
 TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     photograph();
     const Ref<IRaster> model = image("model.tif", 0, 0, 120, 230, 180 * 16, GDT_UInt16),
@@ -253,7 +253,7 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     expectLike(corrected()[19]);
 }
 
-// Those of one flight keep their differences.
+// Images of one group share a correction, so that the differences between them stay.
 TEST_F(BalanceTest, ImagesOfAGroupGetTheSame) {
     photograph();
     Table catalog = MosaicStore::open(path("City.qmd")).catalog();
@@ -277,7 +277,7 @@ TEST_F(BalanceTest, ImagesOfAGroupGetTheSame) {
     }
 }
 
-// Where there is no place for corrections they show as long as somebody holds them.
+// Corrections of images outside of a mosaic dataset can't be stored. They last as long as the correction object.
 TEST_F(BalanceTest, ImagesNeedNoMosaicDataset) {
     photograph();
     ASSERT_EQ(balance(BalanceLocally), S_OK);
@@ -306,7 +306,7 @@ TEST_F(BalanceTest, ImagesNeedNoMosaicDataset) {
     EXPECT_FALSE(MosaicStore::open(path("City.qmd")).colorCorrection());
 }
 
-// Somebody else's workers measure what the correction itself would.
+// Commands that measure single images on other workers give the same result as the correction itself.
 TEST_F(BalanceTest, CommandsMeasureSingleImages) {
     photograph();
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
@@ -341,7 +341,8 @@ TEST_F(BalanceTest, CommandsMeasureSingleImages) {
     });
     EXPECT_EQ(count, BalanceTest::images);
 
-    // A stretched image tells what it has then; one that can't be measured tells why, and is no failure.
+    // The result of a stretched image tells its stretched colours. For an image that can't be measured it tells why,
+    // and the command succeeds.
     const auto measure = [&](const char* file) {
         const Ref<IPropertySet> job = copyOfValues(pattern.get());
         setProperty(job.get(), "Raster", Variant(path(file)));
@@ -368,7 +369,8 @@ TEST_F(BalanceTest, CommandsMeasureSingleImages) {
     EXPECT_NE(trouble.str().find("too small cells"), std::string::npos);
 }
 
-// Each image alone, wherever its pixels lie. Many have one value, which lies in a bin with others where there are 12 bits.
+// Histogram balancing looks at each image alone, wherever its pixels lie. Many pixels share one value, which shares a
+// histogram bin with others in 12-bit images.
 TEST_F(BalanceTest, LevelsFollowTheWholeMosaic) {
     for (const bool isWide : {true, false}) {
         photograph(isWide, 105);

@@ -20,7 +20,7 @@ void fillHoles(LocalSurface& surface, int32_t band, std::vector<bool> known, dou
             for (int32_t column = std::max(x - 1, 0); column <= std::min(x + 1, columns - 1); ++column)
                 visit(static_cast<size_t>(row * columns + column));
     };
-    // Ring after ring around what is known, so that wide holes take no longer than others.
+    // Fills by breadth-first search from the known cells, so that the time doesn't depend on how wide the holes are.
     std::vector<size_t> next;
     std::vector<bool> isMet = known;
     const auto meetNear = [&](size_t i) {

@@ -7,12 +7,12 @@
 namespace vexa {
 namespace {
 
-// Parts of all pixels that are as large as each other, but for the last digits.
+// Tolerance for comparing shares of pixel counts, which differ in the last digits only.
 constexpr double almost = 1 - 1e-12;
 
 }  // namespace
 
-// Counts are compared crosswise, as shares of them never reach 1.
+// Shares are compared by cross-multiplied counts, because rounded shares may never reach 1.
 void matchCounts(LevelMap& map, int32_t band, const LevelCounts& given, const LevelCounts& wished) {
     const double all = std::accumulate(given.begin(), given.end(), 0.0),
                  allWished = std::accumulate(wished.begin(), wished.end(), 0.0);
@@ -49,7 +49,7 @@ LevelMap balancedByDeviation(const ImageColors& image, const MosaicColors& mosai
         }
         const double low = std::max(own.mean - 2 * own.deviation, own.minimum),
                      high = std::min(own.mean + 2 * own.deviation, own.maximum);
-        if (!(high > low)) continue;  // one value is no reason to make it the brightest
+        if (!(high > low)) continue;  // an image with a single value can't be stretched
         map.stretch(band, {low, (low + high) / 2, high}, {to.least, (to.least + to.greatest) / 2, to.greatest});
     }
     return preStretch ? preStretch->then(map) : map;

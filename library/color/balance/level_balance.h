@@ -1,5 +1,5 @@
-// Images made alike by their levels alone, wherever a pixel lies: all reach as far as each other, or have each level as
-// often.
+// Balances images by their grey levels alone, wherever a pixel lies: by stretching all images to the same range, or by
+// histogram matching.
 #pragma once
 
 #include "color/image_colors.h"
@@ -11,13 +11,13 @@
 
 namespace vexa {
 
-// Each level becomes the first one that as large a part of the wished pixels doesn't lie above.
+// Histogram matching: each level becomes the first level whose cumulative share among the wished pixels is as large.
 void matchCounts(LevelMap& map, int32_t band, const LevelCounts& given, const LevelCounts& wished);
 
-// Two deviations on each side of the mean fill the whole range.
+// Stretches the image so that two standard deviations on each side of its mean fill the whole range.
 LevelMap balancedByDeviation(const ImageColors& image, const MosaicColors& mosaic,
                              const std::optional<LevelMap>& preStretch);
-// `own` are the levels of the image's bands; one that has none stays as it is.
+// `own` has the histograms of the image's bands; a band with an empty histogram stays unchanged.
 LevelMap balancedByHistogram(std::span<const BandStatistics> own, const MosaicColors& mosaic,
                              const std::optional<LevelMap>& preStretch);
 

@@ -13,10 +13,10 @@
 namespace vexa {
 namespace {
 
-constexpr double cellsASide = 2000;  // brightness needs no finer look
+constexpr double cellsASide = 2000;  // coarser than the picture: enough to measure brightness
 constexpr int32_t opacityRole = 6;
 
-// The highest of all values with as many bits, as cameras have them: 255, 4095, 65535.
+// The highest value of the smallest bit depth that holds `value`, as cameras have 8, 12 or 16 bits: 255, 4095, 65535.
 double brightest(rstPixelType type, double value) {
     if (isInteger(type) && bitsPerPixel(type) <= 8) return 255;
     return std::exp2(std::max(std::ceil(std::log2(value + 1)), 1.0)) - 1;

@@ -1,6 +1,6 @@
-// A picture whose colours the images of a mosaic take: each place becomes as bright as it is there, and what the picture
-// doesn't show as bright as what it does. Of a larger one only the mosaic's area counts. It may have pixels of another type,
-// and fewer bands, which then count again.
+// A reference picture whose colours the images of a mosaic take: each place gets the brightness that the picture has
+// there, or the picture's mean where it has no pixels. Only the mosaic's area counts. The picture may have another
+// pixel type, and fewer bands, which are then repeated.
 #pragma once
 
 #include "color/measure_image.h"
@@ -11,15 +11,15 @@ namespace vexa {
 class ModelColors {
 public:
     ModelColors(const SourceBands& picture, const MosaicColors& mosaic);
-    // Of all cells. Raises NotCorrected for a picture of another area.
+    // The measures over all cells of `target`. Raises NotCorrected when the picture lies outside of the mosaic's area.
     ImageMeasures measured(const GridGeometry& target) const;
-    bool covers(const GridGeometry& target) const;  // but for parts of cells
+    bool covers(const GridGeometry& target) const;  // a missing part of a cell doesn't count
     std::vector<BandStatistics> histograms() const;
 
 private:
-    MosaicColors mosaic_;  // as it is looked at here
+    MosaicColors mosaic_;  // the mosaic's settings, adapted to the picture's pixels
     bool isThere_;
-    std::shared_ptr<MemorySource> image_;  // what counts of the picture, as an image of the mosaic
+    std::shared_ptr<MemorySource> image_;  // the picture's part inside the mosaic, as an image of the mosaic
 };
 
 }  // namespace vexa

@@ -49,12 +49,12 @@ MosaicTarget::MosaicTarget(const MosaicColors& mosaic, std::span<const ImageColo
     cells_.grid = gridOver(mosaic, images, group, settings.surface == GridSurface);
     cells_.reference = mosaic.reference, cells_.bands = mosaic.bands();
     sums_.resize(static_cast<size_t>(cells_.grid.cellCount() * cells_.bands));
-    if (group.stored) goOnFrom(*group.stored, group.extent);
+    if (group.stored) continueFrom(*group.stored, group.extent);
 }
 
-void MosaicTarget::goOnFrom(const CorrectionRow& stored, const Box2& extent) {
+void MosaicTarget::continueFrom(const CorrectionRow& stored, const Box2& extent) {
     const TargetSurface before = targetOf(stored, {})->surface;
-    if (!canGoOn(before, mosaic_)) return;
+    if (!canExtendTarget(before, mosaic_)) return;
     const GridGeometry& old = before.values.grid;
     Box2 all = old.extent();
     all.add(extent);
@@ -114,7 +114,8 @@ CorrectionRow MosaicTarget::row() const {
         cells.means.push_back(sum.mean);
         cells.deviations.push_back(sum.weight > 0 ? std::sqrt(sum.squares / sum.weight) : 0);
     }
-    // Other cells are filled, and may be told better by images that come later.
+    // Marks cells as settled. All others are filled by interpolation, and images that are added later may replace their
+    // values.
     std::vector<double> trusted(held_.begin(), held_.end());
     trusted.resize(count);
     for (int32_t band = 0; band < cells.bands; ++band) {
@@ -139,7 +140,8 @@ CorrectionRow MosaicTarget::row() const {
     for (const std::vector<double>& values : {cells.means, cells.deviations}) {
         const Eigen::Map<const Eigen::MatrixXd> columns(values.data(), static_cast<Eigen::Index>(count), cells.bands);
         const Eigen::MatrixXd terms = fitPolynomial(std::max(settings_.surface - 1, 0), x, y, columns);
-        const auto* bytes = reinterpret_cast<const uint8_t*>(terms.data());  // column after column, a band each
+        // Column-major: all terms of a band, then the next band.
+        const auto* bytes = reinterpret_cast<const uint8_t*>(terms.data());
         row.record->data.insert(row.record->data.end(), bytes,
                                 bytes + terms.size() * static_cast<Eigen::Index>(sizeof(double)));
     }

@@ -1,6 +1,6 @@
-// How bright the mosaic shall be around each place: what all images together show there. So neighbours meet, and where an
-// image lies alone it stays as it is. The cells tell as much as what measureImage takes for the surroundings of a place: by
-// wider ones a wood would be told to be as bright as the fields around it.
+// The target brightness of a mosaic around each place: the average of all images there. So neighbouring images get the
+// same brightness, and an image without neighbours keeps its own. A cell is as wide as the surroundings that
+// measureImage averages: with wider cells a forest would get the brightness of the fields around it.
 //
 //     MosaicTarget target(mosaic, images, group, settings);
 //     for (...) target.add(measureImage(..., target.grid(), ...));
@@ -13,7 +13,7 @@
 
 namespace vexa {
 
-// What is stored of a balanced mosaic beside its images, but for the surface.
+// The row for all images of a balanced mosaic: its settings, without the target surface.
 CorrectionRow settingsRow(CorrectionRecord::Kind kind, const MosaicColors& mosaic, const ColorSettings& settings);
 std::vector<ValueRange> bandRanges(const MosaicColors& mosaic);
 
@@ -22,22 +22,24 @@ public:
     MosaicTarget(const MosaicColors& mosaic, std::span<const ImageColors> images, const TargetGroup& group,
                  const ColorSettings& settings);
     const GridGeometry& grid() const { return cells_.grid; }
-    bool tellsMore() const { return tellsMore_; }  // than the stored one
+    bool tellsMore() const { return tellsMore_; }  // whether images were added where the stored target had no data
     void add(const ImageMeasures& image);
-    // Below an image that a mask hides in part these stay for those that join later, even where nothing is known.
+    // Keeps the target of these cells for images that are added later, even where no pixel was measured: below images
+    // that are hidden by a mask.
     void hold(const CellWindow& cells);
-    CorrectionRow row() const;  // raises NotCorrected when too little is known for the surface
+    CorrectionRow row() const;  // raises NotCorrected when too few cells are known to fit the surface
 
 private:
-    // Other images aim at a stored one already. It stays where it knows anything, and grows by whole cells to hold `extent`.
-    void goOnFrom(const CorrectionRow& stored, const Box2& extent);
+    // Continues a stored target, which earlier images were adjusted to. Its known cells stay, and the grid grows by
+    // whole cells to cover `extent`.
+    void continueFrom(const CorrectionRow& stored, const Box2& extent);
 
     const MosaicColors& mosaic_;
     const ColorSettings& settings_;
     LocalSurface cells_;
-    std::vector<Moments> sums_;  // band after band
+    std::vector<Moments> sums_;  // for each cell, band by band
     std::optional<CorrectionRecord> stored_;
-    std::vector<bool> settled_, held_;  // cells: of the stored one, and for images that join later
+    std::vector<bool> settled_, held_;  // by cell: known in the stored target; kept for images that are added later
     bool tellsMore_ = false;
 };
 

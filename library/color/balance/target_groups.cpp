@@ -10,15 +10,15 @@
 namespace vexa {
 namespace {
 
-constexpr int64_t mostCells = 1 << 20, mostValues = 1 << 24;  // of a stored one that others have joined
+constexpr int64_t mostCells = 1 << 20, mostValues = 1 << 24;  // limits for a stored target that grows with new images
 
-// Into two where there is most room between them, until the cells of each part are as small as they should be.
+// Splits the images recursively at the widest gap between them, until the cells of each group's grid are small enough.
 void divide(const MosaicColors& mosaic, std::span<const ImageColors> images, TargetGroup whole,
             std::vector<TargetGroup>& groups) {
     for (const size_t image : whole.images) whole.extent.add(images[image].extent);
     const double cell = leastCell(whole.extent);
     const bool isFine = cell <= wishedCell(mosaic, images, whole.images);
-    std::vector<size_t> order;  // of the images, from one side to the other
+    std::vector<size_t> order;  // of the images, sorted along one axis
     size_t cut = 0;
     double most = 0;
     for (const auto& [least, greatest] : {std::pair(&Box2::xMin, &Box2::xMax), {&Box2::yMin, &Box2::yMax}}) {
@@ -30,7 +30,8 @@ void divide(const MosaicColors& mosaic, std::span<const ImageColors> images, Tar
         for (size_t i = 1; i < sorted.size(); ++i) {
             const Box2& extent = images[sorted[i]].extent;
             const double room = extent.*least - end;
-            // Neighbouring cells tell of each other. Equal parts take fewer steps.
+            // Cells across a narrow gap would influence each other, so a gap has to be two cells wide. Cuts into equal
+            // halves are preferred, as they need fewer steps.
             if (const double gain = room * static_cast<double>(std::min(i, sorted.size() - i));
                 room > 2 * cell && gain > most)
                 most = gain, cut = i;
@@ -48,7 +49,7 @@ void divide(const MosaicColors& mosaic, std::span<const ImageColors> images, Tar
 
 }  // namespace
 
-double leastCell(const Box2& extent) {  // not by side: flights are long
+double leastCell(const Box2& extent) {  // by area, as flights may be long and narrow
     return std::sqrt(extent.width() * extent.height() / mostCellsOfNew);
 }
 
@@ -59,7 +60,7 @@ double wishedCell(const MosaicColors& mosaic, std::span<const ImageColors> image
     return cell;
 }
 
-bool canGoOn(const TargetSurface& stored, const MosaicColors& mosaic) {
+bool canExtendTarget(const TargetSurface& stored, const MosaicColors& mosaic) {
     return stored.isGrid() && stored.bands() == mosaic.bands() && !moves(stored.values.reference, mosaic.reference);
 }
 
@@ -67,11 +68,11 @@ std::vector<TargetGroup> targetGroups(const MosaicColors& mosaic, std::span<cons
                                       const std::vector<size_t>& wanted, std::vector<CorrectionRow> stored,
                                       bool isGrid) {
     std::vector<TargetGroup> groups;
-    std::vector<std::optional<GridGeometry>> grids;  // none: it stays as it is, wherever images lie
+    std::vector<std::optional<GridGeometry>> grids;  // none: a target that can't grow and applies wherever images lie
     int32_t next = 0;
     for (CorrectionRow& row : stored) {
         const TargetSurface target = targetOf(row, {})->surface;
-        grids.push_back(canGoOn(target, mosaic) ? std::optional(target.values.grid) : std::nullopt);
+        grids.push_back(canExtendTarget(target, mosaic) ? std::optional(target.values.grid) : std::nullopt);
         next = std::max(next, row.subset + 1);
         groups.push_back({row.subset, std::move(row), grids.back() ? grids.back()->extent() : mosaic.extent, {}});
     }

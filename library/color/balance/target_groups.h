@@ -1,5 +1,5 @@
-// Which images of a mosaic aim at one target. Those far from all others have their own: a single one over all of them would have
-// cells so large that woods were told to be as bright as the fields beside them.
+// Divides the images of a mosaic into groups that share a target. Images far away from all others get a target of their
+// own: the cells of a single grid over all would be so large that forests got the brightness of the fields beside them.
 #pragma once
 
 #include "color/correction_table.h"
@@ -12,19 +12,21 @@
 namespace vexa {
 
 struct TargetGroup {
-    int32_t subset = 0;                   // of the stored corrections
-    std::optional<CorrectionRow> stored;  // what other images aim at already
-    Box2 extent;                          // that the target covers
-    std::vector<size_t> images;           // their places
+    int32_t subset = 0;                   // number of the group among the stored corrections
+    std::optional<CorrectionRow> stored;  // the target that earlier images were adjusted to
+    Box2 extent;                          // the area that the target covers
+    std::vector<size_t> images;           // indices in the survey
 };
 
-constexpr double mostCellsOfNew = 65536;  // of the grid of a target
-double leastCell(const Box2& extent);     // that such a grid can have there
-// As values change evenly from one cell to the next, half of the surroundings of places in the images says as much.
+constexpr double mostCellsOfNew = 65536;  // the most cells in the grid of a new target
+double leastCell(const Box2& extent);     // the smallest cell size with which such a grid covers the extent
+// The cell size at which a target keeps the detail that images are measured with: half the width of their averaging
+// window, as values are interpolated between cells.
 double wishedCell(const MosaicColors& mosaic, std::span<const ImageColors> images, const std::vector<size_t>& places);
-bool canGoOn(const TargetSurface& stored, const MosaicColors& mosaic);  // where more images show anything
+// Whether a stored target can be extended to new images.
+bool canExtendTarget(const TargetSurface& stored, const MosaicColors& mosaic);
 
-// Of the images at the places `wanted`. Stored targets take those that they can grow to.
+// Groups the images with the indices `wanted`. An image joins a stored target if that can grow far enough.
 std::vector<TargetGroup> targetGroups(const MosaicColors& mosaic, std::span<const ImageColors> images,
                                       const std::vector<size_t>& wanted, std::vector<CorrectionRow> stored,
                                       bool isGrid);

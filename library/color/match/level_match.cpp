@@ -23,20 +23,20 @@ Moments momentsOf(const LevelMap& map, std::span<const uint16_t> entries) {
     return all;
 }
 
-// What neighbours show where the image has one level.
-struct Answer {
+// What the neighbours show at the pixels where the image has one particular level.
+struct NeighbourLevels {
     double count = 0, sum = 0, squares = 0;
     double mean() const { return sum / count; }
     double deviation() const { return std::sqrt(std::max(squares / count - mean() * mean(), 0.0)); }
 };
 
-// Where images don't lie exactly on each other, or are full of noise, all answers are near their mean: whoever followed them
-// would lose its contrast.
-bool agree(std::span<const Answer> answers) {
+// Whether the neighbours' levels depend on the image's levels at all. With noise or poor registration every level meets
+// about the same mean, and a match by single levels would flatten the image's contrast.
+bool dependOnImageLevels(std::span<const NeighbourLevels> answers) {
     constexpr double mostNoise = 0.1;
     Moments means;
     double noise = 0;
-    for (const Answer& answer : answers)
+    for (const NeighbourLevels& answer : answers)
         if (answer.count > 0) {
             means.add(answer.mean(), answer.count);
             noise += answer.count * answer.deviation() * answer.deviation();
@@ -44,14 +44,14 @@ bool agree(std::span<const Answer> answers) {
     return noise <= mostNoise * (means.squares + noise);
 }
 
-// The level of a part of all levels that tells most, by how many pixels agree how well.
+// The most reliable level in a range of levels: many pixels, whose values in the neighbour differ little.
 struct Anchor {
     int32_t level = -1;
     double score = -1, mean = 0;
     bool isChosen = false;
 };
 
-// Between two anchors those that keep darker levels darker, the best first.
+// Between two chosen anchors, chooses the best ones that keep the map monotonic.
 void chooseBetween(std::span<Anchor> anchors) {
     if (anchors.size() < 3) return;
     size_t best = 0;
@@ -64,12 +64,12 @@ void chooseBetween(std::span<Anchor> anchors) {
     chooseBetween(anchors.first(best + 1)), chooseBetween(anchors.subspan(best));
 }
 
-std::vector<Anchor> anchorsOf(std::span<const Answer> answers, double usual) {
+std::vector<Anchor> anchorsOf(std::span<const NeighbourLevels> answers, double usual) {
     const auto levels = static_cast<int32_t>(answers.size());
     const int32_t each = levels < 16 ? 1 : levels / 16;
     std::vector<Anchor> anchors(static_cast<size_t>((levels + each - 1) / each));
     for (int32_t level = 0; level < levels; ++level) {
-        const Answer& answer = answers[static_cast<size_t>(level)];
+        const NeighbourLevels& answer = answers[static_cast<size_t>(level)];
         Anchor& anchor = anchors[static_cast<size_t>(level / each)];
         if (answer.count < std::max(usual, 1.0)) continue;
         const double score = answer.count / std::max(answer.deviation(), 1e-6);
@@ -105,20 +105,21 @@ void chooseAnchors(std::vector<Anchor>& anchors) {
         }
 }
 
-// False: levels can't be compared one by one.
+// Matches level by level. Returns false where the overlap is too noisy for it.
 bool matchJointly(LevelMap& map, int32_t band, const SharedPixels& pixels) {
     const auto [least, most] = std::ranges::minmax(pixels.own);
-    std::vector<Answer> answers(static_cast<size_t>(most - least) + 1);
+    std::vector<NeighbourLevels> answers(static_cast<size_t>(most - least) + 1);
     for (size_t i = 0; i < pixels.own.size(); ++i) {
-        Answer& answer = answers[static_cast<size_t>(pixels.own[i] - least)];
+        NeighbourLevels& answer = answers[static_cast<size_t>(pixels.own[i] - least)];
         const double value = map.valueOf(pixels.other[i]);
         ++answer.count, answer.sum += value, answer.squares += value * value;
     }
-    if (!agree(answers)) return false;
-    const auto seen = static_cast<double>(std::ranges::count_if(answers, [](const Answer& a) { return a.count > 0; }));
+    if (!dependOnImageLevels(answers)) return false;
+    const auto seen =
+        static_cast<double>(std::ranges::count_if(answers, [](const NeighbourLevels& a) { return a.count > 0; }));
     const double usual = std::floor(static_cast<double>(pixels.own.size()) / seen);
     double spread = 0;
-    for (const Answer& answer : answers) spread += answer.count > 0 ? answer.deviation() / seen : 0;
+    for (const NeighbourLevels& answer : answers) spread += answer.count > 0 ? answer.deviation() / seen : 0;
     std::vector<Anchor> anchors = anchorsOf(answers, usual);
     chooseAnchors(anchors);
 
@@ -126,9 +127,9 @@ bool matchJointly(LevelMap& map, int32_t band, const SharedPixels& pixels) {
     const auto take = [&](size_t level) { known[level] = static_cast<int32_t>(std::lround(answers[level].mean())); };
     std::erase_if(anchors, [](const Anchor& anchor) { return !anchor.isChosen; });
     for (const Anchor& anchor : anchors) take(static_cast<size_t>(anchor.level));
-    // Levels near the ends have few pixels, but say more than a guess from afar.
+    // Also uses clear levels beyond the outermost anchors. They have few pixels, but are better than extrapolation.
     const auto isClear = [&](size_t level) {
-        const Answer& answer = answers[level];
+        const NeighbourLevels& answer = answers[level];
         return answer.count > std::floor(usual / 2) && answer.deviation() < spread;
     };
     const auto first = static_cast<size_t>(anchors.front().level), last = static_cast<size_t>(anchors.back().level);

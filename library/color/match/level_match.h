@@ -1,4 +1,4 @@
-// What the levels of an image have to become for it to look like its neighbours, by pixels that both see.
+// Finds the level map that makes an image look like its neighbours, from the pixels that both show.
 #pragma once
 
 #include "color/color_settings.h"
@@ -9,12 +9,14 @@
 
 namespace vexa {
 
-// Of one band: an entry of a map of levels for each pixel, in the image and at the same place in its neighbour.
+// The overlap in one band: for each pixel the level map's entry in the image, and the one at the same place in its
+// neighbour.
 struct SharedPixels {
     std::vector<uint16_t> own, other;
 };
 
-// `other` are levels as the neighbour shows them. Nothing shared: the band stays.
+// Fits the band's levels to those of the neighbour (`other`), which are corrected already. Without shared pixels the
+// band stays unchanged.
 void matchLevels(LevelMap& map, int32_t band, const SharedPixels& pixels, int32_t method);
 
 }  // namespace vexa

@@ -16,14 +16,14 @@
 namespace vexa {
 namespace {
 
-// An image's pixels in what it has in common with a neighbour, and the neighbour's there.
+// The common pixels of an image and one of its neighbours.
 struct Overlap {
     int32_t neighbour = 0;
     std::vector<SharedPixels> bands;
 };
 
-// Pixels lie beside each other by a part of a cell, and noise is in both: both are smoothed where levels are compared one by
-// one.
+// A 3 x 3 smoothing filter, used when single levels are compared. It reduces noise and the effect of subpixel shifts
+// between the images.
 template<class View> double smoothed(const View& view, int32_t x, int32_t y) {
     const double own = static_cast<double>(view.row(y)[x]);
     if (x < 1 || y < 1 || x + 1 >= view.width || y + 1 >= view.height) return own;
@@ -88,7 +88,7 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
         return readShown(cells, pixelsOf(image), mosaic, correction.get(), goesOn);
     };
     const LevelMap unchanged(mosaic.type, mosaic.bands());
-    std::vector<LevelMap> base, shown(images.size());  // before and after an image was matched
+    std::vector<LevelMap> base, shown(images.size());  // level maps of the images before and after matching
     for (const ImageColors& image : images)
         base.push_back(correctionOf(image.id) ? unchanged
                                               : balancedLevels(catalog, image, mosaic, settings).value_or(unchanged));
@@ -111,7 +111,8 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
         }
         return overlaps;
     };
-    // False: no neighbour that is matched sees any of its pixels.
+    // Matches an image to its neighbours that are matched already. Returns false if none of them shares a pixel with
+    // it.
     const auto match = [&](int32_t image, const std::vector<Overlap>& overlaps) {
         LevelMap map = unchanged;
         bool isMatched = false;
@@ -137,7 +138,7 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
     std::vector<int32_t> waiting(order.begin() + static_cast<ptrdiff_t>(known), order.end());
     for (size_t before = images.size(); !waiting.empty() && waiting.size() < before;) {
         before = waiting.size();
-        std::vector<size_t> ranks(images.size());  // 0: matched
+        std::vector<size_t> ranks(images.size());  // order of matching; 0: matched already
         for (size_t i = 0; i < waiting.size(); ++i) ranks[at(waiting[i])] = i + 1;
         std::vector<int32_t> left;
         inOrder(
@@ -160,11 +161,11 @@ MatchedLevels matchImages(const Table& catalog, const SurveyedColors& survey, co
                           const ColorMatchOptions& options) {
     const auto& [images, mosaic] = survey;
     MatchedLevels matched = matchedLevels(catalog, survey, settings, options);
-    ColorSettings stored;  // readers have one map to apply, which holds all steps
+    ColorSettings stored;  // all steps are merged into one level map, which readers know as this method
     stored.balance = BalanceDeviations;
     std::vector<CorrectionRow> rows;
     for (size_t i = 0; i < images.size(); ++i) {
-        // Unmatched ones stay new: images that come later may lead to them.
+        // Unmatched images get no correction, so that a later run can match them through images that were added since.
         if (options.isSettled(images[i].id) ||
             (settings.balance == NoBalance && std::ranges::binary_search(matched.unmatched, images[i].id)))
             continue;

@@ -1,6 +1,7 @@
-// Images take on the colours of one of them: each is matched, where they overlap, to neighbours that already look as they
-// will be shown. The new corrections take the place of the old ones at once, at the end; whatever ends it before leaves
-// these as they were. The result doesn't depend on the number of threads.
+// Colour matching from image to image, which starts at one image. Each image is matched to its neighbours that are
+// matched already, by the pixels in their overlap. The new corrections replace the old ones in a single step at the
+// end: a run that fails or is cancelled leaves the old ones unchanged. The result doesn't depend on the number of
+// threads.
 #pragma once
 
 #include "color/color_settings.h"
@@ -13,25 +14,27 @@ namespace vexa {
 struct ColorMatchOptions {
     int32_t threads = 1;
     bool showsProgress = false;
-    int64_t first = 0;                         // the image that keeps its colours; 0: the one with the most neighbours
-    StoredCorrections* corrections = nullptr;  // images that have one are looked at as it shows them
-    std::vector<int64_t> settled;              // in rising order: these keep what they have, and others come to them
+    int64_t first = 0;  // id of the image that keeps its colours; 0: the one with the most neighbours
+    // If set, corrected images are matched as they look after their correction.
+    StoredCorrections* corrections = nullptr;
+    std::vector<int64_t> settled;  // ids, ascending, of images that stay unchanged and to which others are matched
     bool isSettled(int64_t image) const { return std::ranges::binary_search(settled, image); }
 };
 
 struct MatchedLevels {
-    std::vector<LevelMap> maps;      // in the order of the images, on top of the corrections that were given
-    std::vector<int64_t> unmatched;  // no pixel of theirs is seen by a matched neighbour, too: they stay as they are
-    int64_t model = 0;               // the first of those whose colours the others take
+    std::vector<LevelMap> maps;      // one for each surveyed image, applied after the given corrections
+    std::vector<int64_t> unmatched;  // ids of images that share no pixel with a matched neighbour; they stay unchanged
+    int64_t model = 0;               // id of the image where matching started
 };
-// `catalog` has the images that were surveyed. Raises NotCorrected where not all images hang together.
+// `catalog` holds the surveyed images. Raises NotCorrected if the images aren't all connected by overlaps.
 MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                             const ColorMatchOptions& options);
-// The same, and the maps are stored.
+// Does the same as matchedLevels, and stores the maps in the catalog.
 MatchedLevels matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                           const ColorMatchOptions& options);
 
-// All at once, in place of those that the mosaic dataset has; or beside those of settled images.
+// Stores the corrections in a single transaction. They replace those of the mosaic dataset, or are added to those of
+// settled images.
 void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::vector<CorrectionRow> images,
                       const ColorMatchOptions& options);
 

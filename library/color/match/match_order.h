@@ -1,5 +1,5 @@
-// In which order images take on each other's colours: from one image outwards, so that none is farther from it than it has
-// to be. Each step adds a little error, and more of it the less two images have in common.
+// The order in which images are matched: shortest paths from the first image (Dijkstra 1959). Each match adds a small
+// error, which is larger for small overlaps.
 #pragma once
 
 #include "color/image_colors.h"
@@ -10,15 +10,18 @@
 namespace vexa {
 
 struct Neighbours {
-    std::vector<std::vector<int32_t>> of;    // each image's, in rising order: more than a cell wide and high in common
-    std::vector<std::vector<double>> steps;  // to these: 1 where one image lies within the other, 10 for a tenth of it
-    std::vector<double> common;              // the area of all these
+    // By image: its neighbours in ascending order; an overlap must be more than a cell wide and high.
+    std::vector<std::vector<int32_t>> of;
+    // Length of the step to each neighbour: 1 if one image contains the other, 10 for an overlap of a tenth.
+    std::vector<std::vector<double>> steps;
+    std::vector<double> common;  // by image: the summed area of its overlaps
 };
-// Extents of turned images have much in common that neither sees: `footprints` tell.
+// Overlaps are computed from the footprints, as the extents of rotated images overlap where the images themselves
+// don't.
 Neighbours neighboursOf(std::span<const ImageColors> images, std::span<const Shape> footprints, double cellSize);
 
-// Without any to begin with it is the image with the most neighbours, and of several the one with more in common with them.
-// Those that nothing connects with these are left out.
+// Starts from the images in `first`. If it is empty, from the image with the most neighbours; ties go to the larger
+// common area. Images that aren't connected to these are left out.
 std::vector<int32_t> matchOrder(const Neighbours& neighbours, std::vector<int32_t> first);
 
 }  // namespace vexa

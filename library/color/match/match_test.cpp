@@ -1,4 +1,5 @@
-// Photos of one scene by cameras that see light differently come to look as one of them does, however far from it they lie.
+// Matches photos of one scene from cameras with different responses. All of them must look like the first photo,
+// however far from it they lie.
 #include "color/match/match_order.h"
 #include "color/test_city.h"
 
@@ -86,7 +87,8 @@ TEST_F(MatchTest, ColorsMeetInTheMiddleOrComeToOneImage) {
     }
 }
 
-// A lens that was covered: it has the most neighbours, which all would become black.
+// A black photo, taken with the lens covered, has the most neighbours. It must not be the one that all others are
+// matched to.
 TEST_F(MatchTest, BlackFramesGiveNobodyTheirColors) {
     const Place covered{step, step};
     std::vector<Place> at;
@@ -117,7 +119,7 @@ TEST_F(MatchTest, BlackFramesGiveNobodyTheirColors) {
     }
 }
 
-// Each has the sun on its right, and none is brighter than the others.
+// Every photo is brighter on its right side, and none is brighter than the others as a whole.
 TEST_F(MatchTest, LightOnOneSideDoesNotGrowFromTheImageThatStays) {
     std::vector<Place> strip;
     for (int i = 0; i < 8; ++i) strip.push_back({i * step, 0});
@@ -154,7 +156,7 @@ TEST_F(MatchTest, TheImageThatStaysGivesItsLightToThoseThatAreTiedToItAlone) {
         for (size_t i = 0; i < all[photo].size(); ++i) ASSERT_NEAR(all[photo][i], pixels[photo][i], 2);
 }
 
-// Little more than their edges is seen by two of them.
+// The tiles overlap by narrow strips only.
 TEST_F(TilesTest, MeetWhereTheyOverlapByNarrowStrips) {
     int next = 0;
     PhotographedCity::photograph({{0, 0}, {586, 0}, {0, 586}, {586, 586}}, false, [&](const Place&) {
@@ -168,7 +170,7 @@ TEST_F(TilesTest, MeetWhereTheyOverlapByNarrowStrips) {
     EXPECT_LT(difference(corrected()), difference(pixels) / 5);
 }
 
-// Photos that are placed badly show other ground at the same place, and yet mustn't be evened out.
+// Badly positioned photos show different ground at the same place. Matching must not flatten their contrast.
 TEST_F(MatchTest, ImagesBesideTheirPlaceKeepTheirContrast) {
     int next = 0;
     PhotographedCity::photograph({{0, 0}, {20, 0}, {0, 20}, {20, 20}}, false, [&](const Place&) {
@@ -191,7 +193,7 @@ TEST_F(MatchTest, ImagesBesideTheirPlaceKeepTheirContrast) {
     }
 }
 
-// The second one's extent has much in common with the first one's, but of its ground that shows a corner alone.
+// The extents of the two images overlap widely, but the second one covers only a corner of the first one's ground.
 TEST(MatchOrder, GoesByWhatImagesShare) {
     const auto turned = [](double x, double y) {  // a strip that goes up to the right
         Shape strip{.kind = ShapeKind::polygon};
@@ -204,7 +206,7 @@ TEST(MatchOrder, GoesByWhatImagesShare) {
     EXPECT_EQ(matchOrder(neighboursOf(images, footprints, 1), {0}), (std::vector<int32_t>{0, 2, 1}));
 }
 
-// Levels that were stretched first are matched as they look then, by one map for both.
+// With a stretch before the match, the stored map contains both steps.
 TEST_F(MatchTest, TheTableIsTheSameOnAnyNumberOfThreadsAndStaysWhenNothingFits) {
     photograph({{0, 0}, {step, 0}, {0, step}, {step, step}, {2 * step, step}});
     ASSERT_EQ(match(MatchHistograms, 1, StretchByDeviation), S_OK);
@@ -222,7 +224,7 @@ TEST_F(MatchTest, TheTableIsTheSameOnAnyNumberOfThreadsAndStaysWhenNothingFits) 
     EXPECT_EQ(corrected(), first);
 }
 
-// Whoever was corrected before keeps that, and the new image looks like them.
+// Corrected images keep their corrections, and the new image is matched to them.
 TEST_F(MatchTest, NewImagesComeToTheOthers) {
     photograph({{0, 0}, {step, 0}, {0, step}, {step, step}, {2 * step, step}});
     for (const bool isAtPoints : {false, true}) {
@@ -244,7 +246,7 @@ TEST_F(MatchTest, NewImagesComeToTheOthers) {
     }
 }
 
-// A mosaic dataset is an image of another one, and what was computed of its pixels is known there.
+// A mosaic dataset can be an image of another mosaic dataset. The statistics computed for its pixels are used there.
 TEST_F(MatchTest, MosaicDatasetsAreMatchedToEachOther) {
     photograph({{0, 0}, {step, 0}, {0, step}, {step, step}});
     std::vector<std::string> parts;
@@ -271,7 +273,7 @@ TEST_F(MatchTest, MosaicDatasetsAreMatchedToEachOther) {
     EXPECT_EQ(match(MatchHistograms), S_OK) << message;
 }
 
-// The table has no place for it: it shows as long as the object is there.
+// The match on top of a surface can't be stored in the table. It lasts as long as the correction object.
 TEST_F(MatchTest, ImagesAreMatchedOnTopOfSurfaces) {
     photograph({{0, 0}, {step, 0}, {0, step}, {step, step}, {2 * step, step}});
     for (const ColorBalanceMethod method : {BalanceLocally, BalanceAtPoints}) {

@@ -1,5 +1,6 @@
-// A piece of one image found in another that shows the same ground. What lies higher or lower than it was taken for stands off
-// in a known direction, so that only a narrow strip has to be searched; where nobody knows it, all around.
+// Finds a piece of one image in another that shows the same ground, by correlation. If the ground's height is wrong,
+// the place is displaced in a known direction, so only a narrow strip is searched. Without a known direction the search
+// goes all around.
 #pragma once
 
 #include "matching/correlation.h"
@@ -16,11 +17,12 @@ inline GrayImage chipAt(const GrayImage& image, int32_t column, int32_t row) {
     return image.part({column - chipHalf, row - chipHalf, 2 * chipHalf + 1, 2 * chipHalf + 1});
 }
 
-// `shift`: how many pixels, to the right and down, another height moves it. Nothing where no place looks like it.
+// `shift`: displacement in pixels, to the right and down, that another height causes. Returns nothing if no place is
+// similar enough.
 std::optional<Spot> findAgain(const GrayImage& chip, const GrayImage& image, Coord expected, Coord shift,
                               int32_t reach);
 
-// How far to search where neighbouring places lie so many pixels apart.
+// The search radius for places that are `spacing` pixels apart.
 int32_t reachOf(double spacing);
 
 }  // namespace vexa

@@ -26,7 +26,8 @@ double GroundPlaces::heightAt(Coord place) const {
     return isHeight(height) || !between_ ? height : between_->at(place);
 }
 
-// Of several in a cell the one that most images see, and of these the one that lies best.
+// Takes at most one tie point for each cell: the one that most images see, and among these the one nearest to the
+// centre of the cell.
 void GroundPlaces::takeTiePoints(ITable* table, const SpatialReference& map) {
     constexpr double mostError = 1.8;  // pixels
     const SolutionPointTable rows(table, {"ImageID", "PointID", "Type", "Status"});

@@ -1,5 +1,6 @@
-// Where on the ground colours are compared: in each cell of a grid over the map at one place, a tie point where there is one,
-// else the middle. It has a height as far as somebody knows one: between tie points it is like theirs.
+// The places on the ground where colours are compared: one for each cell of a grid over the map. It is a tie point if
+// the cell has one, otherwise the cell's centre. Heights come from a height raster, or are interpolated between tie
+// points.
 #pragma once
 
 #include <vexa/table.h>
@@ -13,7 +14,7 @@
 namespace vexa {
 
 struct GroundHints {
-    Ref<ITable> tiePoints;  // or the points of an adjustment, with what is left of their errors
+    Ref<ITable> tiePoints;  // tie points, or the points of an adjustment with their residuals
     Ref<IRaster> heights;
     GroundScale scale;
 };
@@ -27,7 +28,7 @@ public:
         bool isTiePoint = false;
     };
 
-    // Heights may lie farther apart than places do.
+    // `heightSpacing` may be larger than `spacing`, as heights can be coarser than the places.
     GroundPlaces(const Box2& area, double spacing, double heightSpacing, const SpatialReference& map,
                  const GroundHints& hints);
     std::vector<Place> in(const Box2& area) const;  // row by row

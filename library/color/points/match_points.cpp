@@ -21,7 +21,8 @@
 namespace vexa {
 namespace {
 
-// How images were taken that lie in their map by that; or only those that have borders of film.
+// The sensor views of images that were placed in the map by a sensor model; without `wantsAll` only of those with film
+// borders.
 std::unordered_map<int64_t, SensorView> viewsIn(const Table& catalog, const SpatialReference& map, bool wantsAll) {
     std::unordered_map<int64_t, SensorView> views;
     const int raster = catalog.schema().findRaster();
@@ -37,7 +38,7 @@ std::unordered_map<int64_t, SensorView> viewsIn(const Table& catalog, const Spat
     return views;
 }
 
-// The corrections that follow from what images show at places.
+// Computes the colour models of all images from the colours that they show at common places.
 class PointModels {
 public:
     PointModels(const SurveyedColors& survey, const PlaceColors& places, int32_t surface,
@@ -100,10 +101,11 @@ public:
     }
 
 private:
-    // Light from one side changes by as much over the same ground in all photos of a flight, however wide each lies in the map.
-    // Counted in its own sides, a photo that is turned would tell another light, and that would be taken for exposures that climb.
+    // The unit in which positions in an image are measured. Photos of a flight share one unit on the ground, as light
+    // from one side changes by the same amount over the same ground. In units of its own extent, a rotated photo would
+    // seem to have other light, and the difference would be taken for rising exposures.
     static double unitOf(double own, double usual) {
-        constexpr double mostApart = 2;  // images of other kinds
+        constexpr double mostApart = 2;  // beyond this ratio the images are of different kinds
         return std::max(own, usual) > mostApart * std::min(own, usual) ? own : usual;
     }
 
@@ -118,7 +120,7 @@ private:
 
     double highestIn(size_t band) const { return std::max(mosaic_.averages[band].maximum, 1.0); }
 
-    // Odd places keep their turn, and show nothing.
+    // A point for each place, in the order of the places. Odd places get a point without sights.
     std::vector<SharedPlace> pointsIn(size_t band, const std::vector<bool>& isOdd) const {
         std::vector<SharedPlace> points;
         for (const auto& [place, samples] : places_.all()) {
@@ -136,13 +138,14 @@ private:
             surface_ == GridSurface
                 ? adjustWithContrast(std::move(points), light, ask)
                 : adjustColors(points, isHeld_, termsOfSurfaces.at(static_cast<size_t>(surface_)), light, ask);
-        if (!followers_.empty()) comeToModel(colors);
+        if (!followers_.empty()) matchToModel(colors);
         return colors;
     }
 
-    // Images that places tie together, from one to the next. Nothing is known of how the others were lit beside them.
+    // Groups images that are connected by common places, with union-find. Between groups nothing is known of
+    // differences in light.
     void findGroups() {
-        std::vector<size_t> next(images_.size());  // leads to one that stands for all that are tied together
+        std::vector<size_t> next(images_.size());  // union-find parents
         std::iota(next.begin(), next.end(), 0);
         const auto standsFor = [&](size_t image) {
             while (next[image] != image) image = next[image] = next[next[image]];
@@ -159,9 +162,10 @@ private:
         }
     }
 
-    // Beside the others that the same camera took of a group, where all of these tell theirs.
+    // Logarithm of each image's exposure, relative to the mean of the images of the same group and camera. 0 where some
+    // of these have no exposure.
     std::vector<double> exposures() const {
-        std::map<std::pair<int32_t, int32_t>, std::pair<double, double>> sums;  // and counts
+        std::map<std::pair<int32_t, int32_t>, std::pair<double, double>> sums;  // sum and count
         const auto sumOf = [&](size_t image) -> auto& { return sums[{groups_[image], images_[image].camera}]; };
         for (size_t image = 0; image < images_.size(); ++image)
             sumOf(image).first += images_[image].exposure, ++sumOf(image).second;
@@ -179,10 +183,10 @@ private:
             if (image != model && groups_[image] == groups_[model]) followers_.push_back(image);
     }
 
-    // All get the light and contrast that one image has in its middle. It isn't held while they are adjusted, as the sun on one
-    // side of it would lead from image to image then.
-    void comeToModel(std::vector<PointColors>& colors) const {
-        const bool hasShare = surface_ == GridSurface;  // of the value, as the last term
+    // Gives all images the light and contrast of the middle of one image, which itself stays unchanged. That image
+    // isn't held fixed during the adjustment, because the sun on one side of it would then spread from image to image.
+    void matchToModel(std::vector<PointColors>& colors) const {
+        const bool hasShare = surface_ == GridSurface;  // the last term is a factor for the value
         const PointColors own = colors[followers_[0]];
         const double gain = hasShare ? 1 - own[3] : 1;
         for (const size_t image : followers_) {
@@ -193,7 +197,8 @@ private:
         colors[followers_[0]].setZero();
     }
 
-    // Colours that were adjusted with clouds already show where these are, and those without them show it better.
+    // Finds odd places, such as clouds, iteratively. A first adjustment that includes them is good enough to find most;
+    // an adjustment without these finds the others.
     std::vector<bool> oddPlaces(const std::function<void()>& ask) const {
         constexpr int rounds = 3;
         const std::vector<bool> none(places_.all().size());
@@ -208,7 +213,7 @@ private:
         return isOdd;
     }
 
-    // The sum of all colours at each place.
+    // The sum of all colour bands at each place.
     std::vector<SharedPlace> sumsOfColors(const std::vector<bool>& isOdd) const {
         std::vector<SharedPlace> sums(places_.all().size());
         for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band) {
@@ -237,16 +242,17 @@ private:
             c[9] = static_cast<double>(images_[image].id);
             c[ColorModel::residualColumns] = nodes(cells.columns), c[ColorModel::residualRows] = nodes(cells.rows);
             c[ColorModel::left] = cells.left, c[ColorModel::top] = cells.top;
-            // Models count in cells and pixels: what each term is there for one of both.
+            // The stored model counts in cells and pixel values: scale each term from the adjustment's units.
             const ColorSight one{0, 1 / units_[image].x(), 1 / units_[image].y(), 1 / highest};
             PointColors stored = highest * colors[image].cwiseProduct(termsOf(one, terms));
-            if (!isFixed_[image]) stored[0] -= 0.5;  // as fractions of corrected levels are cut
+            if (!isFixed_[image]) stored[0] -= 0.5;  // because corrected levels are truncated, not rounded
             std::ranges::copy(stored, c + ColorModel::firstTerm);
         }
         keepRest(band, highest, points, colors, models);
     }
 
-    // The contrast first, then a plane; both make four terms, the value's share last.
+    // Adjusts the contrast first, then a plane. Both together give four terms, with the factor for the value as the
+    // last.
     std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points, const SideLight& light,
                                                 const std::function<void()>& ask) const {
         const std::vector<double> gains = adjustContrast(points, isHeld_, light);
@@ -263,7 +269,8 @@ private:
         return colors;
     }
 
-    // Each node gets what is left around it, the nearest places most.
+    // Stores the residuals in the image's grid: each node gets the mean of the residuals around it, weighted by inverse
+    // distance.
     void keepRest(size_t band, double highest, const std::vector<SharedPlace>& points,
                   const std::vector<PointColors>& colors, std::vector<ColorModel>& models) const {
         std::vector<std::vector<double>> weights;
@@ -305,11 +312,14 @@ private:
     const PlaceColors& places_;
     const int32_t surface_;
     const ColorMatchOptions& terms_;
-    std::vector<bool> isFixed_, isHeld_;    // images that stay as they are; and those that do so from the start
-    std::vector<int32_t> groups_;           // that images belong to
-    std::vector<size_t> followers_;         // of the first of them, which gives them its colours
-    std::vector<Eigen::Vector2d> middles_;  // in parts of half a usual side, to the right and down
-    std::vector<Eigen::Vector2d> units_;    // of places in each image, in its cells
+    // `isFixed_` marks images that keep their colours, and `isHeld_` those of them that are also held fixed in the
+    // adjustment.
+    std::vector<bool> isFixed_, isHeld_;
+    std::vector<int32_t> groups_;    // index of each image's group
+    std::vector<size_t> followers_;  // the model image first, then the images of its group that take its colours
+    // Centre of each image, in units of half the usual extent, to the right and down.
+    std::vector<Eigen::Vector2d> middles_;
+    std::vector<Eigen::Vector2d> units_;  // unit of positions in each image, in its cells
 };
 
 }  // namespace
@@ -346,7 +356,8 @@ std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& s
     }
     std::vector<int64_t> left = places.leaveOut();
     std::vector<CorrectionRow> rows = PointModels(survey, places, choice.surface, terms).solve(goesOn);
-    // These stay new: images that come later may lead to them.
+    // Images that were left out get no correction, so that a later run can match them through images that were added
+    // since.
     std::erase_if(rows, [&](const CorrectionRow& row) { return std::ranges::binary_search(left, row.image); });
     ColorSettings stored;
     stored.balance = BalanceAtPoints;

@@ -1,17 +1,17 @@
-// Images meet in the middle at places of the ground that several of them see, or come to those that keep their colours. The
-// places are a grid over the map; what is left of the differences there is kept beside each image's model. New corrections
-// take the place of the old ones at once, at the end.
+// Adjusts the colours of images at ground places that several of them see. Each place gets the average of its images,
+// or the colours of those that stay fixed. The places form a grid over the map, and the remaining differences are
+// stored as residuals beside each image's model. New corrections replace the old ones in a single step at the end.
 //
-// A hill that lies higher than an image was told shows up beside its place. Who knows the heights of the ground hands them
-// over; or each place is looked for in all images that may show it.
+// A hill that is higher than an image's height model says appears displaced in it. To compare the same ground
+// nevertheless, pass the heights of the ground, or have each place searched for in all images that may show it.
 #pragma once
 
 #include "color/points/place_colors.h"
 
 namespace vexa {
 
-// Answers the images that share too few places with others, and stay as they are. Raises NotCorrected where half of them
-// do. `terms.first` is the image that keeps its colours; 0: there is none.
+// Returns the ids of the images that share too few places with others and stay unchanged. Raises NotCorrected if that
+// is half of them. `terms.first` is the image that keeps its colours; 0: none.
 std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& survey, const PointChoice& choice,
                                    const ColorMatchOptions& terms);
 

@@ -1,4 +1,5 @@
-// Photos of hills, whose tops each camera shows at another place of the map: colours are compared where all show the same ground.
+// Photos of hills, whose tops appear at another place of the map in each photo. Colours must be compared where all
+// photos show the same ground.
 #include "color/correction_table.h"
 #include "color/points/image_sight.h"
 #include "command/run_commands.h"
@@ -70,8 +71,8 @@ protected:
         check(run->put_ThreadCount(4));
         return run;
     }
-    // How far images are from each other where they show the same ground, in levels. All cameras see it alike, so that every
-    // difference was made by comparing different ground.
+    // The mean difference between images where they show the same ground, in levels. All cameras respond alike, so any
+    // difference comes from comparing different ground.
     double unevenness(IRasterColorCorrection* run) {
         EXPECT_EQ(run->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
         const MosaicStore store = MosaicStore::open(path("City.qmd"));
@@ -118,7 +119,8 @@ TEST_F(MatchPointsTest, HillsAreComparedWithThemselves) {
     EXPECT_EQ(unevenness(looking.get()), found);
 }
 
-// Photos that are turned are wider in the map, though the sun lights the same ground alike. The flight mustn't climb with it.
+// Rotated photos have a wider extent in the map, though the sun lights the ground alike. Their brightness must not rise
+// along the flight.
 class TurnedPhotos : public TestFolder {};
 TEST_F(TurnedPhotos, HaveTheSameSun) {
     constexpr int count = 8, height = 60;
@@ -146,7 +148,7 @@ TEST_F(TurnedPhotos, HaveTheSameSun) {
     check(run->put_BalanceMethod(BalanceAtPoints));
     ASSERT_EQ(run->PrepareMosaicDataset(nullptr, nullptr, flight.get()), S_OK);
     StoredCorrections corrections(path("City.qmd"), MosaicStore::open(path("City.qmd")).colorCorrection()->name());
-    const auto shown = [&](int image) {  // in the middle, where light from a side changes nothing
+    const auto shown = [&](int image) {  // in the middle, where light from one side changes nothing
         const OwnedPlane one(1, 1, PT_F32);
         one.plane().as<float>().pixels[0] = 100, one.plane().valid.setAll();
         corrections.of(image + 1)->apply(1, {400000.0 + 20 * image, 5500000 - height / 2, 1, 1, 1, 1}, testMap(),
@@ -156,7 +158,7 @@ TEST_F(TurnedPhotos, HaveTheSameSun) {
     EXPECT_NEAR(shown(count - 1), shown(0), 5);
 }
 
-// A worker is told places by the map alone, and looks for what stands off because it lies higher.
+// A worker gets the places by map position only, and has to find those that are displaced because of their height.
 TEST_F(MatchPointsTest, WorkersFindPlacesOfHills) {
     const CatalogImages catalog(city.get());
     const auto job = newPropertySet();
@@ -235,7 +237,7 @@ TEST_F(MatchPointsTest, WorkersFindPlacesOfHills) {
     EXPECT_EQ(answers, 1);
 }
 
-// What lies around the picture on a film belongs to no ground.
+// The border around the picture on a film shows no ground.
 TEST(ImageSight, EndsAtTheMarksOfAFilm) {
     const Ref<IFrameXform5> camera = testCamera(0);
     std::vector<double> marks;

@@ -18,8 +18,8 @@ void addOddPlaces(const std::vector<SharedPlace>& points, const std::vector<Poin
         apart.push_back(seen.maximum - seen.minimum), ground.merge(seen);
     }
     if (apart.empty()) return;
-    // Images meet so well on calm water that all land would stand out beside it. A cloud differs from the ground below at least by
-    // half of what the ground does from place to place.
+    // Images agree so well on calm water that all land would count as odd beside it. So a cloud must also differ from
+    // the ground by at least half of the ground's own variation.
     std::vector<double> sorted = apart;
     const double most = std::max(4 * middleOf(sorted), std::sqrt(ground.squares / ground.weight) / 2);
     for (size_t place = 0; place < apart.size(); ++place)

@@ -1,4 +1,5 @@
-// Places where one image alone shows a cloud, a car or a wave: corrected images lie far apart there, and meet everywhere else.
+// Finds places where a single image shows a cloud, a car or a wave. Corrected images differ a lot there, and agree
+// everywhere else.
 #pragma once
 
 #include "color/points/point_adjustment.h"

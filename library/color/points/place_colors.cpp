@@ -13,9 +13,9 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t leastPlaces = 15;  // that an image has to share with others
+constexpr int32_t leastPlaces = 15;  // an image with fewer common places is left out
 
-// The mean around a pixel. False: too much of it isn't there.
+// The mean around a pixel. Returns false if too many of the pixels around it are invalid.
 template<class View> bool meanAround(const View& view, int32_t x, int32_t y, int32_t reach, double& mean) {
     double sum = 0, count = 0;
     for (int32_t row = std::max(y - reach, 0); row <= std::min(y + reach, view.height - 1); ++row)
@@ -47,8 +47,8 @@ PlaceColors::PlaceColors(const SurveyedColors& survey, const PointChoice& choice
                     choice.ground);
 }
 
-// What most images share with at least one other. Tiles may have little more than their edges in common, and places have to
-// lie in there.
+// The width of the overlap that most images have with at least one other. Tiles may overlap by little more than their
+// edges, and the places have to be dense enough to lie in there.
 int32_t PlaceColors::widthOfOverlaps() const {
     std::vector<double> widths;
     for (size_t image = 0; image < images_.size(); ++image) {
@@ -70,7 +70,7 @@ std::vector<PlaceSample> PlaceColors::sample(size_t image, const SourceBands& pi
     std::vector<Box2> others;
     for (const int32_t other : index_->touching(cells.extent()))
         if (other != static_cast<int32_t>(image)) others.push_back(cells_[static_cast<size_t>(other)].extent());
-    std::erase_if(places, [&](const GroundPlaces::Place& place) {  // that no other image can see
+    std::erase_if(places, [&](const GroundPlaces::Place& place) {  // places that no other image can see
         return std::ranges::none_of(others, [&](const Box2& seen) {
             return place.at.x > seen.xMin && place.at.x < seen.xMax && place.at.y > seen.yMin && place.at.y < seen.yMax;
         });
@@ -161,13 +161,13 @@ std::vector<int64_t> PlaceColors::leaveOut() {
     return left;
 }
 
-// As it was corrected before, if it was.
+// Reads the image with its earlier correction, if there is one.
 std::vector<OwnedPlane> PlaceColors::read(size_t image, const SourceBands& pixels, const GoesOn& goesOn) const {
     const auto correction = terms_.corrections ? terms_.corrections->of(images_[image].id) : nullptr;
     return readShown(cells_[image], pixels, mosaic_, correction.get(), goesOn);
 }
 
-// What the image shows there. False: nothing, or nothing that counts.
+// Reads the colours of the image at a place. Returns false for an invalid or excluded place.
 bool PlaceColors::take(PlaceSample& sample, Coord at, const std::vector<OwnedPlane>& planes) const {
     const auto image = static_cast<size_t>(sample.image);
     if (!(at.x >= 1 && at.y >= 1 && at.x < cells_[image].columns - 1 && at.y < cells_[image].rows - 1)) return false;
@@ -184,7 +184,8 @@ bool PlaceColors::take(PlaceSample& sample, Coord at, const std::vector<OwnedPla
     return true;
 }
 
-// In themselves, and also in how far they are from what each image shows on average: it may be brighter as a whole.
+// Compares the samples of a place directly, and also relative to each image's mean, as an image may be brighter as a
+// whole.
 bool PlaceColors::isTooDifferent(const std::vector<PlaceSample>& samples) const {
     for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band) {
         if (mosaic_.tellsOpacity[band]) continue;

@@ -1,5 +1,5 @@
-// What images show at the same places on the ground, each place as an average around it, since no two images lie exactly on each
-// other.
+// Samples the colours that images show at common places on the ground. Each sample is an average around the place, as
+// no two images are registered exactly.
 //
 //     PlaceColors places(survey, choice, terms);
 //     for (...) places.add(places.sample(image, pixels, view, goesOn));   // in the order of the images
@@ -24,14 +24,14 @@ struct PointChoice {
 };
 
 struct PlaceSample {
-    // How a place looks to the first image that sees it, and where the ray of that image leads when the ground is higher there.
+    // Appearance of a place in the first image that sees it, and the point that this image's ray reaches 10 m higher.
     struct Look {
         GrayImage chip;
         WKSPointZ ground, higher;
     };
     GroundPlaces::Cell place;
-    int32_t image, column, row;  // in the image's own cells
-    std::vector<double> values;  // of its bands
+    int32_t image, column, row;  // in cells of the image
+    std::vector<double> values;  // by band
     std::shared_ptr<const Look> look;
 };
 
@@ -44,19 +44,21 @@ public:
     std::vector<PlaceSample> sample(size_t image, const SourceBands& pixels, const SensorView& view,
                                     const GoesOn& goesOn) const;
     void add(std::vector<PlaceSample> samples);
-    // Those of an image that show up elsewhere in it than expected.
+    // Searches the image for places that the first image saw, and returns those that were found, with their new
+    // positions and colours.
     std::vector<PlaceSample> lookAgain(size_t image, const SourceBands& pixels, const SensorView& view,
                                        const GoesOn& goesOn) const;
     void move(std::vector<PlaceSample> samples);
 
-    // Places that look too different show a car, a wave or a cloud. Images with too few places are left out, which may take
-    // some from others; answers their ids, and raises NotCorrected where half of all are.
+    // Removes places whose colours differ too much, such as cars, waves or clouds. Then leaves out images with too few
+    // places, which may take places from others in turn. Returns the ids of these images; raises NotCorrected if that
+    // is half of all.
     std::vector<int64_t> leaveOut();
 
     const std::map<GroundPlaces::Cell, std::vector<PlaceSample>>& all() const { return places_; }
     const GridGeometry& cellsOf(size_t image) const { return cells_[image]; }
-    bool areOfFlight() const { return isFlight_; }  // whose photos overlap by more than half
-    int32_t step() const { return step_; }          // cells between two nodes of what is left of the differences
+    bool areOfFlight() const { return isFlight_; }  // whether photos overlap by more than half
+    int32_t step() const { return step_; }          // distance between two nodes of the residuals, in cells
 
 private:
     int32_t widthOfOverlaps() const;  // in cells
@@ -69,11 +71,11 @@ private:
     const MosaicColors& mosaic_;
     const PointChoice& choice_;
     const ColorMatchOptions& terms_;
-    std::vector<GridGeometry> cells_;  // of each image
+    std::vector<GridGeometry> cells_;  // grid over each image
     std::optional<ImageIndex> index_;
-    int32_t step_ = 3, spacing_ = 3;  // of nodes and places, in cells
+    int32_t step_ = 3, spacing_ = 3;  // distances between nodes and between places, in cells
     bool isFlight_ = false;
-    double mostSpread_ = 0;  // between images, at a place that counts
+    double mostSpread_ = 0;  // largest difference between images at a valid place
     std::optional<GroundPlaces> ground_;
     std::map<GroundPlaces::Cell, std::vector<PlaceSample>> places_;
 };

@@ -39,7 +39,7 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
         Moments values;
         double x = 0, y = 0;
         void add(const ColorSight& sight) { values.add(sight.value, 1), x += sight.x, y += sight.y; }
-        bool tells() const { return values.weight >= leastPlaces && values.squares > 0; }
+        bool isReliable() const { return values.weight >= leastPlaces && values.squares > 0; }
         ColorSight spread(int32_t image) const {
             return {image, x / values.weight, y / values.weight, std::log(values.squares) / 2};
         }
@@ -48,10 +48,11 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
         Side one, other;
         Covariance both;
         void add(const ColorSight& a, const ColorSight& b) { one.add(a), other.add(b), both.add(a.value, b.value); }
-        // On water, snow or a single crop images vary by light and noise alone, and each by its own.
-        bool tells() const {
+        // Whether both images show the same pattern. On water, snow or a single crop they vary by noise and light only,
+        // independently of each other.
+        bool isReliable() const {
             const double alike = both.value * both.pairs;
-            return one.tells() && other.tells() && alike > 0 &&
+            return one.isReliable() && other.isReliable() && alike > 0 &&
                    alike * alike > leastAlike * one.values.squares * other.values.squares;
         }
     };
@@ -70,10 +71,11 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
         for (size_t i = 0; i < point.size(); ++i)
             for (size_t k = 0; k < i; ++k) touched[next++]->add(point[i], point[k]);
     }
-    // Factors become differences that are brought together as colours are. What is brighter on one side has more contrast there, too.
+    // Adjusts the logarithms of the contrasts like colours, with a plane for each image: the brighter side of an image
+    // has more contrast, too.
     std::vector<SharedPlace> spreads;
     for (const auto& [images, pair] : pairs)
-        if (pair.tells()) spreads.push_back({pair.one.spread(images.first), pair.other.spread(images.second)});
+        if (pair.isReliable()) spreads.push_back({pair.one.spread(images.first), pair.other.spread(images.second)});
     std::vector<double> gains;
     for (const PointColors& excess : adjustColors(spreads, isFixed, 3, light))
         gains.push_back(std::clamp(std::exp(-excess[0]), 1 / mostGain, mostGain));
@@ -81,9 +83,11 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
 }
 
 double levelOfContrast(const std::vector<SharedPlace>& points, const std::vector<double>& gains) {
-    constexpr double leastDifference = 0.01;  // of gains: smaller ones are noise, and would put the level anywhere
+    // Smaller differences between gains are noise, and would give an arbitrary level.
+    constexpr double leastDifference = 0.01;
     double sights = 0;
-    double together = 0, all = 0;  // of how far gains, and values that grow about 0, are from their means at each place
+    // Covariance and variance of the gains with the scaled values, about the means at each place.
+    double together = 0, all = 0;
     for (const SharedPlace& point : points) {
         const double part = 1 / static_cast<double>(point.size());
         sights += static_cast<double>(point.size());

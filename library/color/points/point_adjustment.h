@@ -1,6 +1,6 @@
-// Colours that images see at the same places of the ground, brought together: each image gets a surface over its area, and
-// perhaps a part of its own values, that are taken away, and places pull all images that see them to what these show on
-// average, or to what images show there that stay as they are.
+// Least-squares adjustment of image colours at common places on the ground. Each image gets a polynomial correction
+// over its area, optionally with a factor for its own values, which is subtracted from it. The images that see a place
+// are adjusted to their average there, or to the colours of images that stay fixed.
 #pragma once
 
 #include <Eigen/Core>
@@ -15,23 +15,27 @@ namespace vexa {
 
 struct ColorSight {
     int32_t image = 0;
-    double x = 0, y = 0;  // from the image's middle, in parts of half its side
-    double value = 0;     // in parts of the largest one
+    double x = 0, y = 0;  // from the image's centre, in units of half its side
+    double value = 0;     // as a fraction of the largest value
 };
-using SharedPlace = std::vector<ColorSight>;  // one for each image that sees it
+using SharedPlace = std::vector<ColorSight>;  // a sight for each image that sees the place
 
-// By how much an image is too bright at a sight: the sum of its terms times these. Their number, 1 to 11, tells which terms:
-// a polynomial of the place, and for 2, 4, 7, 9 and 11 the value as the last one.
+// Coefficients of an image's correction: their sum, weighted with termsOf, is the excess brightness at a sight. The
+// number of terms, 1 to 11, selects a polynomial of the position; with 2, 4, 7, 9 or 11 terms the last one is a factor
+// for the value.
 using PointColors = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, 11, 1>;
 PointColors termsOf(const ColorSight& sight, Eigen::Index count);
 
-// Light that comes from one side makes each image brighter there. Without `middles` none is looked for.
+// Describes light from one side, which makes every image brighter on that side. Without `middles` no such light is
+// assumed.
 struct SideLight {
-    std::vector<Eigen::Vector2d> middles;  // of all images, in parts of half a side
-    std::vector<int32_t> groups;           // that images belong to, each with its own light; if empty, all to the first
-    std::vector<double> shares;  // by group: of what climbs over many images; if empty, all. The rest are exposures
-    // Of each image: the logarithm of how much light it took, whose mean is 0 in its group; if empty, nobody tells. Images are
-    // brighter by some multiple, which depends on the camera.
+    std::vector<Eigen::Vector2d> middles;  // centres of all images, in units of half a side
+    std::vector<int32_t> groups;           // group of each image; each group has its own light; empty: a single group
+    // For each group: which part of a rise in brightness over many images is light from one side, and not exposure;
+    // empty: all of it.
+    std::vector<double> shares;
+    // By image: logarithm of the exposure, with mean 0 in each group; empty: unknown. Brightness grows with it by a
+    // factor that depends on the camera.
     std::vector<double> exposures;
 
     int32_t groupOf(size_t image) const { return groups.empty() ? 0 : groups[image]; }
@@ -39,22 +43,23 @@ struct SideLight {
     int32_t count() const { return groups.empty() ? 1 : *std::ranges::max_element(groups) + 1; }
 };
 
-// `isFixed` tells for each image whether it stays as it is. `ask` may raise what ends it, and is heard several times a second.
+// `isFixed` marks the images that stay unchanged. `ask` is called several times a second, and may throw to cancel.
 std::vector<PointColors> adjustColors(
     const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, Eigen::Index terms,
     const SideLight& light = {}, const std::function<void()>& ask = [] {});
 
-// By how much the contrast of each image has to grow for all to differ as much from place to place, 1: not at all. Terms of
-// the value can't tell that where images don't lie exactly on each other: they see least difference in flat images.
+// The factor by which each image's contrast has to change so that all images show equal differences between places; 1:
+// unchanged. A factor for the value in adjustColors can't find it where images aren't registered exactly: it would
+// prefer flat images, which differ least.
 std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
                                    const SideLight& light = {});
-// The value that stays while the contrasts grow, chosen so that images differ least where they see the same place then: near 0
-// for light, and in the middle of what they see for temperatures, whose values say nothing about their contrast.
+// The value that stays fixed when contrasts are scaled, chosen so that images differ least at common places. It is near
+// 0 for light. For temperatures, whose level is unrelated to contrast, it lies in the middle of the images' values.
 double levelOfContrast(const std::vector<SharedPlace>& points, const std::vector<double>& gains);
 
-// The mean of those that stay as they are.
+// Mean value of the fixed images that see the place; nothing if there is none.
 std::optional<double> settledAt(const SharedPlace& point, const std::vector<bool>& isFixed);
-// What an image shows there when it is corrected, and what all of them shall show.
+// The corrected value of an image at a place, and the value that all images should have there.
 double correctedValue(const ColorSight& sight, const std::vector<PointColors>& colors);
 double targetOf(const SharedPlace& point, const std::vector<PointColors>& colors, const std::vector<bool>& isFixed);
 

@@ -23,15 +23,16 @@ TEST(PointAdjustment, TwoImagesMeetInTheMiddleUnlessOneIsTheReference) {
         }
 }
 
-// Neighbours share their ends alone, and what is seen there leads over the rest of each image, and from each to the next. Nothing
-// tells exposures that climb along a strip from light on one side, unless photos tell them: such a climb stays, and no more.
+// A strip of images in which neighbours share only their ends. Along a strip, rising exposures can't be told from light
+// on one side, unless the photos' exposure data help: such a rise may remain, but nothing beyond it.
 TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
     constexpr double shown = 0.5;
     const struct {
         int32_t images;
-        double corners, exposures, side, most, later = 0;  // half of the images were taken on a brighter day
-        double tone = -1;  // by how much images are brighter that say how they were exposed; below 0: they don't say
-        double climb = 0;  // of exposures from one image to the next, the steepest one more than light explains
+        // `later`: offset of the second half of the images, taken on a brighter day.
+        double corners, exposures, side, most, later = 0;
+        double tone = -1;  // relation of brightness to recorded exposure; below 0: nothing is recorded
+        double climb = 0;  // of the exposure from one image to the next, more than light from a side explains
     } cases[]{{6, 0.3, 0, 0, 0.03},         {6, 0, 0.1, 0, 0.03},        {20, 0, 0.1, 0, 0.02},
               {20, 0, 0, 0.2, 0.01},        {8, 0, 0.1, 0.05, 0.02},     {5, 0, 0.1, 0.05, 0.1},
               {12, 0, 0, 0, 0.06, 0.12},    {12, 0, 0, 0, 0.02, 0, 0.4}, {20, 0, 0, 0.2, 0.01, 0, 0},
@@ -72,7 +73,7 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
     }
 }
 
-// What one mosaic shows of places far apart may have been lit from any side.
+// Mosaics may contain flights far from each other, each lit from another side.
 TEST(PointAdjustment, FlightsFarApartHaveTheirOwnSun) {
     constexpr int32_t images = 8;
     SideLight light;
@@ -94,7 +95,7 @@ TEST(PointAdjustment, FlightsFarApartHaveTheirOwnSun) {
         EXPECT_NEAR(correctedValue(seen(image, 0, 0), colors), 0.5, 0.01) << image;
 }
 
-// Rounding must not make one of the two sides of a strip count that has no width.
+// A strip has no width across its direction. Rounding errors must not make that direction count.
 TEST(PointAdjustment, StripsMayRunInAnyDirection) {
     for (int turn = 0; turn < 50; ++turn) {
         const Eigen::Vector2d step(std::cos(turn), std::sin(turn));
@@ -105,7 +106,8 @@ TEST(PointAdjustment, StripsMayRunInAnyDirection) {
     }
 }
 
-// Two images side by side, and rows of them: their exposures lie on a slope, or near one, though no light comes from a side.
+// With two images, or rows of them, exposures always lie on a slope or near one. That must not be taken for light from
+// one side.
 TEST(PointAdjustment, ExposuresOfFewImagesAreNoSun) {
     const std::vector<double> cases[]{{0, 0.1, 0, 0.1}, {0, 0.1, 0.05, 0.16}, {0, 0.1, 0, 0.1, 0, 0.1, 0, 0.1}};
     for (const std::vector<double>& exposures : cases) {
@@ -130,7 +132,7 @@ TEST(PointAdjustment, ExposuresOfFewImagesAreNoSun) {
     }
 }
 
-// Cameras see more or less of the same differences, about black or about any temperature.
+// Cameras scale differences by different factors, about black or about any temperature.
 TEST(PointAdjustment, ContrastGrowsAboutTheLevelWhereImagesAgree) {
     const std::vector<double> gains{1.25, 0.8, 1};
     for (const double level : {0.0, 0.9, -0.4}) {
@@ -147,7 +149,7 @@ TEST(PointAdjustment, ContrastGrowsAboutTheLevelWhereImagesAgree) {
     }
 }
 
-// What images of water or snow show beside each other is light and noise, and no contrast.
+// Differences on water or snow are light and noise, and must not be used to measure contrast.
 TEST(PointAdjustment, EvenGroundTellsNoContrast) {
     for (const bool isEven : {false, true}) {
         std::vector<SharedPlace> points;
@@ -161,7 +163,8 @@ TEST(PointAdjustment, EvenGroundTellsNoContrast) {
     }
 }
 
-// A cloud, where only one image has it. Images meet well on calm water, and less so on land, which mustn't be odd for that.
+// Clouds that only one image shows must be found. Images agree very well on calm water and less on land, but land isn't
+// odd.
 TEST(OddPlaces, AreThoseWithClouds) {
     std::vector<SharedPlace> points;
     std::vector<bool> isCloudy;

@@ -1,5 +1,6 @@
-// The command that reads the colours of one image at places on the ground, and what makes such a command for each image of a
-// job: alone, or together with the neighbours in which the same places are looked for.
+// The command that reads the colours of one image at places on the ground, and the generator that makes such a command
+// for each image of a job. A command has either a single image, or also the neighbours in which its places are
+// searched.
 #include <vexa/color_correction.h>
 
 #include "color/points/point_request.h"
@@ -20,7 +21,7 @@ public:
     static constexpr auto className = "ColorBMCommands";
     static constexpr bool raisesErrors = true;
 
-    // S_FALSE when the job lacks something or its numbers don't belong together.
+    // Returns S_FALSE for a job that is incomplete or inconsistent.
     HRESULT Init(BSTR name, IPropertySet* job, IUnknown* images) override {
         if (!job || !images) return E_POINTER;
         return guarded([&] {
@@ -33,7 +34,8 @@ public:
         });
     }
     HRESULT get_TotalPairs(int32_t* count) override { return give(count, pairs_); }
-    HRESULT put_TotalPairs(int32_t count) override {  // the partners of a job are told already
+    // The count can't change once a job is set, because the job's list of partners depends on it.
+    HRESULT put_TotalPairs(int32_t count) override {
         if (job_) return E_FAIL;
         return pairs_ = count, S_OK;
     }
@@ -91,7 +93,7 @@ private:
         check(images_->get_Element(index, image.out()));
         return image;
     }
-    // False when it has none.
+    // Returns false for an image without neighbours.
     bool addNeighbours(IPropertySet* set, int32_t image) const {
         std::vector<int32_t> own;
         const auto sets = create<IUnknownArray>(classes::UnknownArray);
@@ -115,7 +117,7 @@ private:
     std::string name_;
     Ref<IPropertySet> job_;
     Ref<IUnknownArray> images_;
-    std::vector<int32_t> partners_;  // so many numbers for each image; below 1: none
+    std::vector<int32_t> partners_;  // `pairs_` image numbers for each image; below 1: none
     int32_t pairs_ = 0, total_ = 0, mode_ = 0, next_ = 0;
     bool isPaired_ = false;
 };

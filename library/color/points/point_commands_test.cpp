@@ -1,4 +1,4 @@
-// What workers answer who are asked for the colours of points, and who is asked for what.
+// Checks the commands that are made for jobs with ground points, and the colours that workers return for them.
 #include "color/test_city.h"
 #include "command/run_commands.h"
 #include "platform/core/record.h"
@@ -24,7 +24,7 @@ protected:
         job = newPropertySet();
         setProperty(job.get(), "TotalImages", Variant(3));
     }
-    // Five numbers for each point.
+    // Each point consists of five numbers.
     Ref<IPropertySet> imageSet(int image, const std::vector<int32_t>& points) {
         std::vector<int32_t> numbers(25);
         numbers[2] = static_cast<int32_t>(points.size() / 5), numbers[5] = 1, numbers[12] = numbers[13] = side;
@@ -64,7 +64,7 @@ protected:
 TEST_F(PointCommandsTest, EachImageTellsItsColors) {
     setProperty(job.get(), "GetPixelType", Variant(2));
     const std::vector<int32_t> points{1, 20, 30, 0,  4,  2, 0, 30,
-                                      0, 4,  -3, 40, 40, 0, 4};  // the second lies at the edge
+                                      0, 4,  -3, 40, 40, 0, 4};  // the second point lies at the image's edge
     std::vector<CommandResult> results;
     ASSERT_EQ(run({imageSet(0, points), imageSet(1, points), imageSet(2, points)}, results), S_OK);
     ASSERT_EQ(results.size(), 3U);
@@ -79,7 +79,7 @@ TEST_F(PointCommandsTest, EachImageTellsItsColors) {
     }
 }
 
-// The second image is told its points six columns and four rows beside where they are; the third has no neighbours.
+// The points given for the second image are six columns and four rows off. The third image has no neighbours.
 TEST_F(PointCommandsTest, PlacesAreFoundInNeighbours) {
     const std::vector<std::pair<int, int>> ground{{60, 30}, {70, 50}, {65, 70}};
     std::vector<int32_t> first, second, starts{0, 0}, images, indices;
@@ -103,7 +103,7 @@ TEST_F(PointCommandsTest, PlacesAreFoundInNeighbours) {
         results.clear();
         return run({imageSet(0, first), imageSet(1, second), imageSet(2, {})}, results);
     };
-    EXPECT_EQ(start({2, 0, 0, 0, 9, 0}), S_FALSE);  // there are three images
+    EXPECT_EQ(start({2, 0, 0, 0, 9, 0}), S_FALSE);  // there are only three images
     ASSERT_EQ(start({0, 2, 0, 0, 0, 0}), S_OK);
     ASSERT_EQ(results.size(), 1U);
     results[0].checkStatus();
@@ -122,7 +122,7 @@ TEST_F(PointCommandsTest, PlacesAreFoundInNeighbours) {
         EXPECT_EQ(std::bit_cast<float>(numbersIn(own, "GitImgPixelValue")[i]), valueAt(0, x, y));
     }
 
-    // Numbers that lead nowhere, in the job and in what is told of an image.
+    // Random numbers in the job and in the data of an image must not lead outside of any array.
     std::mt19937 random(9);
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
     int answered = 0;

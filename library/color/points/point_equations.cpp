@@ -11,7 +11,7 @@ PointEquations::PointEquations(const std::vector<bool>& isFixed, Eigen::Index te
       groups_(light.count()),
       sums_(Eigen::VectorXd::Zero(terms * (images() + 2 * groups_))),
       sights_(isFixed.size()) {
-    constexpr double leastWeight = 0.001;  // of changing nothing, where no point says more
+    constexpr double leastWeight = 0.001;  // damping: terms stay 0 where no point determines them
     for (int32_t image = 0; image < images() + 2 * groups_; ++image)
         blocks_[{image, image}] = leastWeight * Block::Identity(terms, terms);
 }
@@ -22,7 +22,7 @@ PointEquations::Block& PointEquations::blockOf(int32_t one, int32_t other) {
 
 void PointEquations::add(const std::vector<SharedPlace>& points, const std::function<void()>& ask) {
     constexpr double otherThanShown = 0.001;
-    // Places beside each other are mostly seen by the same images.
+    // Consecutive places are mostly seen by the same images, so the list of matrix blocks is reused.
     std::vector<int32_t> seeing, seen;
     std::vector<Block*> touched;
     std::vector<PointColors> rows;
@@ -41,7 +41,8 @@ void PointEquations::add(const std::vector<SharedPlace>& points, const std::func
             for (const int32_t one : seen)
                 for (const int32_t other : seen) touched.push_back(other > one ? nullptr : &blockOf(one, other));
         }
-        // The place may show something else than the average, at a price; its own unknown is eliminated here.
+        // The true value of a place is an additional unknown, with a weak constraint towards the average. It is
+        // eliminated here by the Schur complement.
         const double shared = known ? 0 : 1 / (static_cast<double>(point.size()) + otherThanShown);
         for (size_t i = 0; i < point.size(); ++i) {
             if (isFixed_[static_cast<size_t>(seen[i])]) continue;
@@ -56,8 +57,9 @@ void PointEquations::add(const std::vector<SharedPlace>& points, const std::func
 }
 
 void PointEquations::hold() {
-    // Beside one sight of an image: its surface as a whole lies where it has no places, too, and must not be drawn there by the few
-    // at its ends. Dark corners and exposures are seen alike.
+    // Weights relative to one sight of the image. An image's surface also covers areas without places, so the few
+    // places at its ends must not tilt it freely. Slopes that all images share, such as dark corners or light from one
+    // side, are held less.
     constexpr double ownSlope = 1, commonSlope = 0.1, evenLevels = 0.005;
     const bool mayBeLit = terms_ > 2 && !light_.middles.empty();
     const auto hold = [&](int32_t one, int32_t other, double by) {

@@ -1,6 +1,6 @@
-// The equations behind adjustColors: what places say of the terms of all images that see them, and what holds the terms of which
-// they say little. Images have their terms one after the other. Then comes what all of a group have in common, and at the end by how
-// much the images of each group are brighter for each step of their exposures.
+// Normal equations for adjustColors: observations at common places, and constraints for terms that these hardly
+// determine. The unknowns are the terms of each image, then the terms that all images of a group share, and last the
+// relation between brightness and exposure in each group.
 #pragma once
 
 #include "color/points/point_adjustment.h"
@@ -13,8 +13,8 @@ class PointEquations {
 public:
     PointEquations(const std::vector<bool>& isFixed, Eigen::Index terms, const SideLight& light);
     void add(const std::vector<SharedPlace>& points, const std::function<void()>& ask);
-    void hold();                                                             // once all places are known
-    std::vector<PointColors> solve(const std::function<void()>& ask) const;  // in point_solver.cpp
+    void hold();  // adds the constraints; call after all places were added
+    std::vector<PointColors> solve(const std::function<void()>& ask) const;  // implemented in point_solver.cpp
 
 private:
     using Block = Eigen::MatrixXd;
@@ -25,9 +25,9 @@ private:
     const Eigen::Index terms_;
     const SideLight& light_;
     const int32_t groups_;
-    std::map<std::pair<int32_t, int32_t>, Block> blocks_;  // the lower half
+    std::map<std::pair<int32_t, int32_t>, Block> blocks_;  // lower triangle of the normal matrix, in blocks
     Eigen::VectorXd sums_;
-    std::vector<double> sights_;  // of each image
+    std::vector<double> sights_;  // number of sights of each image
 };
 
 }  // namespace vexa

@@ -17,16 +17,17 @@
 namespace vexa {
 namespace {
 
-// As it travels: five whole numbers.
+// A point in a request, transmitted as five 32-bit integers.
 struct Point {
-    int32_t ground;       // counted from 1; negative once it is refused
-    int32_t column, row;  // in the whole image
+    int32_t ground;       // index, counted from 1; negative after the point was refused
+    int32_t column, row;  // in full-resolution pixels
     int32_t unused;
-    int16_t status;  // 1 to 5: known by place alone; negative: with its colours; 6: refused
-    int16_t score;   // of 100
+    int16_t status;  // 1 to 5: without colours yet; negative: with colours; 6: refused
+    int16_t score;   // correlation in percent
 
     void refuse() { ground = -std::abs(ground), status = refused; }
-    static constexpr int16_t refused = 6, found = 1, leastMoved = 3;  // tie points stay where they are
+    // Points below leastMoved are tie points, which aren't searched for.
+    static constexpr int16_t refused = 6, found = 1, leastMoved = 3;
 };
 static_assert(sizeof(Point) == 5 * sizeof(int32_t));
 
@@ -53,10 +54,10 @@ Ref<IUnknown> elementOf(const Ref<IUnknownArray>& array, int32_t index) {
 }
 
 struct ImageOfRequest {
-    std::vector<int32_t> numbers;  // most go back as they came
+    std::vector<int32_t> numbers;  // most of them are returned unchanged
     std::vector<double> measures;
     std::vector<Point> points;
-    std::vector<float> values;  // band after band
+    std::vector<float> values;  // band by band
     SourceBands pixels;
     SensorView view;
 
@@ -89,7 +90,7 @@ struct ImageOfRequest {
     int32_t rows() const { return numbers[12]; }
     int32_t columns() const { return numbers[13]; }
     bool isReadWhole() const { return numbers[20] == 1 || scale() == 1; }
-    double scale() const {  // how many pixels are read as one, along each side
+    double scale() const {  // number of pixels that are averaged into one, along each side
         const auto told = std::bit_cast<float>(numbers[21]);
         return told > 1 && std::isfinite(told) ? told : 1;
     }
@@ -125,7 +126,7 @@ struct ImageOfRequest {
     }
 };
 
-// Between four pixels, of which all that count are there; the outermost never do.
+// Bilinear interpolation. Returns false if a pixel with weight is invalid, or at the outermost pixels.
 bool mixedAt(const Plane& plane, double x, double y, float& value) {
     const auto column = static_cast<int32_t>(std::floor(x)), row = static_cast<int32_t>(std::floor(y));
     if (column < 1 || row < 1 || column > plane.width - 2 || row > plane.height - 2) return false;
@@ -171,7 +172,8 @@ void readPoints(ImageOfRequest& image) {
     image.isRead() = 1;
 }
 
-// Which images see a place on the ground, and as which of their points.
+// The observations of a request: for each ground place the images that see it, and the index of the place among their
+// points.
 struct Sights {
     std::vector<int32_t> first, image, point;
     std::vector<double> places;
@@ -188,7 +190,7 @@ struct Sights {
         const double* place = places.data() + static_cast<size_t>(ground) * 3;
         return {place[0], place[1], place[2]};
     }
-    // Null when the image doesn't see it.
+    // The observation of place `ground` in an image; null if the image doesn't see it.
     Point* in(ImageOfRequest& seeing, int32_t number, int32_t ground) const {
         if (ground < 1 || static_cast<size_t>(ground) * 3 + 3 > places.size()) return nullptr;
         const int64_t begin = std::max(first[static_cast<size_t>(ground)], 0),
@@ -211,7 +213,7 @@ struct SmallImage {
     explicit SmallImage(ImageOfRequest& image)
         : image(image), planes(image.readWhole()), gray(grayOf(planes[0].plane())) {}
 
-    // False when it lies at the edge or in a hole.
+    // Converts a point's position to the reduced image. Returns false at the edge and at invalid pixels.
     bool find(const Point& point, int32_t& column, int32_t& row) const {
         column = static_cast<int32_t>(std::floor((point.column + 0.5) / image.scale()));
         row = static_cast<int32_t>(std::floor((point.row + 0.5) / image.scale()));
@@ -229,7 +231,7 @@ struct SmallImage {
     }
 };
 
-// The first time that an image is looked at its own points get their colours.
+// Reads the colours of an image's own points, the first time that the image is processed.
 void readOwn(SmallImage& own) {
     if (own.image.isRead() != 0) return;
     for (size_t i = 0; i < own.image.points.size(); ++i) {
@@ -252,7 +254,7 @@ void findPoints(SmallImage& own, int32_t number, SmallImage& other, const Sights
         if (!seen || seen->status >= Point::refused || seen->ground < 0) continue;
         wanted.push_back(i), ground.push_back(sights.placeOf(point.ground));
     }
-    // By how much 10 m more or less would move each in the other image.
+    // The displacement of each place in the other image if the ground is 10 m higher.
     std::vector<WKSPointZ> higher = ground;
     raise(own.image.view, higher, 10);
     toShown(other.image.view, higher), toShown(other.image.view, ground);

@@ -1,12 +1,12 @@
-// What a worker answers who is asked for the colours that an image has at places on the ground: of the image alone, or together
-// with up to four neighbours, in which the same places are looked for. Everything comes and goes in property sets.
+// Answers a request for the colours that an image shows at places on the ground. The request has a single image, or
+// also up to four neighbours in which the same places are searched. Request and answer are property sets.
 #pragma once
 
 #include "command/args.h"
 
 namespace vexa {
 
-// Raises a failure when the request lacks something or an image can't be read, and when no neighbour could be.
+// Throws if the request is incomplete, an image can't be read or there is no neighbour to search.
 Ref<IPropertySet> answerPoints(const Args& request);
 
 }  // namespace vexa

@@ -14,7 +14,8 @@ std::vector<PointColors> PointEquations::solve(const std::function<void()>& ask)
     Eigen::SparseMatrix<double> normals(sums_.size(), sums_.size());
     normals.setFromTriplets(entries.begin(), entries.end());
 
-    // Some hundred steps at most, where the factors of a large block would be far longer than the block itself.
+    // Conjugate gradients need a few hundred steps at most, while a direct factorisation of a large block would need
+    // far more memory than the matrix itself.
     Eigen::ConjugateGradient<Eigen::SparseMatrix<double>, Eigen::Lower> solver(normals);
     solver.setTolerance(1e-10), solver.setMaxIterations(200);
     Eigen::VectorXd solved = Eigen::VectorXd::Zero(sums_.size());

@@ -10,7 +10,8 @@
 namespace vexa {
 namespace {
 
-// What is left of their squares when they are cut into two groups.
+// The smallest sum of squared deviations that remains when the values are split into two groups, each about its own
+// mean.
 double squaresOfGroups(std::vector<double> values) {
     std::ranges::sort(values);
     std::vector<double> below;
@@ -22,17 +23,18 @@ double squaresOfGroups(std::vector<double> values) {
     return least;
 }
 
-// By how much an image is brighter than others: in its middle, and by the slope that all have, which leads away from there.
+// Brightness of an image relative to the others: at its centre, and as predicted there from the common slope of all
+// images.
 struct Level {
     double own, lit;
 };
 
-// Exposures of two days side by side, beside what light there is: a step anywhere along the climb, and a part of the slope.
+// A step in brightness along the common slope, as between two days of a flight, in addition to light from one side.
 struct Step {
-    double rest, part = 0;  // squares of what they leave, and how much of the slope is no light
+    double rest, part = 0;  // sum of squares that remains, and the part of the slope that is still explained by light
 };
 Step stepIn(std::vector<Level> levels) {
-    const double usual = levels[levels.size() / 2].lit;  // counted from there, as maps begin far away
+    const double usual = levels[levels.size() / 2].lit;  // subtracted for precision, as map coordinates are large
     struct Sums {
         double count = 0, own = 0, lit = 0, both = 0, squares = 0, litSquares = 0;
         void add(const Level& one, double by) {
@@ -45,7 +47,7 @@ Step stepIn(std::vector<Level> levels) {
     Step best{behind.squares - behind.own * behind.own / behind.count};
     for (size_t i = 0; i + 1 < levels.size(); ++i) {
         before.add(levels[i], 1), behind.add(levels[i], -1);
-        double both = 0, squares = 0, litSquares = 0;  // of how far all are from the means of their sides
+        double both = 0, squares = 0, litSquares = 0;  // within both sides of the step, about their means
         for (const Sums& side : {before, behind})
             both += side.both - side.own * side.lit / side.count,
                 squares += side.squares - side.own * side.own / side.count,
@@ -57,16 +59,16 @@ Step stepIn(std::vector<Level> levels) {
 }
 
 double shareOfLight(const std::vector<Level>& levels, bool isFlight) {
-    constexpr double unknowns = 3, ofStep = 2;  // a level, and slopes along both sides; a step's place and height
-    // So many times more than by chance levels have to climb before half of it is light.
+    constexpr double unknowns = 3, ofStep = 2;  // a level and the slopes along both axes; position and height of a step
+    // How many times larger than by chance the rise must be for half of it to count as light.
     const double wanted = isFlight ? 1 : 12;
     const auto count = static_cast<double>(levels.size());
     if (count <= unknowns) return isFlight ? 1 : 0;
     Moments own, lit;
     for (const Level& one : levels) own.add(one.own, 1), lit.add(one.lit, 1);
-    // Levels without any order lie near some slope, too, and climb along it by that much on average.
+    // Random levels also fit some slope, and rise along it by this much on average.
     double byChance = own.squares / (count - unknowns), part = 1;
-    // A step has to be the likelier story, by more than what further unknowns always explain.
+    // A step counts only if it explains more than two additional unknowns always do.
     if (const Step step = stepIn(levels);
         count > unknowns + ofStep && step.rest < own.squares * std::pow(count, -ofStep / count))
         byChance = step.rest / (count - unknowns - ofStep), part = std::clamp(1 - step.part, 0.0, 1.0);
@@ -74,8 +76,9 @@ double shareOfLight(const std::vector<Level>& levels, bool isFlight) {
     return climb > 0 ? part / (1 + std::pow(wanted * byChance / climb, 2)) : 0;
 }
 
-// By how much images are brighter for each step of their exposures.
-double toneOf(const std::vector<PointColors>& colors, const std::vector<size_t>& group, const SideLight& light) {
+// The factor between recorded exposure and brightness in a group of images.
+double brightnessPerExposure(const std::vector<PointColors>& colors, const std::vector<size_t>& group,
+                             const SideLight& light) {
     double together = 0, all = 0;
     for (const size_t image : group) {
         const double exposure = light.exposureOf(image);
@@ -93,14 +96,15 @@ std::vector<Moments> shownIn(const std::vector<SharedPlace>& points, const SideL
     return shown;
 }
 
-// Forgets what photos of a group tell of exposures that hardly show in their brightness. False: all stays as it was.
-bool forgetHidden(const std::vector<Moments>& shown, const std::vector<PointColors>& colors,
-                  const std::vector<std::vector<size_t>>& groups, SideLight& light) {
+// Drops the recorded exposures of a group whose photos hardly show them in their brightness. False: nothing was
+// dropped.
+bool dropMeaninglessExposures(const std::vector<Moments>& shown, const std::vector<PointColors>& colors,
+                              const std::vector<std::vector<size_t>>& groups, SideLight& light) {
     constexpr double leastTone = 0.2;  // of the mean brightness
     if (light.exposures.empty()) return false;
     bool forgets = false;
     for (size_t i = 0; i < groups.size(); ++i) {
-        if (toneOf(colors, groups[i], light) > leastTone * shown[i].mean) continue;
+        if (brightnessPerExposure(colors, groups[i], light) > leastTone * shown[i].mean) continue;
         for (const size_t image : groups[i])
             forgets = forgets || light.exposures[image] != 0, light.exposures[image] = 0;
     }
@@ -109,8 +113,9 @@ bool forgetHidden(const std::vector<Moments>& shown, const std::vector<PointColo
 
 }  // namespace
 
-// A climb over many images is the light; between two, or two rows of them, it is exposures. So the slope is held the less, the more
-// places images have along it; and then so much more that it takes only its share of the climb.
+// A rise over many images is light; a rise between two images, or two rows of them, is a difference in exposure. So the
+// more positions the images have along the common slope, the weaker is the constraint that keeps the slope small. It
+// stays strong enough to leave the slope only the light's share of the rise.
 Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double share, double most) {
     constexpr double exposuresBesideLight = 0.25, leastShare = 0.01;
     const auto count = static_cast<double>(middles.size());
@@ -132,20 +137,20 @@ Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double 
 
 SideLight findLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, SideLight light,
                     bool isFlight, const std::function<void()>& ask) {
-    // Light from a side makes a photo's edge brighter than its middle by no more than this part of the mean brightness. Whatever
-    // climbs faster from image to image is exposures.
+    // Light from a side makes a photo's edge brighter than its middle by no more than this part of the mean brightness.
+    // A faster rise from image to image comes from exposures.
     constexpr double mostLight = 0.14;
     const std::vector<Moments> shown = shownIn(points, light);
     std::vector<PointColors> colors = adjustColors(points, isFixed, 3, light, ask);
     std::vector<std::vector<size_t>> groups(static_cast<size_t>(light.count()));
     for (size_t image = 0; image < colors.size(); ++image)
         if (!colors[image].isZero()) groups[static_cast<size_t>(light.groupOf(image))].push_back(image);
-    if (forgetHidden(shown, colors, groups, light)) colors = adjustColors(points, isFixed, 3, light, ask);
+    if (dropMeaninglessExposures(shown, colors, groups, light)) colors = adjustColors(points, isFixed, 3, light, ask);
     for (size_t i = 0; i < groups.size(); ++i) {
         const std::vector<size_t>& group = groups[i];
         Eigen::Vector2d slope = Eigen::Vector2d::Zero();
         for (const size_t image : group) slope += colors[image].tail(2) / static_cast<double>(group.size());
-        const double tone = toneOf(colors, group, light);
+        const double tone = brightnessPerExposure(colors, group, light);
         std::vector<Level> levels;
         for (const size_t image : group)
             levels.push_back({colors[image][0] - tone * light.exposureOf(image), slope.dot(light.middles[image])});

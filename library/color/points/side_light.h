@@ -1,19 +1,20 @@
-// Does the sun explain that images climb in brightness? Light that comes from one side makes each image brighter there, and where
-// images overlap nothing tells it from exposures that climb from each to the next.
+// Decides whether light from one side explains a rise in brightness over many images. Such light makes every image
+// brighter on that side, and overlaps alone can't distinguish it from exposures that rise from image to image.
 #pragma once
 
 #include "color/points/point_adjustment.h"
 
 namespace vexa {
 
-// How strongly a slope that all images have is held, beside even levels, but never more than by `most`.
+// The weight of the constraint that keeps the common slope small, relative to that for even levels and at most `most`.
 Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double share, double most);
 
-// Cameras tell exposures by thirds of a stop: the square by which their logarithm is off, on average.
+// Mean squared error of the logarithm of recorded exposures, which are rounded to a third of a stop.
 constexpr double roundingOfExposures = 0.0045;
 
-// How much of a climb is light in each group, for all colours alike: `points` show their sum. Each for itself would leave a cast.
-// Photos of a flight have the sun on one side, which tiles and scans rarely have. Exposures that hardly show are forgotten.
+// Estimates for each group which part of a rise is light. `points` hold the sum of all bands, because separate
+// estimates would cause a colour cast. Photos of a flight are assumed to have the sun on one side, which is rare for
+// tiles and scans. Exposures that hardly affect brightness are ignored.
 SideLight findLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, SideLight light,
                     bool isFlight, const std::function<void()>& ask);
 

@@ -143,7 +143,7 @@ TEST(ServiceElements, NameTheViewOfAnImageService) {
         EXPECT_EQ(view.str(), one.viewFound);
     }
 
-    // A view that was found in one URL doesn't stay for the next.
+    // The view in one URL must not stay for the next URL.
     const auto image = create<IDEImageServer2>(classes::DEImageServer);
     Bstr url, view;
     check(image.query<IDEServerObject>()->put_URL(Bstr("https://m/a?viewID=5")));
@@ -262,7 +262,7 @@ TEST_F(RasterElements, OfAWorkspaceIncludeWhatCantBeOpened) {
     EXPECT_EQ(isKnown, (std::map<std::string, bool>{{"a.tif", true}, {"broken.tif", false}}));
     checkPersisted(folder);
 
-    // Without properties no file is opened.
+    // If no properties are asked for, no file is opened.
     EXPECT_FALSE(described(element("a.tif", options(false, false).get()), "FullPropsRetrieved").as<bool>());
 }
 

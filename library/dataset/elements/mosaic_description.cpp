@@ -13,20 +13,20 @@ namespace {
 
 using Names = std::initializer_list<const char*>;
 
-// The text of a code, which counts from `first`.
+// The name of a code, which counts from `first`.
 std::string nameOf(int32_t code, int32_t first, Names names) {
     const int32_t place = code - first;
     return place >= 0 && place < static_cast<int32_t>(names.size()) ? names.begin()[place] : "";
 }
 
-// How an answer follows from what the dataset keeps under a key.
+// How an answer is derived from the dataset's value under a key.
 enum class Rule { asItIs, text, number, whole, flag, allOfList, firstOfList, resampling, blendUnits };
 
 struct Answer {
     const char* name;
     Rule rule;
     const char* key;
-    const char* otherwise = nullptr;  // null: the dataset has no such property, and says so
+    const char* otherwise = nullptr;  // null: a dataset without this property raises an error
 };
 constexpr Answer answers[] = {
     {"MaxRequestSizeX", Rule::asItIs, "MaxImageWidth"},
@@ -137,7 +137,8 @@ MosaicDescription::MosaicDescription(const std::string& path) {
     }
 
     const auto put = [&](const char* name, const Variant& value) { setProperty(properties_.get(), name, value); };
-    // Mosaic datasets keep no templates of functions, datum shifts or overviews, and know no dimensions beside their images.
+    // Fixed answers: mosaic datasets store no function templates, datum transformations or overviews, and have
+    // no dimensions beyond those of their images.
     put("ProcessingTemplates", "");
     put("DefaultProcessingTemplate", "None");
     put("GCSTransforms", Variant(newStringArray(std::vector<std::string>())));

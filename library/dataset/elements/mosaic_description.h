@@ -1,5 +1,5 @@
-// Everything that a mosaic dataset says of itself, by the names that tools ask for: how its images are shown together, and
-// what those who serve it to others shall allow.
+// All properties of a mosaic dataset, by the names that tools ask for: how its images are shown together, and what a
+// server of the dataset allows.
 #pragma once
 
 #include <vexa/containers.h>
@@ -12,12 +12,13 @@
 
 namespace vexa {
 
-// As the dataset was when it was looked at.
+// A snapshot of the dataset's properties at the time of creation.
 class MosaicDescription {
 public:
     explicit MosaicDescription(const std::string& path);
 
-    // Nothing when it is no property of a mosaic dataset. Raises E_FAIL for one that this dataset doesn't have.
+    // Empty when the name is no property of mosaic datasets. Raises E_FAIL for a property that this dataset doesn't
+    // have.
     std::optional<Variant> find(const std::string& name) const;
 
 private:

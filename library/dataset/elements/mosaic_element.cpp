@@ -1,5 +1,5 @@
-// The element of a mosaic dataset: what tools ask of it before anybody opens it, and then, by name, everything that
-// mosaic_description.h finds in the dataset itself.
+// The element of a mosaic dataset. It holds what tools ask before anybody opens the dataset; every other property is
+// found by name in the dataset itself (mosaic_description.h).
 #include "dataset/elements/mosaic_description.h"
 #include "platform/elements/data_element.h"
 #include "platform/elements/data_type.h"
@@ -16,7 +16,7 @@ namespace {
 
 constexpr int16_t notKnown = -9999;
 
-// The catalog "QMD_City_CAT" belongs to the mosaic dataset "City".
+// The catalog of the mosaic dataset "City" is named "QMD_City_CAT".
 std::string catalogOf(const std::string& dataset) { return "QMD_" + dataset + "_CAT"; }
 std::string datasetOf(const std::string& catalog) {
     const std::string name = catalog.size() > 8 ? catalog.substr(4, catalog.size() - 8) : catalog;
@@ -47,7 +47,7 @@ public:
         void fields(auto& a) {
             elementFields(a);
             geoFields(a);
-            if (a.text && !fullPropsRetrieved) return;  // nothing but its place is known
+            if (a.text && !fullPropsRetrieved) return;  // only the path is known
             a("Content", content);
             referencedField(a);
             a("BandCount", bandCount);
@@ -61,7 +61,7 @@ public:
         }
 
     private:
-        // The oldest documents tell whether images are managed, which is the opposite.
+        // The oldest documents store "Managed", the opposite of "Referenced".
         void referencedField(auto& a) {
             const bool isThere = a("Referenced", as<int16_t>(referenced));
             if (!a.reading) return;
@@ -160,7 +160,7 @@ public:
     }
 
     HRESULT put_CatalogPath(BSTR path) override {
-        description_.reset();  // that of another dataset now
+        description_.reset();  // it described another dataset
         return DataElement::put_CatalogPath(path);
     }
     HRESULT SetAsText(BSTR text) override {
@@ -169,7 +169,7 @@ public:
             for (const char* foreign : {"http://", "https://", "<"})
                 if (path.empty() || lower.find(foreign) != std::string::npos)
                     fail(E_FAIL, "\"" + path + "\" isn't the path of a mosaic dataset.");
-            // The catalog lies in the same database.
+            // Moves the catalog along, as it lies in the same database.
             if (const auto catalog = state.catalog.query<IDataElement>()) {
                 const std::string home = IsMosaicDataset(path) ? path : splitPath(path).folder;
                 check(catalog->put_CatalogPath(Bstr(joinPath(home, catalogOf(stemOf(path))))));
@@ -178,7 +178,8 @@ public:
         });
     }
 
-    // Equal elements describe data of the same kind in the same place; their catalogs and contents don't count.
+    // Elements are equal if they describe the same kind of data in the same place; catalogs and contents aren't
+    // compared.
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
         if (!other || !equal) return E_POINTER;
         *equal = VARIANT_FALSE;
@@ -201,11 +202,12 @@ protected:
         if (!description_) description_.emplace(state.catalogPath);
         if (const auto found = description_->find(name)) return *value = Variant(*found).detach(), S_OK;
         const auto catalog = state.catalog.query<IGPDescribe>();
-        return catalog ? catalog->Describe(Bstr(name), value) : S_OK;  // nobody knows it, and the value stays
+        return catalog ? catalog->Describe(Bstr(name), value) : S_OK;  // an unknown name leaves `value` as it is
     }
 
 private:
-    // Opens the dataset when something is missing, and takes that alone. One that can't be opened leaves all as it is.
+    // Opens the dataset if a value is missing, and fills in missing values only. If it can't be opened, all stays as it
+    // is.
     void lookUp(bool isMissing) {
         if (!isMissing || state.catalogPath.empty()) return;
         (void)guarded([&] {

@@ -1,4 +1,4 @@
-// What elements say of mosaic datasets.
+// The properties that elements give for mosaic datasets.
 #include <vexa/data_elements.h>
 #include <vexa/mosaic.h>
 
@@ -30,7 +30,7 @@ struct MosaicElement : TestFolder {
         check(city.query<IMosaicDatasetEdit>()->Create(Bstr(path("City.qmd")), newReference(reference).get()));
         check(city.query<IMosaicDatasetEdit>()->AddItems(newStringArray(images).get(), nullptr, nullptr, nullptr));
     }
-    // All that a workspace finds out, or only the path.
+    // The element with all properties, or with the path alone.
     Ref<IDataElement> element(bool isFull) {
         Ref<IDataElement> made;
         if (!isFull) {

@@ -1,5 +1,5 @@
-// Fills the elements of raster datasets and bands with what the data tell of themselves. What a dataset doesn't know stays
-// as it is in the element.
+// Fills the elements of raster datasets and bands from the data. Values that a dataset doesn't know stay as they are in
+// the element.
 #include <vexa/data_elements.h>
 
 #include "platform/com/activation.h"
@@ -10,7 +10,7 @@
 namespace vexa {
 namespace {
 
-// From a getter to a setter, if the data answer.
+// Copies a value from a getter to a setter, if the getter succeeds.
 template<class From, class To, class T, class Source>
 void carry(const Source& from, HRESULT (From::*get)(T*), const Ref<To>& to, HRESULT (To::*put)(T)) {
     T value{};
@@ -31,7 +31,7 @@ Ref<IField> newColumn(const char* name, vexaFieldType type) {
     return field;
 }
 
-// What the table of an integer band's values would be: nobody looks for them here.
+// Describes the columns that a table of the band's values would have, without counting the values.
 void describeValues(IRasterBand* band, IDataElement* element) {
     Ref<IRasterDataset> dataset;
     Bstr format;

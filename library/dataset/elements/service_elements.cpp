@@ -1,5 +1,5 @@
-// The elements of services: maps, coverages and images that a server shows. They say where the service is; what a host
-// keeps with them beside that is copied with them and stored nowhere.
+// The elements of services: maps, coverages and images that a server shows. They store where the service is. What hosts
+// add beyond that is copied with an element but not stored.
 #include "platform/elements/data_element.h"
 #include "platform/elements/data_type.h"
 #include "platform/raster_store/web_request.h"
@@ -11,7 +11,7 @@
 namespace vexa {
 namespace {
 
-// The view that a URL names itself, in any letter case; none when it names none.
+// The view that a URL names, in any letter case; empty when it names none.
 std::optional<std::string_view> viewIn(std::string_view url) {
     const std::string lower = lowerCase(url);
     for (const std::string_view mark : {"?viewid=", "&viewid="})
@@ -57,7 +57,7 @@ struct ServiceState : ElementState, NameState {
     }
 };
 
-// All that any of the services has; each interface takes what it asks for.
+// All operations of all service elements; each interface uses those that it declares.
 template<class Self, class Service>
 class ServiceElement : public DataElement<Self, Service, IDEServerObject, NamedElement<Self>> {
 public:
@@ -130,7 +130,7 @@ public:
 };
 REGISTER_CLASS(DEImageServer);
 
-// Addresses of the web are taken by the types of other libraries.
+// Web addresses are left to the element types of other libraries.
 bool isWebAddress(const std::string& text) { return lowerCase(text).find("http://") != std::string::npos; }
 
 class DEWMTSType final : public DataElementType<DEWMTSType, IDEServerObjectType, IDEWMTSType> {

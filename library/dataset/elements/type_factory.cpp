@@ -1,4 +1,4 @@
-// Finds the types of the elements of rasters by name, and lists them for hosts that offer them to people.
+// Finds the element types of rasters by name, and lists them for hosts that offer them to people.
 #include <vexa/data_elements.h>
 
 #include "platform/com/activation.h"
@@ -13,7 +13,7 @@ namespace {
 struct TypeRow {
     const char* name;
     Guid type;
-    uint32_t displayName, description, category;  // messages
+    uint32_t displayName, description, category;  // message numbers
 };
 constexpr std::array<TypeRow, 7> types{{
     {"DERasterDataset", classes::DERasterDatasetType, 610, 609, 608},

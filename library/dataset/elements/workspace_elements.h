@@ -1,4 +1,4 @@
-// A workspace of rasters gives the elements of itself and of its datasets.
+// The part of a raster workspace that makes elements for itself and for its datasets.
 #pragma once
 
 #include <vexa/data_elements.h>

@@ -7,11 +7,11 @@
 namespace vexa {
 namespace {
 
-constexpr size_t together = 1024;  // cells; a few columns of so many stay in the nearest cache
+constexpr size_t cellsAtOnce = 1024;  // a few columns of this size fit into the L1 cache
 constexpr double unknown = std::numeric_limits<double>::quiet_NaN();
-constexpr double exact = 0x1p53;  // below it a double holds every whole number
+constexpr double exact = 0x1p53;  // below it a double holds every whole number exactly
 
-// out[i] = work(a[i], b[i]), also in place. What isn't known is no number, and stays none in any calculation.
+// out[i] = work(a[i], b[i]), also in place. Unknown values are not-a-number, and so is every result computed from them.
 template<class Work> void each(size_t count, double* out, const double* a, const double* b, Work work) {
     vectorized([=] {
 #pragma GCC ivdep
@@ -24,20 +24,20 @@ template<class Test> void compare(size_t count, double* out, const double* a, co
         return (x == x) & (y == y) ? answer : unknown;
     });
 }
-// One side that says no settles it, whatever the other is.
-void both(size_t count, double* out, const double* a, const double* b) {
+// AND of three-valued logic: false if either side is false, even if the other is unknown.
+void andOf(size_t count, double* out, const double* a, const double* b) {
     each(count, out, a, b, [](double x, double y) {
         const double answer = (x == x) & (y == y) ? 1.0 : unknown;
         return (x == 0) | (y == 0) ? 0.0 : answer;
     });
 }
-void inverted(size_t count, double* out, const double* a) {
+void notOf(size_t count, double* out, const double* a) {
     each(count, out, a, a, [](double x, double) {
         const double answer = x == 0 ? 1.0 : 0.0;
         return x == x ? answer : unknown;
     });
 }
-void either(size_t count, double* out, const double* a, const double* b) {
+void orOf(size_t count, double* out, const double* a, const double* b) {
     each(count, out, a, b, [](double x, double y) {
         const bool yes = ((x == x) & (x != 0)) | ((y == y) & (y != 0));
         const double answer = (x == x) & (y == y) ? 0.0 : unknown;
@@ -50,7 +50,7 @@ void either(size_t count, double* out, const double* a, const double* b) {
 void readCells(const Plane& plane, size_t first, size_t count, double* values) {
     visitPlane(plane, [&](auto view) {
         const auto* from = view.pixels + first * static_cast<size_t>(view.elements);
-        const auto step = static_cast<size_t>(view.elements);  // of complex numbers the real part counts
+        const auto step = static_cast<size_t>(view.elements);  // the real part of complex numbers
         if (step == 1)
             vectorized([=] {
                 for (size_t i = 0; i < count; ++i) values[i] = static_cast<double>(from[i]);
@@ -74,11 +74,11 @@ CellClause::CellClause(Clause clause, std::vector<int32_t> bands, const GridGeom
     ofNumbers_ = settleWholeNumbers();
 }
 
-// Answers whether doubles give what the clause itself would: there are no texts in it, and no whole number can become too
-// large.
+// Whether doubles give the same answers as the clause itself: it contains no texts, and no whole number can become too
+// large for a double.
 bool CellClause::settleWholeNumbers() {
     using Op = Clause::Op;
-    std::vector<double> most;  // how large the whole number of each node can become; 0: it needn't be whole
+    std::vector<double> most;  // the largest whole number that each node can give; 0: it may be a fraction
     for (const Clause::Node& node : clause_.nodes_) {
         const auto part = [&](size_t i) { return most[static_cast<size_t>(node.parts[i])]; };
         double size = 1;
@@ -114,8 +114,8 @@ bool CellClause::settleWholeNumbers() {
 
 void CellClause::unmark(const CellWindow& window, int32_t first, std::span<const Plane> planes, uint8_t* marks) const {
     if (isEmpty()) return;
-    if (ofNumbers_) askTogether(window, first, planes, marks);
-    else askOneByOne(window, first, planes, marks);
+    if (ofNumbers_) evaluateTogether(window, first, planes, marks);
+    else evaluateOneByOne(window, first, planes, marks);
 }
 
 void CellClause::countCells(const CellWindow& window, size_t first, size_t count, double* ids) const {
@@ -128,24 +128,26 @@ void CellClause::countCells(const CellWindow& window, size_t first, size_t count
     }
 }
 
-// Each node has its numbers for the cells of one round. Parts come before the nodes that they are parts of.
-void CellClause::askTogether(const CellWindow& window, int32_t first, std::span<const Plane> planes,
-                             uint8_t* marks) const {
+// Evaluates the clause for `cellsAtOnce` cells at a time. Each node has its results for these cells; the parts of a
+// node come before the node.
+void CellClause::evaluateTogether(const CellWindow& window, int32_t first, std::span<const Plane> planes,
+                                  uint8_t* marks) const {
     using Op = Clause::Op;
     const std::vector<Clause::Node>& nodes = clause_.nodes_;
-    std::vector<double> memory((nodes.size() + 1) * together);
-    double* const spare = &memory[nodes.size() * together];
-    const auto of = [&](int node) { return &memory[static_cast<size_t>(node) * together]; };
+    std::vector<double> memory((nodes.size() + 1) * cellsAtOnce);
+    double* const spare = &memory[nodes.size() * cellsAtOnce];
+    const auto of = [&](int node) { return &memory[static_cast<size_t>(node) * cellsAtOnce]; };
     for (size_t i = 0; i < nodes.size(); ++i)
         if (nodes[i].op == Op::literal)
-            std::fill_n(&memory[i * together], together, isNull(nodes[i].value) ? unknown : numberOf(nodes[i].value));
+            std::fill_n(&memory[i * cellsAtOnce], cellsAtOnce,
+                        isNull(nodes[i].value) ? unknown : numberOf(nodes[i].value));
 
     const auto cells = static_cast<size_t>(window.columns * window.rows);
-    for (size_t begin = 0; begin < cells; begin += together) {
-        const size_t count = std::min(together, cells - begin);
+    for (size_t begin = 0; begin < cells; begin += cellsAtOnce) {
+        const size_t count = std::min(cellsAtOnce, cells - begin);
         for (size_t i = 0; i < nodes.size(); ++i) {
             const Clause::Node& node = nodes[i];
-            double* const out = &memory[i * together];
+            double* const out = &memory[i * cellsAtOnce];
             const double *a = node.parts.empty() ? nullptr : of(node.parts[0]),
                          *b = node.parts.size() < 2 ? nullptr : of(node.parts[1]);
             const auto equal = [](double x, double y) { return x == y; };
@@ -166,7 +168,7 @@ void CellClause::askTogether(const CellWindow& window, int32_t first, std::span<
                     each(count, out, a, b, [](double x, double y) { return y == 0 ? unknown : x / y; });
                     if (isWhole_[i]) each(count, out, out, out, [](double x, double) { return std::trunc(x); });
                     break;
-                case Op::modulo:  // of whole numbers, whatever it is given
+                case Op::modulo:  // modulo works on whole numbers, whatever it is given
                     for (size_t cell = 0; cell < count; ++cell)
                         out[cell] = std::fmod(std::trunc(a[cell]), std::trunc(b[cell]));
                     break;
@@ -183,21 +185,21 @@ void CellClause::askTogether(const CellWindow& window, int32_t first, std::span<
                     std::fill_n(out, count, 0.0);
                     for (size_t item = 1; item < node.parts.size(); ++item) {
                         compare(count, spare, a, of(node.parts[item]), equal);
-                        either(count, out, out, spare);
+                        orOf(count, out, out, spare);
                     }
-                    if (node.op == Op::notIn) inverted(count, out, out);
+                    if (node.op == Op::notIn) notOf(count, out, out);
                     break;
                 case Op::between:
                 case Op::notBetween:
                     compare(count, out, a, b, atLeast);
                     compare(count, spare, a, of(node.parts[2]), atMost);
-                    both(count, out, out, spare);
-                    if (node.op == Op::notBetween) inverted(count, out, out);
+                    andOf(count, out, out, spare);
+                    if (node.op == Op::notBetween) notOf(count, out, out);
                     break;
-                case Op::logicalNot: inverted(count, out, a); break;
-                case Op::logicalAnd: both(count, out, a, b); break;
-                case Op::logicalOr: either(count, out, a, b); break;
-                default: fail(E_UNEXPECTED);  // of texts: these are asked one by one
+                case Op::logicalNot: notOf(count, out, a); break;
+                case Op::logicalAnd: andOf(count, out, a, b); break;
+                case Op::logicalOr: orOf(count, out, a, b); break;
+                default: fail(E_UNEXPECTED);  // text operations are evaluated cell by cell
             }
         }
         const double* const answer = of(clause_.root_);
@@ -209,8 +211,8 @@ void CellClause::askTogether(const CellWindow& window, int32_t first, std::span<
     }
 }
 
-void CellClause::askOneByOne(const CellWindow& window, int32_t first, std::span<const Plane> planes,
-                             uint8_t* marks) const {
+void CellClause::evaluateOneByOne(const CellWindow& window, int32_t first, std::span<const Plane> planes,
+                                  uint8_t* marks) const {
     const auto cells = static_cast<size_t>(window.columns * window.rows);
     for (size_t cell = 0; cell < cells; ++cell)
         marks[cell] = marks[cell] && clause_.holds([&](size_t column) -> Value {

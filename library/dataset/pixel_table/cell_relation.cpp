@@ -18,7 +18,7 @@ CellRelation::CellRelation(const Query& query, const GridGeometry& grid) : query
     const Box2 extent = extentOf(area);
     const CellWindow whole{0, 0, grid.columns, grid.rows};
     window_ = grid.window(extent);
-    // A point or an upright line between two cells belongs to the one behind it.
+    // A point or a vertical line on the border between two cells belongs to the right or lower one.
     window_.columns = std::max<int64_t>(window_.columns, 1), window_.rows = std::max<int64_t>(window_.rows, 1);
 
     const bool isRectangle = area.kind == ShapeKind::polygon && area.points == polygonOf(extent).points;
@@ -30,19 +30,19 @@ CellRelation::CellRelation(const Query& query, const GridGeometry& grid) : query
         apartFits_ = related(area, query_.matrix, polygonOf(far));
     }
     if (apartFits_) window_ = whole;
-    else if (!query_.matrix.empty() || query_.relation == Relation::touches)  // from outside
+    else if (!query_.matrix.empty() || query_.relation == Relation::touches)  // cells that touch it from outside
         window_ = {window_.column - 1, window_.row - 1, window_.columns + 2, window_.rows + 2};
     window_ = window_.common(whole);
     if (isWindow_) return;
     area_.emplace(area);
-    // An area over all of the raster overlaps all of it, although none of its cells reaches out.
+    // An area that covers the whole raster counts as overlapping it, although no cell reaches beyond the area.
     isWindow_ =
         query_.matrix.empty() && query_.relation == Relation::overlaps && area_->contains(polygonOf(grid.extent()));
 }
 
 void CellRelation::unmark(const CellWindow& window, uint8_t* marks) const {
     const CellWindow inside = window.common(window_);
-    for (int64_t row = 0; row < window.rows; ++row) {  // what lies around it
+    for (int64_t row = 0; row < window.rows; ++row) {  // clears the marks outside of `inside`
         const bool crosses =
             !inside.isEmpty() && row >= inside.row - window.row && row < inside.row - window.row + inside.rows;
         const int64_t first = crosses ? inside.column - window.column : window.columns,
@@ -69,7 +69,8 @@ void CellRelation::settle(const CellWindow& part, const Marks& marks) const {
         const bool isInside = area_->contains(box);
         const bool asksInside = query_.relation == Relation::contains || query_.relation == Relation::intersects;
         if (isInside && asksInside) return;
-        if (isInside && !isCell) return marks.clear(part);  // its cells touch, cross or hold nothing of the area
+        // Cells within the area neither touch nor cross nor contain it.
+        if (isInside && !isCell) return marks.clear(part);
         if (isCell) {
             if (query_.relation != Relation::intersects && (asksInside || !related(*query_.area, query_.relation, box)))
                 marks.clear(part);

@@ -1,5 +1,5 @@
-// Which cells of a raster have to do with an area: what a spatial query asks, put to the rectangle of each cell. Parts
-// that lie in the area or apart from it are settled as a whole, so that only its edge costs time.
+// Finds the cells of a raster that match a spatial query; the query is asked of the rectangle of each cell. Blocks of
+// cells that lie wholly inside or outside of the area are decided at once, so that only its edge costs time.
 #pragma once
 
 #include "platform/raster_core/grid_geometry.h"
@@ -11,14 +11,14 @@ namespace vexa {
 
 class CellRelation {
 public:
-    // The query has an area, in the coordinates of the grid. For cells "intersects" means that they lie in it with a part
-    // of theirs: those that only touch its outermost edges don't count.
+    // The query has an area, in the coordinates of the grid. A cell "intersects" the area if a part of the cell lies
+    // inside; touching the outer edge isn't enough.
     CellRelation(const Query& query, const GridGeometry& grid);
 
-    const CellWindow& window() const { return window_; }  // where such cells can be; it may be empty
-    bool isWindow() const { return isWindow_; }           // all of its cells are such
+    const CellWindow& window() const { return window_; }  // all matching cells lie in it; may be empty
+    bool isWindow() const { return isWindow_; }           // every cell of the window matches
 
-    // Takes the mark off the others. Any number of threads may ask.
+    // Clears the marks of cells that don't match. Any number of threads may call it.
     void unmark(const CellWindow& window, uint8_t* marks) const;
 
 private:
@@ -30,7 +30,7 @@ private:
     CellWindow window_;
     bool isWindow_ = false, apartFits_ = false;
     std::optional<PreparedShape> area_;
-    mutable std::mutex mutex_;  // a prepared shape gets quicker while it is asked
+    mutable std::mutex mutex_;  // a prepared shape builds its index while it is used
 };
 
 }  // namespace vexa

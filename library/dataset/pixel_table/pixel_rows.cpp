@@ -18,7 +18,7 @@ public:
     static constexpr auto className = "PixelTableRow";
     explicit PixelRow(std::shared_ptr<const PixelHome> home) : home_(std::move(home)) {}
 
-    // `place`: of the cell in the block that it was read with, if any.
+    // `place`: the index of the cell in the block with which it was read, if there is one.
     void fill(int64_t id, const std::shared_ptr<const CellBlock>& block, size_t place) {
         id_ = id, place_ = place;
         if (block_ != block) block_ = block;
@@ -116,7 +116,7 @@ public:
     HRESULT Flush() override { return E_READ_ONLY_CURSOR; }
 
 private:
-    // To the next cell that was found.
+    // Moves to the next cell that was found.
     bool advance() {
         for (;;) {
             if (current_ == ready_) {
@@ -128,8 +128,8 @@ private:
             }
         }
     }
-    // Who goes on asking gets more and more blocks at once, by all cores. Those behind one that can't be read are still to
-    // be had.
+    // Searches the next blocks on all cores, twice as many each time. Blocks after one that can't be read are still
+    // searched.
     bool lookAhead() {
         const size_t count = std::min(step_, search_.blockCount() - nextBlock_);
         current_ = next_ = ready_ = 0;
@@ -138,18 +138,18 @@ private:
         if (row_ && row_->references() == 1) row_->fill(0, nullptr, 0);
         blocks_.resize(std::max(blocks_.size(), count));
         for (std::shared_ptr<CellBlock>& block : blocks_)
-            if (block.use_count() != 1) block = std::make_shared<CellBlock>();  // rows still have the old one
+            if (block.use_count() != 1) block = std::make_shared<CellBlock>();  // rows still hold the old block
         try {
             inOrder(
                 count, count == 1 ? 0 : std::thread::hardware_concurrency(),
-                [&](size_t i) { return search_.look(nextBlock_ + i, *blocks_[i]), true; },
+                [&](size_t i) { return search_.searchBlock(nextBlock_ + i, *blocks_[i]), true; },
                 [&](size_t, bool) { ++ready_; });
         } catch (...) {
             if (count == 1) {
                 ++nextBlock_;
                 throw;
             }
-            step_ = 1;  // the next calls find out which it was
+            step_ = 1;  // the next calls go block by block and find the one that fails
             if (ready_ == 0) return lookAhead();
         }
         nextBlock_ += ready_;
@@ -158,17 +158,17 @@ private:
 
     const std::shared_ptr<const PixelHome> home_;
     const PixelSearch search_;
-    std::vector<std::shared_ptr<CellBlock>> blocks_;  // that were looked at together
-    size_t current_ = 0, ready_ = 0;                  // of these
-    size_t next_ = 0;                                 // cell of the current one
-    size_t nextBlock_ = 0, step_ = 1;                 // of the search
+    std::vector<std::shared_ptr<CellBlock>> blocks_;  // the blocks that were searched together
+    size_t current_ = 0, ready_ = 0;                  // index of the current block, and number of searched blocks
+    size_t next_ = 0;                                 // the next cell in the current block
+    size_t nextBlock_ = 0, step_ = 1;                 // the next block of the search, and how many to search at once
     Ref<PixelRow> row_;
 };
 
 }  // namespace
 
 Ref<IRow> newPixelRow(const std::shared_ptr<const PixelHome>& home, int64_t id) {
-    cellOfRow(home->grid, id);  // refuses some
+    cellOfRow(home->grid, id);  // raises for some numbers
     const Ref<PixelRow> row = make<PixelRow>(home);
     row->fill(id, nullptr, 0);
     return row;

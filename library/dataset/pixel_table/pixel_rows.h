@@ -1,4 +1,4 @@
-// Cells of a raster as the rows and cursors that hosts hold.
+// Rows and cursors over the cells of a raster, as hosts hold them.
 #pragma once
 
 #include "dataset/pixel_table/pixel_search.h"
@@ -6,12 +6,12 @@
 
 namespace vexa {
 
-// What all rows of a search share.
+// The data that all rows of a search share.
 struct PixelHome {
     Ref<ITable> table;
     SourceBands pixels;
     GridGeometry grid;
-    Ref<ISpatialReference> reference, output;  // of the raster; in which shapes are given, if another
+    Ref<ISpatialReference> reference, output;  // that of the raster, and that of the shapes if it differs
 };
 
 Ref<IRow> newPixelRow(const std::shared_ptr<const PixelHome>& home, int64_t id);

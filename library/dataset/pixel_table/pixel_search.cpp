@@ -17,7 +17,7 @@ constexpr int64_t blockSide = 512, cellsAtOnce = blockSide * blockSide;
 int64_t countOf(const std::vector<uint8_t>& marks) {
     uint32_t sum = 0, *const out = &sum;
     const uint8_t* const all = marks.data();
-    const size_t count = marks.size();  // no more than the cells of a block
+    const size_t count = marks.size();  // at most the cells of a block
     vectorized([=] {
         uint32_t set = 0;
         for (size_t i = 0; i < count; ++i) set += all[i];
@@ -36,7 +36,8 @@ size_t CellBlock::nextFound(size_t cell) const {
 
 CellWindow cellOfRow(const GridGeometry& grid, int64_t id) {
     if (id < 1 || id > grid.cellCount()) in32Bits(id);
-    const int64_t place = id - 1, behind = place < 0 ? grid.columns - 1 : 0;  // rounded down, also before the first
+    // `behind` makes the division round down for numbers below 1, too.
+    const int64_t place = id - 1, behind = place < 0 ? grid.columns - 1 : 0;
     const int64_t row = (place - behind) / grid.columns;
     return {place - row * grid.columns, row, 1, 1};
 }
@@ -66,7 +67,7 @@ PixelSearch::PixelSearch(const SourceBands& pixels, const TableSchema& schema, c
         window_ = relation_->window();
     }
     if (query.ids) addBlocksOf(*query.ids);
-    // Without anything to read there is no reason to leave the order of the rows.
+    // Without any band to read, blocks follow the order of the rows.
     blockColumns_ = std::clamp<int64_t>(window_.columns, 1, readsBands() ? blockSide : cellsAtOnce);
     blockRows_ =
         std::min(std::max<int64_t>(window_.rows, 1), readsBands()                      ? blockSide
@@ -79,7 +80,7 @@ void PixelSearch::needBand(int32_t band) {
     lastBand_ = std::max(lastBand_, band);
 }
 
-// Neighbours in a row are read together, and so are rows below each other that have the same ones.
+// Neighbouring cells of a row are read as one block, and so are successive rows with the same columns.
 void PixelSearch::addBlocksOf(const std::vector<int64_t>& ids) {
     idCount_ = static_cast<int64_t>(ids.size());
     std::vector<CellWindow>& blocks = ofIds_.emplace();
@@ -111,7 +112,8 @@ CellWindow PixelSearch::windowOf(size_t index) const {
         .common(window_);
 }
 
-// Cells that only have to be fetched and compared are done sooner than threads have begun.
+// Threads pay only if pixels are computed or the clause is slow: fetching and comparing is done before threads have
+// started.
 size_t PixelSearch::threads() const {
     const bool isSlow = pixels_.source->isCostly() || clause_.isSlow();
     return isSlow && !pixels_.source->isSerial() ? std::thread::hardware_concurrency() : 0;
@@ -122,7 +124,7 @@ size_t PixelSearch::blocksAtOnce() const {
     return threads() == 0 || ofIds_ ? 1 : static_cast<size_t>(std::clamp(64 / (bands + 1), 1, 32));
 }
 
-void PixelSearch::look(size_t index, CellBlock& block) const {
+void PixelSearch::searchBlock(size_t index, CellBlock& block) const {
     const CellWindow& window = block.window = windowOf(index);
     block.marks.clear();
     if (relation_ || !clause_.isEmpty()) block.marks.assign(static_cast<size_t>(window.columns * window.rows), 1);
@@ -134,7 +136,7 @@ void PixelSearch::look(size_t index, CellBlock& block) const {
 
     block.first = firstBand_;
     const auto columns = static_cast<int32_t>(window.columns), rows = static_cast<int32_t>(window.rows);
-    // The block before may have needed none: then these are still those of an earlier one.
+    // The planes may still have the size of an earlier block, as blocks that need no bands don't set them.
     if (block.planes.empty() || block.planes[0].plane().width != columns || block.planes[0].plane().height != rows) {
         block.planes.clear();
         const std::shared_ptr<const SourceShape> shape = pixels_.source->shape();
@@ -159,15 +161,15 @@ int64_t PixelSearch::count() const {
     inOrder(
         std::max<size_t>(threads(), 1), threads(),
         [&](size_t) {
-            CellBlock block;  // one for all: fresh memory would cost more than the comparing
+            CellBlock block;  // reused, as allocating memory would cost more than the comparison
             int64_t cells = 0;
             try {
                 for (size_t i; (i = next++) < blockCount();) {
-                    look(i, block);
+                    searchBlock(i, block);
                     cells += countOf(block.marks);
                 }
             } catch (...) {
-                next = blockCount();  // the others needn't go on
+                next = blockCount();  // stops the other threads
                 throw;
             }
             return cells;

@@ -1,5 +1,5 @@
-// The cells of a raster as rows of a table: which of them a query finds, block by block, and what their bands hold. Nothing
-// is stored; cells are read when their block is asked for, and only the bands that the query needs.
+// Searches the cells of a raster as if they were rows of a table, block by block. Nothing is stored: the cells of a
+// block are read when it is searched, and only the bands that the query needs.
 //
 //     const PixelSearch search(pixelsOf(raster), schema, {.fields = "PixelID", .where = "Height > 1000"});
 //     search.count();
@@ -12,28 +12,28 @@
 
 namespace vexa {
 
-// Cells that were looked at together.
+// A block of cells with the results of the search.
 struct CellBlock {
     CellWindow window;
-    std::vector<uint8_t> marks;  // 1 for each that was found; none: all of them were
+    std::vector<uint8_t> marks;  // 1 for each cell that was found; empty: all were found
     int32_t first = 1;           // the band of the first plane
     std::vector<OwnedPlane> planes;
 
     size_t size() const { return static_cast<size_t>(window.columns * window.rows); }
-    size_t nextFound(size_t cell) const;  // from this one on; size() when there is none
+    size_t nextFound(size_t cell) const;  // the next cell that was found, from `cell` on; size() when there is none
 };
 
 class PixelSearch {
 public:
-    // A field of the schema for each band, in their order.
+    // The schema has a field for each band, in the order of the bands.
     PixelSearch(const SourceBands& pixels, const TableSchema& schema, const Query& query);
 
     int64_t count() const;
 
     size_t blockCount() const;
-    // Any number of threads may look at blocks. One that was another before lends its memory.
-    void look(size_t index, CellBlock& block) const;
-    // That keep all cores busy where this pays, without taking much memory.
+    // Searches a block. Any number of threads may do so. Passing a block that was used before reuses its memory.
+    void searchBlock(size_t index, CellBlock& block) const;
+    // How many blocks to search together: enough to keep all cores busy, without taking much memory.
     size_t blocksAtOnce() const;
 
 private:
@@ -47,14 +47,15 @@ private:
     GridGeometry grid_;
     CellClause clause_;
     std::shared_ptr<const CellRelation> relation_;
-    int32_t firstBand_ = 0, lastBand_ = 0;  // that are read; 0: none
-    CellWindow window_;                     // where cells are looked for, in blocks of
+    int32_t firstBand_ = 0, lastBand_ = 0;  // the bands that are read; 0: none
+    CellWindow window_;                     // the window that is searched, in blocks of this size:
     int64_t blockColumns_ = 1, blockRows_ = 1;
-    std::optional<std::vector<CellWindow>> ofIds_;  // instead, when the query names its cells
+    std::optional<std::vector<CellWindow>> ofIds_;  // replaces the blocks of the window if the query names its cells
     int64_t idCount_ = 0;
 };
 
-// The cell of a number. Numbers that fit into 32 bits may also count on beyond the raster; others raise E_NOT_IN_32_BITS.
+// The cell with this number. Numbers beyond the raster are accepted if they fit into 32 bits; others raise
+// E_NOT_IN_32_BITS.
 CellWindow cellOfRow(const GridGeometry& grid, int64_t id);
 
 }  // namespace vexa

@@ -1,4 +1,5 @@
-// Cells that are found are those that the same rows in SQLite give, and those whose rectangles GEOS relates to an area.
+// Searches must find the same cells as SQLite finds rows, and those whose rectangles have the asked relation to an area
+// according to GEOS.
 #include "dataset/pixel_table/pixel_search.h"
 #include "platform/com/error.h"
 #include "platform/raster_core/memory_source.h"
@@ -17,7 +18,7 @@ const TableSchema schema{
     .fields = {{.name = "Height", .type = FieldType::real}, {.name = "Kind", .type = FieldType::real}},
     .idName = "PixelID"};
 
-// Heights with halves, holes and one that is no number; kinds of few values.
+// Heights with fractions, NoData and a not-a-number; classes with few values.
 std::shared_ptr<MemorySource> cells() {
     const auto source = std::make_shared<MemorySource>(SourceShape{grid, {}, {{PT_F32}, {PT_U8}}});
     const auto height = source->plane(1).as<float>();
@@ -37,7 +38,7 @@ std::vector<int64_t> idsOf(const PixelSearch& search) {
     std::vector<int64_t> ids;
     CellBlock block;
     for (size_t i = 0; i < search.blockCount(); ++i) {
-        search.look(i, block);
+        search.searchBlock(i, block);
         const CellWindow& window = block.window;
         for (size_t next = 0; (next = block.nextFound(next)) < block.size(); ++next) {
             const auto cell = static_cast<int64_t>(next);
@@ -109,7 +110,7 @@ TEST(PixelSearch, FindsByValueWhatSqliteFinds) {
 }
 
 TEST(PixelSearch, FindsByPlaceWhatGeosFindsAmongTheCells) {
-    Shape ring = polygonOf({1105, 1802, 1703, 1951});  // with a hole, and a part that reaches out of the raster
+    Shape ring = polygonOf({1105, 1802, 1703, 1951});  // a polygon with a hole and a part outside of the raster
     ring.addPart(std::vector<Coord>{{1201, 1850}, {1402, 1931}, {1505, 1822}});
     const Shape star{
         .kind = ShapeKind::polygon,
@@ -139,9 +140,10 @@ TEST(PixelSearch, FindsByPlaceWhatGeosFindsAmongTheCells) {
     expect(aligned, Relation::touches);
     expect(aligned, Relation::contains);
     expect(star, Relation::intersects, "T*F**F***");
-    expect(inOneCell, Relation::intersects, "FF*FF****");  // all cells that lie apart from it
+    expect(inOneCell, Relation::intersects, "FF*FF****");  // all cells that are disjoint from it
 
-    // Neighbours that only touch the area from outside aren't in it, and a corner of cells belongs to one of them.
+    // Neighbours that only touch the area from outside don't count, and a corner between cells belongs to a single
+    // cell.
     EXPECT_EQ(searchOf({.area = aligned}).count(), 20 * 20);
     EXPECT_EQ(idsOf(searchOf({.area = pointShape({1010, 1995})})), std::vector<int64_t>{102});
     EXPECT_EQ(searchOf({.area = polygonOf({0, 0, 500, 500})}).count(), 0);
@@ -158,11 +160,11 @@ TEST(PixelSearch, ReadsNeighboursAmongNamedCellsTogether) {
         return search.blockCount();
     };
     EXPECT_EQ(blocks({5, 6, 7, 8}), 1u);
-    EXPECT_EQ(blocks({99, 100, 101, 102}), 2u);  // the row ends between them
+    EXPECT_EQ(blocks({99, 100, 101, 102}), 2u);  // a row ends between them
     EXPECT_EQ(blocks({1, 2, 101, 102, 201, 202}), 1u);
     EXPECT_EQ(blocks({3, 117, 4242}), 3u);
     EXPECT_EQ(blocks({}), 0u);
-    EXPECT_EQ(blocks({-150, 0, 5001}), 3u);  // no cells of the raster: they are without values
+    EXPECT_EQ(blocks({-150, 0, 5001}), 3u);  // cells outside of the raster have no values
 
     const Shape corner = polygonOf({1000, 1985, 1030, 2000});
     EXPECT_EQ(idsOf(searchOf({.ids = std::vector<int64_t>{1, 3, 4, 5001}, .area = corner})),
@@ -170,7 +172,7 @@ TEST(PixelSearch, ReadsNeighboursAmongNamedCellsTogether) {
     EXPECT_EQ(searchOf({.ids = std::vector<int64_t>{1, 2}, .area = polygonOf({0, 0, 5, 5})}).count(), 0);
 }
 
-// More cells than 32 bits can count; each has its column and its row.
+// A source with more cells than 32 bits can count. The values of a cell are its column and row.
 class VastSource final : public PixelSource {
     Origin originOf(int32_t) const override { return {}; }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
@@ -194,7 +196,7 @@ TEST(PixelSearch, CountsBeyond32Bits) {
         {.where = "Value = 69999069999 AND PixelID = 4900000000", .area = polygonOf({69990, 0, 70000, 10})});
     EXPECT_EQ(search.count(), 1);
     CellBlock block;
-    search.look(0, block);
+    search.searchBlock(0, block);
     EXPECT_EQ(block.nextFound(0), 99u);
     EXPECT_EQ(PixelSearch(pixels, one, {.where = "Value = 69999069999", .ids = std::vector<int64_t>{1, last}}).count(),
               1);
@@ -206,21 +208,21 @@ TEST(PixelSearch, CountsBeyond32Bits) {
     }
 }
 
-// Its blocks have several sizes, and some of them hold nothing of the area.
+// Blocks of such a search have different sizes, and some don't touch the area.
 TEST(PixelSearch, ReadsEachBlockOfAnAreaInItsOwnSize) {
     const SourceBands pixels{std::make_shared<VastSource>(), 1, 1};
     const TableSchema one{.fields = {{.name = "Value", .type = FieldType::real}}, .idName = "PixelID"};
     const Shape triangle{
         .kind = ShapeKind::polygon, .points = {{0, 70000}, {1100, 70000}, {700, 69400}, {0, 70000}}, .parts = {0}};
     const PixelSearch all(pixels, one, {.fields = "PixelID", .area = triangle});
-    const PixelSearch right(  // those whose value and number tell of the same row and column
+    const PixelSearch right(  // cells whose value and number belong to the same column and row
         pixels, one, {.fields = "PixelID", .where = "(Value - PixelID + 1) % 930000 = 0", .area = triangle});
     EXPECT_EQ(right.blockCount(), 6u);
     const auto found = [](const PixelSearch& search) {
         size_t count = 0;
         CellBlock block;
         for (size_t i = 0; i < search.blockCount(); ++i) {
-            search.look(i, block);
+            search.searchBlock(i, block);
             count += static_cast<size_t>(std::ranges::count(block.marks, 1));
         }
         return count;

@@ -195,7 +195,7 @@ private:
         return name.str();
     }
 
-    // The pixels as they are now: the raster's bands may have been written to.
+    // The source of the pixels is looked up anew, as the raster's bands may have been edited.
     std::shared_ptr<PixelHome> home() {
         return std::make_shared<PixelHome>(
             PixelHome{Ref<ITable>(this), pixelsOf(raster_.get()), shape_.grid, newReference(shape_.reference)});
@@ -203,7 +203,7 @@ private:
     Ref<ICursor> find(const std::shared_ptr<PixelHome>& home, const Query& query) const {
         return newPixelCursor(home, PixelSearch(home->pixels, *schema_, query));
     }
-    // Neither an empty shape nor an empty set of numbers asks for anything.
+    // The query of a filter. An empty shape or an empty set of row numbers is no condition.
     Query asked(IQueryFilter* filter) const {
         Query query = queryOf(filter, *schema_);
         if (query.area && query.area->isEmpty()) query.area.reset();

@@ -65,7 +65,7 @@ TEST_F(PixelTableTest, ShowsARasterAsRows) {
     EXPECT_EQ(count, 5);
     EXPECT_EQ(table->RowCount(newQueryFilter("Band_1 >=").get(), &count), E_INVALID_CLAUSE);
 
-    // The table has its own raster: what is done to this one doesn't reach it.
+    // The table has its own copy of the raster: changes of this one don't affect it.
     check(raster.query<IRasterProps>()->put_Width(6));
     check(table->RowCount(nullptr, &count));
     EXPECT_EQ(count, columns * rows);
@@ -89,11 +89,11 @@ TEST_F(PixelTableTest, CursorsGiveEachRowItsOwnValues) {
         }
         Ref<IGeometry> shape;
         check(all[0].query<IFeature>()->get_Shape(shape.out()));
-        EXPECT_NEAR(shapeOf(shape.get()).points.at(0).x, 15, 1e-3);  // the zone's middle
+        EXPECT_NEAR(shapeOf(shape.get()).points.at(0).x, 15, 1e-3);  // the central meridian of the zone
         EXPECT_EQ(shapeOf(value(all[0], 1).object<IGeometry>().get()), pointShape({left + 5, top - 5}));
     }
 
-    // One that is let go comes again.
+    // A cursor that was released can be created again.
     Ref<ICursor> cursor;
     Ref<IRow> row;
     check(table->GetRows(Variant(std::vector<int32_t>{42, 3}), cursor.out()));
@@ -119,13 +119,14 @@ TEST_F(PixelTableTest, SelectionsAndFiltersWorkTogether) {
     check(selection->Select(within({left, top - 10, left + 20, top}).get(), fewer.out()));
     check(fewer->get_Count(&count));
     EXPECT_EQ(count, 2);
-    check(selection->Select(within({0, 0, 1, 1}).get(), fewer.out()));  // the ids alone must not be what is left
+    // The result must not be reduced to the ids of the selection.
+    check(selection->Select(within({0, 0, 1, 1}).get(), fewer.out()));
     check(fewer->get_Count(&count));
     EXPECT_EQ(count, 0);
 
     const auto all = create<ISpatialFilter>(classes::SpatialFilter);
     check(all->putref_Geometry(create<IGeometry>(classes::Envelope).get()));
-    check(table->RowCount(all.get(), &count));  // an empty shape asks for nothing
+    check(table->RowCount(all.get(), &count));  // an empty shape is no condition
     EXPECT_EQ(count, columns * rows);
 }
 
@@ -169,7 +170,7 @@ TEST_F(PixelTableTest, IsOfNoUseBeforeItHasARaster) {
     };
     expectPending();
     check(pixels->Init(Bstr("cells"), full(make("a.tif")).get()));
-    EXPECT_EQ(pixels->Init(Bstr("none"), nullptr), E_FAIL);  // and the old one is gone
+    EXPECT_EQ(pixels->Init(Bstr("none"), nullptr), E_FAIL);  // and the previous raster is gone
     expectPending();
 }
 

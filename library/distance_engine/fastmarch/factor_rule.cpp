@@ -32,10 +32,11 @@ void FactorRule::searchAll(FmmRunState& run, bool& warned) {
 }
 
 void FactorRule::make(FmmRunState& run, const Way& way, const Crossing& crossing, bool& warned) {
-    // Far along its segment a way may cross the front before a barrier that the cell which opened it is part of. What
-    // it would save there is not to be had.
+    // A crossing behind a barrier would be a shortcut that doesn't exist. Its value is below that of the cell that
+    // opened the way, so such values are refused.
     const double capacity = tiles_.sources[tiles_.cells[way.a].source].characteristics->capacity;
-    // Over free ground there is nothing to save, and directions may allow no other way.
+    // A way over cells without cost wouldn't raise the value. It may be the only way that the directions allow, so it
+    // isn't refused, but gets the lowest permitted value.
     bool raised = crossing.raised;
     const double value =
         search_.isFree(way, crossing.t) ? raisedAbove(way.above, crossing.value, raised) : crossing.value;

@@ -1,9 +1,9 @@
 #pragma once
-// The front over ground where a direction raster or slopes decide what a move costs. There is no closed form for that:
-// every way that opens has to be searched for the point at which it best crosses the front.
+// Fast marching where a direction raster or slopes influence the cost of a move. There is no closed form for that: for
+// every way that opens, the best crossing of the front has to be searched.
 //
-// Nothing has to be searched at once. A way matters when the march comes to the value that it leads to at the least. By
-// then others wait too: some of them have lost already, and the rest are searched together.
+// The searches are postponed. A way matters only when the march reaches the lower bound of its value. By then, other
+// ways have made many of the waiting ones obsolete, and the rest are searched together, in vectors.
 
 #include "distance_engine/fastmarch/least_price.h"
 #include "distance_engine/fastmarch/way_search.h"
@@ -20,7 +20,7 @@ public:
 
     void offer(FmmRunState& run, const Taken& taken, bool& warned);
 
-    // Searches the ways that wait if one of them may lead to a lower value than the cell to be taken next has.
+    // Searches the waiting ways if one of them may lead to a value below that of the next cell.
     void settle(FmmRunState& run, bool& warned) {
         if (due_ <= run.nextValue()) searchAll(run, warned);
     }
@@ -32,8 +32,8 @@ private:
     const Tiles& tiles_;
     WaySearch search_;
     LeastPrice leastPrice_;
-    std::vector<Way> straight_;  // of the cell just taken
-    std::vector<Way> waiting_;   // across the front
+    std::vector<Way> straight_;  // straight ways from the cell taken last
+    std::vector<Way> waiting_;   // ways across the front that wait for their search
     double due_ = impossible;
     std::vector<Crossing> found_;
 };

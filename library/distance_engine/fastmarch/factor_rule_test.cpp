@@ -11,7 +11,8 @@ namespace {
 
 constexpr double pi = 3.141592653589793;
 
-// Distances over the unit square from its centre, with one direction in all cells, and their largest error.
+// Runs fast marching from the centre of the unit square, with the same direction in all cells, and returns the largest
+// error.
 double largestError(int n, double direction, const HorizontalFactor& factor,
                     const std::function<double(double, double)>& exact) {
     DistanceCase request = marchCase(n, n, {{n / 2, n / 2}});
@@ -28,8 +29,8 @@ double largestError(int n, double direction, const HorizontalFactor& factor,
     return largest;
 }
 
-// The distance where a unit of length costs `factor` in every direction: a way may combine directions, so what one can
-// reach for a cost of 1 is the convex hull of what each direction reaches.
+// The exact distance if a unit of length costs `factor` in the direction of the move. As a path may combine directions,
+// the area within a cost of 1 is the convex hull of the points that each direction reaches.
 std::function<double(double, double)> distanceByHull(const std::function<double(double azimuth)>& factor) {
     constexpr int steps = 720;
     std::vector<double> width(steps, 0.0);  // of the hull
@@ -58,7 +59,8 @@ TEST(FactorRule, ErrorFallsWithTheCellSize) {
 }
 
 TEST(FactorRule, WalkingTakesItsTime) {
-    // A slope of one in ten eastwards, cells of 10 metres: hours to the ends of the middle row, and along the slope.
+    // The slope rises by 10 % to the east, with cells of 10 m. Compares the hours to the ends of the middle row, and
+    // along the slope.
     const auto hours = [](double slope) { return std::exp(3.5 * std::abs(slope + 0.05)) / 6000; };
     for (const bool towardsSource : {false, true}) {
         SCOPED_TRACE(towardsSource);
@@ -91,7 +93,7 @@ TEST(FactorRule, ThinBarriersHold) {
 }
 
 TEST(FactorRule, NoWayLeadsOverCellsThatForbidIt) {
-    // The wind blows away from a point, and nobody who goes with it comes nearer to that.
+    // The horizontal directions point away from a single place, like wind, so no allowed move leads towards that place.
     const auto east = [](int column) { return column - 30.5; };
     const auto north = [](int row) { return 26.5 - row; };
     DistanceCase request = marchCase(61, 61, {{30, 30}});
@@ -108,7 +110,7 @@ TEST(FactorRule, NoWayLeadsOverCellsThatForbidIt) {
             }
 }
 
-// The straight ways into most cells are too steep; a path climbs in bends.
+// Most cells are too steep to be reached straight; a path has to climb in bends.
 TEST(FactorRule, SteepGroundIsReachedInBends) {
     DistanceCase request = marchCase(61, 61, {{30, 30}, {31, 30}, {32, 30}, {30, 31}, {31, 31}, {32, 31}});
     request.bind(Input::vertical, rasterOf(request.settings.raster, [](int column, int row) {
@@ -120,7 +122,8 @@ TEST(FactorRule, SteepGroundIsReachedInBends) {
 }
 
 TEST(FactorRule, ForbiddenMovesStayForbidden) {
-    // Only moves within 40 degrees of east; the cells in the first row cost nothing, which frees no move.
+    // Only moves within 40 degrees of east are allowed. The first row costs nothing, but that doesn't allow other
+    // directions there.
     DistanceCase request = marchCase(9, 9, {{4, 4}});
     request.bind(Input::cost, rasterOf(request.settings.raster, [](int, int row) { return row == 0 ? 0 : 1; }));
     request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return 90 + 360; }));
@@ -135,7 +138,7 @@ TEST(FactorRule, ForbiddenMovesStayForbidden) {
 }
 
 TEST(FactorRule, FreeWaysOpenNoForbiddenOnes) {
-    // Ahead, to the east, ways have their price; aside they are free; behind they are forbidden, and so is the last
+    // Moves to the east have a cost, moves to the side are free, and moves to the west are forbidden. So is the last
     // column.
     DistanceCase request = marchCase(9, 9, {{4, 4}});
     request.bind(Input::cost,
@@ -171,7 +174,7 @@ TEST(FactorRule, NoCostsAreCostsOfOne) {
 }
 
 TEST(FactorRule, WorksOnTheSpheroid) {
-    // Cells of about a kilometre at the equator, where the plane and the spheroid hardly differ: a slope of one in ten.
+    // Cells of about 1 km at the equator, where plane and spheroid hardly differ. The slope is 10 %.
     const int n = 21;
     const double cell = 0.01, metres = 6378137 * cell / degreesPerRadian;
     DistanceCase request = marchCase(n, n, {{10, 10}});
@@ -191,14 +194,15 @@ TEST(FactorRule, WorksOnTheSpheroid) {
     const auto back = [](const DistanceResults& results) { return results.bands.at(Output::localDirection)[0]; };
     for (int i = 0; i < n * n; ++i) {
         EXPECT_NEAR(spheroid.distance()[i], plane.distance()[i], 0.01 * plane.distance()[i]) << i;
-        if (i / n != 10) {  // along the middle two ways are equally good
+        if (i / n != 10) {  // in the middle row two paths are equally good
             EXPECT_NEAR(back(spheroid)[i], back(plane)[i], 3) << i;
         }
     }
 }
 
 TEST(FactorRule, GoesAroundNarrowWorlds) {
-    // The margins hold some columns three times. Wherever the edge lies, the ways around the world are the same.
+    // The raster is so narrow that the margins contain some columns three times. The result must not depend on the
+    // position of the seam.
     const auto distances = [](int sourceColumn) {
         DistanceCase request = marchCase(6, 9, {{sourceColumn, 0}});
         request.settings.margin = 4;
@@ -217,7 +221,7 @@ TEST(FactorRule, GoesAroundNarrowWorlds) {
     }
 }
 
-// Walking over rough ground, with one source id.
+// Hiking time over rough terrain, with a single source.
 DistanceCase walk(unsigned seed, double steepness) {
     DistanceCase request = marchCase(61, 47, {{3, 40}, {50, 2}, {28, 21}});
     const Box& raster = request.settings.raster;
@@ -228,7 +232,8 @@ DistanceCase walk(unsigned seed, double steepness) {
 }
 
 TEST(FactorRule, WaysAreOnlyDroppedWhenTheyCannotWin) {
-    // A direction raster without directions changes nothing, but with a law that knows a factor of 0 any way might win.
+    // A direction raster without any directions changes nothing. But with a law that has a factor of 0, no way can be
+    // excluded early.
     for (const double steepness : {0.0, 0.1, 0.5, 2.0})
         for (unsigned seed = 1; seed <= 4; ++seed) {
             SCOPED_TRACE(testing::Message() << steepness << ' ' << seed);
@@ -251,7 +256,7 @@ TEST(FactorRule, HardlyNoticesHowTheRasterIsCut) {
         EXPECT_EQ(whole, runDistance(request, {.flushed = true}).distance());
         const std::vector<double> cut = runDistance(request, {.width = 16, .height = 19}).distance();
         EXPECT_EQ(cut, runDistance(request, {.width = 16, .height = 19, .threads = 4}).distance());
-        // Which ways open depends on the order in which cells are taken, and blocks take them in another one.
+        // The order in which cells are taken determines which ways open, and it differs between blocks.
         double apart = 0;
         for (std::size_t i = 0; i < whole.size(); ++i)
             apart += whole[i] > 0 ? std::abs(cut[i] / whole[i] - 1) / whole.size() : 0;

@@ -10,11 +10,12 @@ namespace vexa::fmm {
 
 namespace {
 
-// In a run after the first only cells that changed make offers. But an offer may rest on two cells, and the dearer one
-// makes it: the dearer neighbours of a changed cell have to be taken once more, though they did not change.
-class Echoes {
+// In runs after the first, only changed cells make offers. An offer that depends on two cells is made by the more
+// expensive one, which may be unchanged. So the more expensive neighbours of each changed cell make their offers again,
+// too.
+class RepeatedCells {
 public:
-    explicit Echoes(FmmRunState& run) : run_(run) {
+    explicit RepeatedCells(FmmRunState& run) : run_(run) {
         if (!run.changed) return;
         std::vector<CellIndex> seeds;
         for (; !run.queue.empty(); run.queue.pop()) seeds.push_back(run.queue.topCell());
@@ -39,10 +40,10 @@ private:
     FmmRunState& run_;
 };
 
-// The march itself. A rule makes the offers of a cell whose value has become final.
+// The fast marching loop. The rule makes the offers of each cell whose value has become final.
 template<class Rule> void march(FmmRunState& run, Rule rule) {
     Tiles& tiles = run.tiles;
-    Echoes echoes(run);
+    RepeatedCells echoes(run);
     bool warned = false;
     while (rule.settle(run, warned), run.PopCheapest()) {
         tiles.LoadAround(run.cell, Rule::reach);

@@ -1,13 +1,13 @@
 #pragma once
-// Distance by fast marching: instead of hopping from neighbour to neighbour the front crosses the ground between them,
-// so that distances hold in every direction and not only in eight.
+// Fast marching (Sethian 1996): the front crosses the ground between cells instead of moving from neighbour to
+// neighbour, so distances are right in all directions, not only in eight.
 
 #include "distance_engine/frame/run_state.h"
 
 namespace vexa::fmm {
 
-// Spreads the values of the cells that wait in `run.queue` until the run ends. The settings of `run.tiles` say which
-// of the rules applies: in the plane or on the spheroid, with or without a surface or factors.
+// Spreads the values of the cells in `run.queue` until the run ends. The settings of `run.tiles` determine the rule:
+// planar or geodesic, with or without a surface or factors.
 void PropagateFastMarching(FmmRunState& run);
 
 }  // namespace vexa::fmm

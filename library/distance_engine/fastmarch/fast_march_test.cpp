@@ -12,7 +12,8 @@ namespace {
 
 // --- against exact solutions -----------------------------------------------------------------------------------------
 
-// Fast marching over the unit square with `n` cells a side: the largest difference from an exact distance.
+// Runs fast marching over the unit square with `n` cells along each side. Returns the largest difference from the exact
+// distance.
 double largestError(DistanceCase request, int n, const Formula& exact) {
     const DistanceResults results = runDistance(request);
     double largest = 0;
@@ -32,7 +33,8 @@ TEST(FastMarch, ErrorFallsWithTheCellSize) {
     const auto fromCentre = [](int n) {
         return [n](int column, int row) { return std::hypot(column - n / 2, row - n / 2) / (n - 1); };
     };
-    // Half the cells, about two thirds of the error: as good as a front around a point can be.
+    // Halving the cell size reduces the error to about two thirds, which is the best possible for a front around a
+    // point.
     double flatBefore = 1, surfaceBefore = 1, slopeBefore = 1;
     const double flatLimits[] = {0.0155, 0.0108, 0.0073, 0.0047}, surfaceLimits[] = {0.0098, 0.0063, 0.0039, 0.0024};
     const double slopeLimits[] = {0.0226, 0.0124, 0.0071, 0.0041};
@@ -51,7 +53,7 @@ TEST(FastMarch, ErrorFallsWithTheCellSize) {
         EXPECT_LT(surface, surfaceBefore * 0.72);
         surfaceBefore = surface;
 
-        // Speed 1 + 2x, for which the distance from a point is known.
+        // Speed 1 + 2x, for which the distance from a point is known in closed form.
         const auto speed = [n](int column) { return 1 + 2.0 * column / (n - 1); };
         DistanceCase slope = plain;
         slope.bind(Input::cost, rasterOf(plain.settings.raster, [&](int column, int) { return 1 / speed(column); }));
@@ -66,7 +68,7 @@ TEST(FastMarch, ErrorFallsWithTheCellSize) {
 }
 
 TEST(FastMarch, StraightFrontIsExact) {
-    // From the whole west edge over cost 1 + x: each step costs what the cell it enters costs.
+    // From the whole west edge, with cost 1 + x: each step costs as much as the cell that it enters.
     const int n = 41;
     DistanceCase request = unitSquare(n, {});
     for (int row = 0; row < n; ++row) request.inputs[Input::source].valid[row * n] = 1;
@@ -81,7 +83,7 @@ TEST(FastMarch, StraightFrontIsExact) {
 }
 
 TEST(FastMarch, InclinedPlaneIsAsLongAsItIs) {
-    // A plane that rises by 3/4 eastwards: distances on it are those of the plane, whose cells are 1.25 long.
+    // An inclined plane with a slope of 3/4 to the east: distances on it are those in a plane with cells 1.25 long.
     const int n = 41, middle = n / 2;
     DistanceCase request = marchCase(n, n, {{middle, middle}});
     request.bind(Input::surface, rasterOf(request.settings.raster, [](int column, int) { return 0.75 * column; }));
@@ -91,7 +93,8 @@ TEST(FastMarch, InclinedPlaneIsAsLongAsItIs) {
 }
 
 TEST(FastMarch, BendsWhereTheCostChanges) {
-    // Three times as dear beyond column 40: the best way crosses that line somewhere between its ends.
+    // Beyond column 40 the cost is three times as high. The best path crosses that line at some point between the
+    // columns' ends, as in refraction.
     const int n = 81, line = 40;
     DistanceCase request = marchCase(n, n, {{10, 40}});
     request.bind(Input::cost,
@@ -138,7 +141,8 @@ TEST(FastMarch, TriangleIsCrossedOrPassedAround) {
     const TriangleArrival level = SolvePlainTriangle(north, east, 0, 0, 1);
     EXPECT_NEAR(level.value, std::sqrt(0.5), 1e-15);
     EXPECT_NEAR(level.t, 0.5, 1e-15);
-    // Too late at A to come through the side, then no cost at all: the cheaper end, A when they are equal.
+    // First case: the front reaches A too late to come through the side. Second case: without cost, the cheaper end
+    // counts, and A if both are equal.
     EXPECT_EQ(SolvePlainTriangle(north, east, 3, 0, 1).value, 1);
     const TriangleArrival free = SolvePlainTriangle(north, east, 2, 2, 0);
     EXPECT_EQ(free.value, 2);
@@ -147,7 +151,8 @@ TEST(FastMarch, TriangleIsCrossedOrPassedAround) {
 
 // --- barriers, sources, directions -----------------------------------------------------------------------------------
 
-// A wall in the middle column, with a gap in the first row or none, and the source in the last row to the west of it.
+// The value behind a wall in the middle column, which has a gap in the first row or none. The source is in the last
+// row, west of the wall.
 double behindWall(bool surface, std::optional<double> wallCost, bool gap) {
     DistanceCase request = marchCase(21, 21, {{5, 20}});
     MemoryRaster cost = rasterOf(request.settings.raster, [&](int column, int row) {
@@ -175,7 +180,7 @@ TEST(FastMarch, ThinBarriersHold) {
 }
 
 TEST(FastMarch, SourcesDifferInCostAndRange) {
-    // The first pays twice as much, the second stops at 4.
+    // The first source pays twice the cost; the second one stops at a cost of 4.
     for (const bool surface : {false, true}) {
         SCOPED_TRACE(surface);
         DistanceCase request = marchCase(13, 1, {{0, 0}, {12, 0}});
@@ -188,7 +193,7 @@ TEST(FastMarch, SourcesDifferInCostAndRange) {
         EXPECT_EQ(results.bands.at(Output::allocation)[0],
                   (std::vector<double>{1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2}));
 
-        // A source beyond its own range is none, and nobody's wall.
+        // A source whose start cost exceeds its own capacity doesn't exist, and doesn't block others.
         request.settings.sourceCharacteristics[2].capacity = 0.5;
         EXPECT_EQ(runDistance(request).distance()[12], 24);
         request.inputs[Input::source].valid[6] = 1;
@@ -197,7 +202,7 @@ TEST(FastMarch, SourcesDifferInCostAndRange) {
     }
 }
 
-// A line between cells of two sources would reach those beside both too early.
+// A line between the cells of two sources would reach the cells beside both too early.
 TEST(FastMarch, FrontsOfDifferentSourcesOnlyTouch) {
     for (const bool surface : {false, true}) {
         DistanceCase request = marchCase(40, 40, {{1, 1}, {2, 2}});
@@ -221,7 +226,8 @@ TEST(FastMarch, FrontsOfDifferentSourcesOnlyTouch) {
     }
 }
 
-// But for cells beside a border: there a front lacks the second cell of its line, which belongs to the other source.
+// Several sources give the minimum of their single distances, except at the borders between them, where a front lacks
+// the second cell of a line because it belongs to another source.
 TEST(FastMarch, SeveralSourcesAreAsNearAsTheNearestOfThem) {
     const std::map<std::int64_t, SourceCharacteristicsEntry> cases[] = {
         {},
@@ -263,7 +269,7 @@ TEST(FastMarch, PlacesOnARoadAreTheNearestOnes) {
         if (surface) request.bind(Input::surface, rasterOf(raster, [](int, int) { return 0; }));
         request.settings.outputs.sourceLocation = true;
         const DistanceResults results = runDistance(request);
-        const auto& places = results.bands.at(Output::sourceLocation);  // rows, columns
+        const auto& places = results.bands.at(Output::sourceLocation);  // rows and columns
         for (int i = 0; i < 3600; ++i) {
             double nearest = 1e9;
             for (int c = 0; c < 60; ++c) nearest = std::min(nearest, std::hypot(c - i % 60, 10 + c / 2 - i / 60));
@@ -331,7 +337,7 @@ TEST(FastMarch, SameDistanceHoweverTheRasterIsCut) {
 }
 
 TEST(FastMarch, ThreadsDontDecideWhoseACellIs) {
-    // On even ground many offers from two neighbours are equal.
+    // On even ground, two neighbours often make equal offers.
     DistanceCase request = marchCase(60, 60, {{9, 9}, {50, 9}, {9, 50}, {50, 50}, {29, 30}});
     for (int i = 0; i < 3600; ++i) request.inputs[Input::source].values[i] = i;
     request.settings.outputs = {.localDirection = true, .allocation = true, .sourceLocation = true};
@@ -377,7 +383,7 @@ TEST(FastMarch, MetresOnTheSpheroid) {
 }
 
 TEST(FastMarch, GoesAroundTheWorld) {
-    // Cells of 5 degrees; from the easternmost column the western ones are near.
+    // Cells of 5 degrees. From the easternmost column, the westernmost ones are near across the seam.
     DistanceCase request = onSpheroid(72, 9, 5, -180, 22.5, {71, 4});
     request.settings.outputs.localDirection = true;
     EXPECT_GT(runDistance(request).distance()[4 * 72 + 2], 3e7);

@@ -1,5 +1,5 @@
 #pragma once
-// The front on flat ground, where all that counts is the cost of the cell it enters.
+// Fast marching in the plane, where only the cost of the entered cell matters.
 //
 //      Q  T      A has just been taken, T is open. The front reaches T straight from A, or, when Q belongs to it too,
 //      K  A      as a line through A and Q: T's value u then solves ((u - a) / TA)^2 + ((u - q) / TQ)^2 = cost^2.
@@ -30,7 +30,8 @@ public:
         const auto& steps = run.tiles.steps();
         const double multiplier = taken.characteristics.costMultiplier;
 
-        // Around A, clockwise from the east: four sides, and behind each a corner that may belong to the front.
+        // The four side neighbours of A, clockwise from the east, and behind each of them a corner cell that may belong
+        // to the front.
         std::array<bool, 4> ground;
         std::array<double, 4> corner;
         for (int k = 0; k < 4; ++k) {
@@ -43,7 +44,8 @@ public:
             const Cell& target = here[steps[2 * k]];
             if (!(target.value > taken.value)) continue;
             const double cost = multiplier * costOf(target, warned);
-            // The cell K of each line's square must be open ground too, or the line would cut a corner.
+            // The cell K in the square of each line must be open, too. Otherwise the line would cut a corner of closed
+            // ground.
             const int before = (k + 3) & 3, after = (k + 1) & 3;
             const double left = ground[before] ? corner[before] : noLine, right = ground[after] ? corner[k] : noLine;
             const double fromLeft = lineArrival(k, taken.value, left, cost);
@@ -64,8 +66,8 @@ public:
 private:
     struct Offer {
         double value;
-        double aboveCorner;  // by how much it lies above the other cell of a line,
-        int side;            // which is on the left (-1) or right (1) as seen from A; 0: no line
+        double aboveCorner;  // difference from the value of the other cell of the line, if there is one
+        int side;            // position of that cell as seen from A: left (-1) or right (1); 0: no line
         bool raised = false;
     };
     static Offer straight(const Taken& taken, double cost) {
@@ -75,8 +77,9 @@ private:
     }
     static constexpr double noLine = closed;
 
-    // When a front that passed A at `a` and Q at `q` reaches the cell beside both, to the east, south, west or north of
-    // A. It must have passed A before, as far as results in single precision can tell.
+    // The value at which a front that passed A at `a` and Q at `q` reaches the cell beside both. `side` counts the
+    // sides of A from the east, clockwise. The front must have passed A before, also when the results are rounded to
+    // single precision.
     double lineArrival(int side, double a, double q, double cost) const {
         const double apart = a - q, root = squaredDiagonal_ * cost * cost - apart * apart;
         const double value =
@@ -98,7 +101,7 @@ private:
         run.improve(target, from, offer.value, {run.tiles.localDirection ? back(taken, d, offer) : 0});
     }
 
-    // The way back runs down the slope of the values.
+    // The direction back to the source: the negative gradient of the values.
     float back(const Taken& taken, Direction d, const Offer& offer) const {
         const double width = lengths_[0], height = lengths_[2];
         if (offer.side == 0) return DirectionFromVector({-width * columnStep[d], height * rowStep[d]});
@@ -109,8 +112,8 @@ private:
     }
 
     std::array<double, directions> lengths_;
-    double squaredDiagonal_, rootWeight_;  // of a cell; see lineArrival
-    std::array<double, 2> weight_;         // of the taken cell when it lies beside, and when it lies above or below
+    double squaredDiagonal_, rootWeight_;  // squared length of a cell's diagonal; see lineArrival
+    std::array<double, 2> weight_;         // weight of A for targets to the east or west, and to the north or south
 };
 
 }  // namespace vexa::fmm

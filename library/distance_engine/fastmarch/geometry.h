@@ -15,26 +15,26 @@ struct Vector {
     double length() const { return std::sqrt(dot(*this)); }
 };
 
-// A direction on the map: east and north components.
+// A direction on the map, as east and north components.
 struct MapVector {
     double east = 0, north = 0;
 };
 
-// Degrees clockwise from north as the results store them: above 0, and 360 for north, since 0 marks a source.
+// Degrees clockwise from north, as stored in the results: north is 360, because 0 marks a source.
 inline float DirectionFromVector(const MapVector& v) {
     const double degrees = std::atan2(v.east, v.north) * degreesPerRadian;
     const float azimuth = static_cast<float>(degrees < 0 ? degrees + 360 : degrees);
     return azimuth > 0 ? azimuth : 360;
 }
 
-// The point at `t` between a (t = 0) and b (t = 1), exact at both ends.
+// Linear interpolation between a (t = 0) and b (t = 1), exact at both ends.
 inline double between(double a, double b, double t) { return ((-t) * a + a) + t * b; }
 inline MapVector between(const MapVector& a, const MapVector& b, double t) {
     return {between(a.east, b.east, t), between(a.north, b.north, t)};
 }
 
-// Offsets between cells. On the spheroid a cell's width and height tell apart only directions: lengths are chords between
-// points in space.
+// Offsets between cells. On the spheroid, the cells' width and height are used for directions only; lengths are chords
+// between geocentric points.
 class CellGeometry {
 public:
     explicit CellGeometry(const Tiles& tiles)
@@ -45,12 +45,13 @@ public:
           lengthScale_(geodesic_ ? 1 / tiles.settings().metresPerUnit : 1) {}
 
     bool geodesic() const { return geodesic_; }
-    // By which distances between points must be multiplied to be map units.
+    // The factor that converts distances between points to map units.
     double lengthScale() const { return lengthScale_; }
     double width() const { return width_; }
     double height() const { return height_; }
 
-    // The place in space of the cell that lies some columns and rows from an origin of the caller's choice.
+    // The position in space of a cell, which lies the given number of columns and rows from an origin that the caller
+    // chooses.
     Vector point(CellIndex cell, int columns, int rows) const {
         if (geodesic_) {
             const GeocentricPoint& p = tiles_.surfacePoint[cell];
@@ -59,7 +60,8 @@ public:
         return {columns * width_, -rows * height_, tiles_.surface ? tiles_.surface[cell] : 0};
     }
 
-    // From one cell to another on the map. Between the two edges of a raster around the world there may be a gap.
+    // The offset between two cells on the map. In a raster that covers all longitudes, there may be a gap between its
+    // edges.
     MapVector offset(Position from, Position to) const {
         const DistanceSettings& settings = tiles_.settings();
         double gap = 0;
@@ -69,7 +71,7 @@ public:
     }
 
 private:
-    // How often one goes around the world to reach a column.
+    // The number of full turns around the earth to the column; 0 within the raster.
     int turnsAround(int column) const {
         const int width = tiles_.settings().raster.width, from = column - tiles_.settings().raster.column;
         return from >= 0 ? from / width : -((width - 1 - from) / width);

@@ -7,7 +7,7 @@ namespace vexa::fmm {
 
 namespace {
 
-// The least factor that a law knows, 0 when it has none above.
+// The smallest factor that a law can return; 0 if there is no positive lower bound.
 double least(const HfNone&) { return 1; }
 double least(const VfNone&) { return 1; }
 double least(const HfBinary& law) { return law.zeroFactor; }
@@ -16,7 +16,7 @@ double least(const HfForward& law) { return std::min(law.zeroFactor, law.sideFac
 double least(const VfHikingTime& law) { return law.timeScale; }
 double least(const VfBidirHikingTime& law) { return 2 * law.timeScale; }
 
-// A straight line is lowest at one of its ends, and its inverse where it is highest.
+// A linear function has its minimum at one end, and its inverse where the function has its maximum.
 double leastOnLine(double zeroFactor, double coefficient, double from, double to, bool inverse) {
     const double a = zeroFactor + coefficient * from, b = zeroFactor + coefficient * to;
     return inverse ? 1 / std::max(a, b) : std::min(a, b);
@@ -50,9 +50,10 @@ LeastPrice::LeastPrice(const Tiles& tiles)
         return std::visit([](const auto& law) { return std::max(least(law), 0.0); }, factors);
     };
     if (tiles.horizontal)
-        leastFactor_ *= std::min(leastOf(tiles.settings().horizontalFactor), 1.0);  // 1 where a cell has no direction
+        // Cells without a direction have the factor 1.
+        leastFactor_ *= std::min(leastOf(tiles.settings().horizontalFactor), 1.0);
     if (tiles.vertical) leastFactor_ *= leastOf(tiles.settings().verticalFactor);
-    leastFactor_ *= 1 - 1e-9;  // less any rounding
+    leastFactor_ *= 1 - 1e-9;  // to allow for rounding
 
     for (int row = -farthest; row <= farthest; ++row)
         for (int column = -farthest; column <= farthest; ++column)
@@ -82,8 +83,8 @@ double LeastPrice::operator()(const Way& way, double enough) const {
     return std::max(best(), way.above);
 }
 
-// By how much, at the least, the slopes from one end of a segment to the other are harder than the easiest one. Where
-// they lie on both sides of that, or near it, it may be among them.
+// A lower bound for the relative walking time on slopes between the two given ones. It is 1 if the easiest slope lies
+// between them or nearby.
 double LeastPrice::leastPace(double slopeA, double slopeB) {
     const double least = std::min(slopeA, slopeB), most = std::max(slopeA, slopeB);
     const double x = least >= 0 ? 3.5 * (least + 0.05) : most <= -0.05 ? -3.5 * (most + 0.05) : 0;

@@ -1,10 +1,11 @@
 #pragma once
-// What a way costs at the very least. Most ways that open cannot win, because another way into the same cell is better
-// already. A bound in closed form tells that for a small part of what the search for the best crossing takes.
+// A lower bound for the value that a way can bring to its target. Most ways can't win, because the target already has a
+// better value. The bound, in closed form, shows that in a small fraction of the time that the search for the best
+// crossing takes.
 //
-// Along the segment the value of the front changes evenly, by q for a unit of length, and the target lies at a distance
-// h from the line of the segment. With an even cost r the best crossing lies where the way meets the line at the angle
-// whose cosine is q / r, and the target gets the value at the foot of h plus h times the root of r^2 - q^2.
+// Along the segment the value of the front changes linearly, by q per unit of length, and the target lies at the
+// distance h from the segment's line. With a constant cost r, the way to the best crossing meets the line at an angle
+// whose cosine is q / r. The target then gets the value at the foot of h, plus h * sqrt(r^2 - q^2).
 
 #include "distance_engine/fastmarch/geometry.h"
 #include "distance_engine/fastmarch/ways.h"
@@ -17,18 +18,19 @@ class LeastPrice {
 public:
     explicit LeastPrice(const Tiles& tiles);
 
-    // A value that no crossing of the way's segment undercuts. It need not be the best such value once it is `enough`.
-    // On the spheroid all that is known is that a way leads upwards.
+    // A value that no crossing of the segment can undercut. The function may stop at any such value above `enough`. On
+    // the spheroid only a weak bound is known: values rise along a way.
     double operator()(const Way& way, double enough) const;
 
 private:
     static constexpr int farthest = 4;
 
-    // The triangle of a target and a segment: all lengths in map units.
+    // The triangle of a target and a segment, with lengths in map units.
     struct Shape {
-        double a, b, side;           // from the target to both ends, and between those
-        double perA, perB, perSide;  // one through them
-        double height, foot;         // of the target above the line of the segment; from a to its foot
+        double a, b, side;           // from the target to both ends; between the ends
+        double perA, perB, perSide;  // reciprocals of the three lengths
+        // Distance of the target from the segment's line; from a to the foot of that perpendicular.
+        double height, foot;
     };
 
     static int placeOf(const Offset& toA, Direction along) {
@@ -39,9 +41,10 @@ private:
     static double leastPace(double slopeA, double slopeB);
 
     const Tiles& tiles_;
-    double width_, height_;        // of a cell
-    double leastFactor_ = 1;       // that the laws of the run know
-    const VfHikingTime* walking_;  // of which more can be told: it depends on the slope alone
+    double width_, height_;   // of a cell
+    double leastFactor_ = 1;  // smallest factor that the laws of this run can return
+    // Set for hiking time, for which a better bound is known, as it depends on the slope only.
+    const VfHikingTime* walking_;
     std::array<Shape, (2 * farthest + 1) * (2 * farthest + 1) * directions> shapes_;
 };
 

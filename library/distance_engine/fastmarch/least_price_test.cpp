@@ -9,12 +9,12 @@
 namespace vexa::fmm {
 namespace {
 
-// Any way over rough ground, whatever the laws and however the front lies: the search never finds a lower value. The
-// bound must also be worth something.
+// Random ways over rough ground, for all laws and shapes of the front: the search must never find a value below the
+// bound. The bound must also exclude a useful share of the ways.
 TEST(LeastPrice, IsNeverUndercut) {
     for (int horizontal = 0; horizontal <= 4; ++horizontal)
         for (int vertical = 0; vertical <= 12; ++vertical) {
-            if (vertical == 3 || vertical == 4)  // a table from a file; and an inverse that has a pole
+            if (vertical == 3 || vertical == 4)  // a table from a file, and an inverse law with a pole
                 continue;
             SCOPED_TRACE(testing::Message() << horizontal << ' ' << vertical);
             DistanceCase request = marchCase(40, 40, {});
@@ -41,7 +41,7 @@ TEST(LeastPrice, IsNeverUndercut) {
                 const Offset toA{static_cast<int>(random() % 7) - 3, static_cast<int>(random() % 7) - 3};
                 const Direction along = random() % 8;
                 const Offset toB = toA + offsetTo(along);
-                if (toA.columns * toB.rows == toA.rows * toB.columns)  // the segment points at the target
+                if (toA.columns * toB.rows == toA.rows * toB.columns)  // the segment's line passes through the target
                     continue;
                 const auto cellAt = [&](const Offset& to) { return target + to.rows * tiles.stride() + to.columns; };
                 Way way{target, cellAt(toA), cellAt(toB), toA, toB, along, 0};

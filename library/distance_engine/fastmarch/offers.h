@@ -1,37 +1,39 @@
 #pragma once
-// What the rules of fast marching have in common.
+// Common functions of the fast marching rules.
 //
-// The front takes cells in the order of their values, and every offer lies above the value of the cell that it comes
-// from. So a cell needs no mark to tell that it has been taken: cheaper than the one at hand means taken, dearer means
-// open, and offers need only look at dearer cells.
+// The front takes cells in the order of their values, and every offer is higher than the value of the cell that makes
+// it. So no flags are needed: a cell with a lower value than the current one has been taken, a cell with a higher value
+// is open, and offers only concern the latter.
 
 #include "distance_engine/frame/run_state.h"
 
 namespace vexa::fmm {
 
-// What a rule needs to know of the cell that was taken last.
+// The cell that was taken last.
 struct Taken {
     CellIndex cell;
     double value;
     std::uint32_t source;
     const SourceCharacteristicsEntry& characteristics;
 
-    // Whether another cell was taken earlier and belongs to the same front: between two such cells it is a line. Fronts of
-    // different sources only touch; a line between them would come to cells before either does.
+    // Whether another cell was taken earlier and belongs to the same front, which then runs as a straight line between
+    // both cells. Fronts of different sources never form such a line, as it would reach other cells before either front
+    // does.
     bool isFrontWith(const Cell& other, CellIndex place) const {
         return other.source == source && (other.value < value || (other.value == value && place < cell)) &&
                other.value != closed;
     }
 };
 
-// Between two cells the front is a line, and they may owe their values to different places of one source, such as a road. A
-// target behind them takes after the one that its way came through nearer to. But where both places are nearer to each other
-// than to the target, the nearer one counts: otherwise it would fall behind along the road.
+// Returns which of two cells of the front passes its source location on to the target. Both may have been reached from
+// different places of one source, such as points of a road. It is the cell nearer to the crossing. But if both places
+// are closer to each other than to the target, it is the one whose place is nearer to the target; otherwise the
+// location would lag behind along the road.
 inline CellIndex ancestor(const Tiles& tiles, CellIndex target, CellIndex nearer, CellIndex other) {
     if (!tiles.sourceLocation || tiles.sourceLocation[nearer] == tiles.sourceLocation[other]) return nearer;
     const DistanceSettings& settings = tiles.settings();
     double width = settings.cellWidth;
-    if (settings.inDegrees) {  // they get narrower towards the poles
+    if (settings.inDegrees) {  // columns become narrower towards the poles
         const GeocentricPoint& at = tiles.surfacePoint[target];
         width *= std::hypot(at.x, at.y) / std::hypot(at.x, at.y, at.z);
     }
@@ -46,7 +48,7 @@ inline CellIndex ancestor(const Tiles& tiles, CellIndex target, CellIndex nearer
     return apart(next, own) < distance && apart(place, next) <= std::max(distance, diagonal) ? other : nearer;
 }
 
-// The cost of a cell. A way through a cell of no cost is free, with a warning.
+// The cost of a cell. Cells without a positive cost are free, with a warning.
 inline double costOf(const Cell& cell, bool& warned) {
     if (cell.cost > 0) return cell.cost;
     warned = true;

@@ -4,8 +4,8 @@ namespace vexa::fmm {
 
 namespace {
 
-// Two segments side by side in one vector. All decisions are choices between numbers, made for both at once: there is
-// no telling which way branches would go.
+// Processes two segments in one vector. Decisions are selections between numbers, not branches, which couldn't be
+// predicted.
 using Lanes = double __attribute__((vector_size(16)));
 using Choice = decltype(Lanes{} < Lanes{});
 
@@ -14,7 +14,7 @@ struct Points {
 };
 Points choose(Choice first, const Points& a, const Points& b) { return {first ? a.t : b.t, first ? a.value : b.value}; }
 
-// The lowest of some points in a row, the first of equal ones, with its neighbours.
+// The lowest of several adjacent samples (the first one of equals) with its neighbours.
 struct Lowest {
     Points left, point, right;
 
@@ -25,8 +25,9 @@ struct Lowest {
         right = choose(lower, after, right);
     }
 
-    // The stretch to search on lies between the point and its lower neighbour. Where a neighbour is infinite the price
-    // jumps somewhere in between, and where they are equal it may dip on either side: then both stretches stay.
+    // The interval to search next lies between the lowest sample and its lower neighbour. If a neighbour is infinite,
+    // the price jumps somewhere between; if both are equal, there may be a minimum on either side. In these cases both
+    // intervals are kept.
     Points from() const { return choose((both() | (right.value > left.value) | isLast()) & ~isFirst(), left, point); }
     Points to() const { return choose((both() | (right.value <= left.value) | isFirst()) & ~isLast(), right, point); }
 

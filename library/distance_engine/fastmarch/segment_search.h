@@ -1,15 +1,14 @@
 #pragma once
-// Where ways cross the front between two of its cells: the cheapest point of each segment, found with 16 looks at the
-// price. Prices may jump, be infinite in places and have several low points, so the search takes no slope for granted:
-// eight even samples find the lowest stretch, four times two more points narrow it down. The answer is the best point
-// seen.
+// Finds the cheapest point on each segment of the front between two cells, with 16 evaluations of the price. Prices may
+// jump, be infinite in places and have several minima, so no gradient is used: eight even samples find the lowest
+// interval, which is narrowed four times with two more samples. The result is the best sample.
 //
 //     searches.start(count, t);                          // t: where to look
 //     do price = prices at t; while (searches.narrow(price, t));
 //     searches.best(i) is the answer for segment i
 //
-// Many segments are searched in step, so that loops over them become vector instructions. Look l at segment i stands at
-// l * count + i.
+// All segments are searched in parallel, so that loops over them become vector instructions. Evaluation l of segment i
+// is at index l * count + i.
 
 #include <array>
 #include <limits>
@@ -17,7 +16,7 @@
 
 namespace vexa::fmm {
 
-// A point of a segment, 0 to 1, and its price.
+// A point on a segment, from 0 to 1, with its price.
 struct SegmentMinimum {
     double t, value;
 };
@@ -40,10 +39,10 @@ public:
         }
     }
 
-    // How many points of each segment to look at next.
+    // The number of points on each segment to evaluate next.
     int looks() const { return looks_; }
 
-    // Takes the prices at `t` and says where to look next; false when the search is over.
+    // Takes the prices at `t`, and replaces `t` by the next points. Returns false when the search is complete.
     bool narrow(const Looks& price, Looks& t);
 
     SegmentMinimum best(int i) const { return {bestT_[i], bestValue_[i]}; }
@@ -52,7 +51,7 @@ private:
     using Numbers = std::array<double, most>;
 
     int count_ = 0, looks_ = 0, round_ = 0;
-    Numbers lowT_, lowValue_, highT_, highValue_;  // the ends of the stretch that is left
+    Numbers lowT_, lowValue_, highT_, highValue_;  // ends of the remaining interval
     Numbers bestT_, bestValue_;
 };
 

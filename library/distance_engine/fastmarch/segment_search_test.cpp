@@ -8,7 +8,7 @@
 namespace vexa::fmm {
 namespace {
 
-// Searches one segment; the price is asked for 16 times.
+// Searches a single segment, with 16 evaluations of the price.
 SegmentMinimum searchOf(const std::function<double(double)>& price, double& leastSeen) {
     SegmentSearches searches;
     SegmentSearches::Looks t, prices;
@@ -17,7 +17,7 @@ SegmentMinimum searchOf(const std::function<double(double)>& price, double& leas
     leastSeen = std::numeric_limits<double>::infinity();
     do
         for (int l = 0; l < searches.looks(); ++l, ++looks) {
-            prices[2 * l + 1] = 1 / t[2 * l + 1];  // another segment beside it
+            prices[2 * l + 1] = 1 / t[2 * l + 1];  // a second segment in the same vector
             prices[2 * l] = price(t[2 * l]);
             leastSeen = std::min(leastSeen, prices[2 * l]);
         }
@@ -53,7 +53,8 @@ TEST(SegmentSearch, FindsTheCheapestPoint) {
     }
 }
 
-// Answers worked out apart: a way from a cell over a segment whose ends have the values `a` and `b`.
+// Compares with independently computed results: a way from a cell across a segment whose ends have the values `a` and
+// `b`.
 TEST(SegmentSearch, FindsWhatWasComputedApart) {
     constexpr double infinite = std::numeric_limits<double>::infinity();
     const auto way = [](double square, double linear, double constant, double a) {

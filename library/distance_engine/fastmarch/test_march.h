@@ -1,5 +1,5 @@
 #pragma once
-// For the tests of fast marching: rasters written as formulas.
+// Helpers for testing fast marching: rasters given by formulas.
 
 #include "distance_engine/frame/memory_run.h"
 
@@ -18,7 +18,7 @@ inline MemoryRaster rasterOf(const Box& raster, const Formula& value) {
     return made;
 }
 
-// A distance by fast marching over a raster with sources in the given cells, all with the id 1.
+// A fast marching request with sources in the given cells, all with the id 1.
 inline DistanceCase marchCase(int width, int height, std::initializer_list<Position> sources) {
     DistanceCase request;
     request.settings.raster = {0, 0, width, height};
@@ -29,7 +29,7 @@ inline DistanceCase marchCase(int width, int height, std::initializer_list<Posit
     return request;
 }
 
-// Rough ground: any value between `low` and `high`, and no data in one cell of `holes`.
+// Random values between `low` and `high`, and no data in one of every `holes` cells.
 inline MemoryRaster roughRaster(const Box& raster, unsigned seed, double low, double high, int holes = 0) {
     std::mt19937 random(seed);
     MemoryRaster made = rasterOf(raster, [&](int, int) { return low + (high - low) * (random() / 0x1p32); });

@@ -1,7 +1,7 @@
 #pragma once
-// The front on a surface in space: over hills, or on the spheroid. Two taken cells A and N and an open one C that
-// touches both span a triangle, which the front crosses as a straight line. There is a closed form for its arrival at
-// C.
+// Fast marching on a surface in space: on terrain or on the spheroid. Two taken cells A and N and an open cell C that
+// touches both form a triangle. The front crosses it as a straight line, and its arrival at C has a closed form (Kimmel
+// and Sethian 1998).
 
 #include "distance_engine/fastmarch/geometry.h"
 #include "distance_engine/fastmarch/offers.h"
@@ -10,15 +10,15 @@
 
 namespace vexa::fmm {
 
-// The front's arrival at the third corner of a triangle.
+// The arrival of the front at the third corner of a triangle.
 struct TriangleArrival {
     double value;
-    double start;  // the value that it came from: the arrival must lie above it
-    double t;      // where on the way from N (0) to A (1) it came through
+    double start;  // value where the front came from; the arrival must be higher
+    double t;      // where the front came through the opposite side, from N (0) to A (1)
 };
 
-// `toA` and `toN` lead from the open corner C to the other two, which the front passed at `valueA` and `valueN`;
-// `rate` is the cost of a unit of length on the way to C.
+// `toA` and `toN` are the vectors from the open corner C to the other two, which the front passed at `valueA` and
+// `valueN`. `rate` is the cost per unit of length on the way to C.
 inline TriangleArrival SolvePlainTriangle(const Vector& toA, const Vector& toN, double valueA, double valueN,
                                           double rate) {
     const auto cosine = [](double product, double lengths) { return std::clamp(product / lengths, -1.0, 1.0); };
@@ -28,11 +28,12 @@ inline TriangleArrival SolvePlainTriangle(const Vector& toA, const Vector& toN, 
     const double a = toA.length(), n = toN.length(), length = side.length();
     const double later = valueA - valueN;
     if (rate * length >= later) {
-        // The front is tilted against the side N-A by as much as it reached A later than N.
+        // The angle between the front and the side N-A follows from the delay between N and A.
         const double sinTilt = later / (rate * length), cosTilt = sine(sinTilt);
         const double cosA = cosine(toA.dot(side), length * a), sinA = sine(cosA);
         const double cosN = -cosine(toN.dot(side), length * n), sinN = sine(cosN);
-        const double along = cosA * cosTilt + sinA * sinTilt;  // cosine and sine of the angle at A less the tilt
+        // Cosine and sine of the angle at A minus the front's tilt.
+        const double along = cosA * cosTilt + sinA * sinTilt;
         const double across = sinA * cosTilt - cosA * sinTilt;
         if (along >= 0 && cosN * cosTilt - sinN * sinTilt >= 0 && across >= 1e-7) {
             const double cosC = cosine(toA.dot(toN), a * n);
@@ -40,7 +41,7 @@ inline TriangleArrival SolvePlainTriangle(const Vector& toA, const Vector& toN, 
             return {valueA + rate * a * across, valueA, p / (a * along + p)};
         }
     }
-    // It doesn't come through the side but around one of its ends.
+    // The front doesn't come through the side, but around one of its ends.
     const double aroundA = valueA + rate * a, aroundN = valueN + rate * n;
     return aroundA > aroundN ? TriangleArrival{aroundN, valueN, 0} : TriangleArrival{aroundA, valueA, 1};
 }
@@ -54,7 +55,7 @@ public:
     void settle(FmmRunState&, bool&) const {}
     void offer(FmmRunState& run, const Taken& taken, bool& warned) const {
         const Tiles& tiles = run.tiles;
-        // A first look at the nine cells: which are open, which belong to the front, and where they lie.
+        // For the eight neighbours: which are open, which belong to the front, and their positions.
         std::array<const Cell*, directions> ring;
         std::array<Vector, directions> point;
         unsigned open = 0, front = 0;
@@ -80,7 +81,8 @@ public:
                 best = arrival;
                 return true;
             };
-            // A front may pass two cells at the same time, whatever they cost: only the straight way tells of costs.
+            // Several cells may legitimately be reached at the same value. Only a straight way without any increase
+            // indicates a missing cost, so only that one gives a warning.
             bool isTogether = false, isFree = false;
             for (const Direction n : readingOrder) {
                 if (!(front >> n & 1) || !spansTriangle(ring, d, n)) continue;
@@ -103,8 +105,8 @@ public:
 private:
     static constexpr std::array<Direction, directions> readingOrder = {5, 6, 7, 4, 0, 3, 2, 1};
 
-    // Whether the neighbours in directions d (open) and n (taken) touch each other. Where both lie on one side of the
-    // taken cell the corner between must not be cut: then the whole square of four has to be open ground.
+    // Whether the neighbours in directions d (open) and n (taken) touch each other. If both are on the same side of the
+    // taken cell, the corner between them must not be cut: all four cells of the square must be open ground.
     static bool spansTriangle(const std::array<const Cell*, directions>& ring, Direction d, Direction n) {
         const int turn = (n - d) & 7;
         if (turn == 1 || turn == 7) return isDiagonal(d) || ring[(d + 2 * (turn == 1 ? 1 : -1)) & 7]->value != closed;

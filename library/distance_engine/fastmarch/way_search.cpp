@@ -4,7 +4,7 @@ namespace vexa::fmm {
 
 namespace {
 
-// One law over many moves.
+// Evaluates a law for an array of moves.
 template<class Law> struct Factors {
     VEXA_WIDE_VECTORS static void ofAngles(const HorizontalFactor& chosen, int count, const double* __restrict angle,
                                            double* __restrict factor) {
@@ -91,7 +91,7 @@ MapVector WaySearch::back(const Way& way, double t) const {
 
 void WaySearch::prepare(std::span<const Way> ways, bool& warned) {
     count_ = static_cast<int>(ways.size());
-    stride_ = (count_ + 3) & ~3;  // whole vectors
+    stride_ = (count_ + 3) & ~3;  // rounded up to whole vectors
     for (int i = 0; i < count_; ++i) prepareWay(i, ways[i], warned);
 }
 
@@ -106,7 +106,7 @@ void WaySearch::prepareWay(int i, const Way& way, bool& warned) {
     const Vector toB = geometry_.point(way.b, way.toB.columns, way.toB.rows) - here;
     length_.set(i, toA, toB);
 
-    const double sign = source.towardsSource ? 1 : -1;  // the way back is the move towards the source
+    const double sign = source.towardsSource ? 1 : -1;  // with `towardsSource`, the move is the way back
     if (angleFactors_) {
         const MapVector a = back(way, 0), b = back(way, 1);
         direction_[i] = tiles_.horizontal[way.target];
@@ -130,7 +130,7 @@ void WaySearch::prepareWay(int i, const Way& way, bool& warned) {
     }
 }
 
-// The accumulated cost in the target of every way that crosses the front at `t`.
+// The accumulated cost at the target of each way, if it crosses the front at `t`.
 VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price, bool& warned) {
     const int stride = stride_, count = looks * stride;
     const auto forEachLook = [&](auto work) {
@@ -163,9 +163,9 @@ VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price,
         });
         angleFactors_(tiles_.settings().horizontalFactor, count, angle_.data(), byAngle.data());
         forEachLook([&](int at, int i, double) {
-            const double other = direction_[i] < 0 ? 1 : byAngle[at];  // a cell without a direction
-            // A forbidden move stays forbidden, even if the other factor is zero. Two below zero don't make one above
-            // it.
+            const double other = direction_[i] < 0 ? 1 : byAngle[at];  // for cells without a direction
+            // A forbidden move stays forbidden even if the other factor is 0. Two negative factors don't give a
+            // positive one.
             factor[at] =
                 (factor[at] == impossible) | (other == impossible) ? impossible : factor[at] * std::max(other, 0.0);
         });
@@ -175,7 +175,7 @@ VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price,
     forEachLook([&](int at, int i, double t) {
         const double start = between(value0_[i], value1_[i], t), way = length[at] * (rate_[i] * factor[at]) + start;
         const bool isFree = !(static_cast<float>(factor[at]) > 0);
-        // An infinite cost or factor forbids the way, whatever else of it is zero.
+        // An infinite cost or factor forbids the way, even if another term is 0.
         price[at] = std::abs(way) < impossible ? (isFree ? start : way) : impossible;
         free += isFree & (i < count_);
     });

@@ -1,7 +1,7 @@
 #pragma once
-// What ways cost. A way crosses the front at a point of its segment and goes straight from there into an open cell; the
-// search finds the best point. Many ways are searched in step: all quantities lie side by side in arrays, so that the
-// laws of the factors run over whole arrays.
+// Computes the cost of ways. A way crosses the front at a point of a segment, and leads from there straight into an
+// open cell. The search finds the best crossing for many ways in parallel: all quantities are stored in arrays, so that
+// the factor laws process whole vectors.
 
 #include "distance_engine/fastmarch/geometry.h"
 #include "distance_engine/fastmarch/segment_search.h"
@@ -12,41 +12,41 @@
 
 namespace vexa::fmm {
 
-// The best that a way can do: the value it brings to its target, crossing its segment at t.
+// The best crossing of a way: the value at its target, and the position `t` on the segment.
 struct Crossing {
     double value, t;
-    bool raised;  // to lie above the front
+    bool raised;  // the value was increased to lie above the front
 };
 
 class WaySearch {
 public:
-    static constexpr int most = SegmentSearches::most;  // ways at once
+    static constexpr int most = SegmentSearches::most;  // number of ways that are searched at once
 
     explicit WaySearch(const Tiles& tiles);
 
-    // Sets `warned` when a way is free, or so cheap that its value had to be raised above that of the front.
+    // `warned` is set if a way is free, or so cheap that its value had to be increased to lie above the front.
     void UpdateFromOnePoint(std::span<const Way> ways, Crossing* found, bool& warned);
     void UpdateFromTwoPoints(std::span<const Way> ways, Crossing* found, bool& warned);
 
-    // Whether a cell that the way crosses before its target forbids its direction: prices ask the target alone. Ways
-    // that hardly touch a corner of such a cell pass.
+    // Whether the direction of the way is forbidden in a cell that it crosses before its target. Prices consider the
+    // target only. Touching the corner of such a cell is allowed.
     bool isBarred(const Way& way, double t) const;
-    // Whether directions count, and neither the target nor a cell that the way crosses before it has a cost.
+    // Whether a direction raster is used, and neither the target nor any cell on the way to it has a cost.
     bool isFree(const Way& way, double t) const;
 
-    // From the target to the point where the way crosses the front, on the map.
+    // The vector on the map that leads from the target back to the point where the way crosses the front.
     MapVector back(const Way& way, double t) const;
 
 private:
     using Numbers = std::array<double, most>;
-    // Several points of every way: look l at way w stands at l * stride_ + w.
+    // Several points on each way: point l of way w is at index l * stride_ + w.
     using Looks = SegmentSearches::Looks;
     using AngleFactors = void (*)(const HorizontalFactor&, int count, const double* __restrict angle,
                                   double* __restrict factor);
     using SlopeFactors = void (*)(const VerticalFactor&, int count, const double* __restrict rise,
                                   const double* __restrict run, double* __restrict factor);
 
-    // The square of a length that changes along the segment: (a t + b) t + c.
+    // The squared length of a vector that changes linearly along the segment: (a t + b) t + c.
     struct SquaredLengths {
         Numbers a, b, c;
         void set(int way, const Vector& atStart, const Vector& atEnd) {
@@ -58,7 +58,7 @@ private:
         double at(int way, double t) const { return (a[way] * t + b[way]) * t + c[way]; }
     };
 
-    // use(cell) for points of the way between its segment and its target, several in a cell.
+    // Calls use(cell) for points on the way between its segment and its target, several in each cell.
     template<class Use> void forEachCellOn(const Way& way, double t, Use use) const {
         const double columns = between(way.toA.columns, way.toB.columns, t),
                      rows = between(way.toA.rows, way.toB.rows, t);
@@ -89,14 +89,16 @@ private:
 
     SegmentSearches searches_;
     int count_ = 0, stride_ = 0;
-    Numbers value0_{}, value1_{};  // of the front at both ends
-    Numbers rate_{};               // cost of a unit of length without factors
+    Numbers value0_{}, value1_{};  // value of the front at both ends of the segment
+    Numbers rate_{};               // cost per unit of length, without factors
     SquaredLengths length_{};
-    Numbers direction_{};                              // of the target, for the horizontal factor
-    Numbers east0_{}, north0_{}, east1_{}, north1_{};  // the move as that factor sees it
-    Looks angle_{};                                    // between the two
-    Numbers rise0_{}, rise1_{};                        // as the vertical factor sees them
-    SquaredLengths run_{};  // in the plane; on the spheroid between points at the heights of the vertical raster
+    Numbers direction_{};  // in the target cell, for the horizontal factor
+    // The move, as the horizontal factor sees it, for both ends of the segment.
+    Numbers east0_{}, north0_{}, east1_{}, north1_{};
+    Looks angle_{};              // between the move and the cell's direction
+    Numbers rise0_{}, rise1_{};  // height differences for the vertical factor
+    // Horizontal length; on the spheroid the distance between points at the heights of the vertical raster.
+    SquaredLengths run_{};
 };
 
 }  // namespace vexa::fmm

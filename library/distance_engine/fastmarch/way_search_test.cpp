@@ -10,7 +10,7 @@
 namespace vexa::fmm {
 namespace {
 
-// Random ways over rough ground against the best of 1001 even crossings, priced one by one.
+// Compares random ways over rough ground with the best of 1001 even crossings, each priced separately.
 TEST(WaySearch, FindsTheBestCrossing) {
     for (int horizontal = 0; horizontal <= 4; ++horizontal)
         for (const int vertical : {0, 1, 2, 3, 5, 6, 7, 11, 12})
@@ -68,7 +68,7 @@ TEST(WaySearch, FindsTheBestCrossing) {
                                tiles.cells[target].cost * std::hypot(run, up) * byAngle * bySlope;
                     };
                     double best = impossible;
-                    bool seen = false;  // by one of the first samples
+                    bool seen = false;  // whether one of the first samples has a finite price
                     for (int i = 0; i <= 1000; ++i) best = std::min(best, price(i / 1000.0));
                     for (int i = 0; i < 8; ++i) seen |= price(i / 7.0 * (1 - 1e-15)) < impossible;
 
@@ -76,7 +76,8 @@ TEST(WaySearch, FindsTheBestCrossing) {
                     Crossing found;
                     bool warned = false;
                     search.UpdateFromTwoPoints({&way, 1}, &found, warned);
-                    ASSERT_GE(found.value, best * 0.995);  // it may hit an edge that the even crossings miss
+                    // The search may find a minimum at a jump between the even crossings.
+                    ASSERT_GE(found.value, best * 0.995);
                     ASSERT_TRUE(found.value < impossible || !seen);
                     good += found.value == best || found.value < best * (horizontal + vertical == 0 ? 1.0001 : 1.02);
                     ++all;

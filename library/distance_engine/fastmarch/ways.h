@@ -1,13 +1,13 @@
 #pragma once
-// The ways that open when the front takes a cell A.
+// Enumerates the ways that open when the front takes a cell A.
 //
 //      t t t t t t     A straight way leads from A into each open neighbour. But the front is a line, and the best
 //      . . A b . .     way into a cell may cross it between two of its cells. So A forms a segment with each neighbour
 //      t t t t t t     b that also lies on the front, and offers it to the open cells t beside the line through both:
 //                      a shallow angle often beats the steep ones that touching cells allow.
 //
-// A cell that the front touches for the first time has missed the segments that were formed before. It looks for them
-// along its eight rays, one cell aside.
+// A cell that the front touches for the first time has missed the segments that were formed earlier. They are searched
+// along its eight rays, one cell to the side.
 
 #include "distance_engine/fastmarch/offers.h"
 
@@ -16,7 +16,7 @@
 
 namespace vexa::fmm {
 
-// From one cell to another nearby, in columns and rows.
+// The offset between two nearby cells.
 struct Offset {
     int columns = 0, rows = 0;
     Offset operator+(const Offset& o) const { return {columns + o.columns, rows + o.rows}; }
@@ -28,15 +28,15 @@ inline Offset offsetTo(Direction d) { return {columnStep[d & 7], rowStep[d & 7]}
 // A way into an open cell across the segment a-b, or straight from a when both are the same.
 struct Way {
     CellIndex target, a, b;
-    Offset toA, toB;        // from the target
+    Offset toA, toB;        // relative to the target
     Direction along;        // from a to b
-    double above;           // the value of the cell that opened it: it leads to none below
-    double least = closed;  // a value that no crossing undercuts, see LeastPrice
+    double above;           // value of the cell that opened the way; the target's value must be higher
+    double least = closed;  // lower bound for the value at the target, see LeastPrice
 };
 
 class Surroundings {
 public:
-    // Cells that the search for ways looks at, in any direction.
+    // The distance, in cells, up to which the search for ways looks in any direction.
     static constexpr int reach = 6;
 
     Surroundings(const Tiles& tiles, const Taken& taken)
@@ -67,7 +67,7 @@ private:
         return cells_[cell].value > value_ || (cells_[cell].value == value_ && cell > here_);
     }
     bool isTaken(CellIndex cell) const { return !isOpen(cell) && !isClosed(cell); }
-    // Taken, with open ground beside it.
+    // Whether the cell was taken and has an open neighbour.
     bool isFront(CellIndex cell) const {
         if (!isTaken(cell)) return false;
         for (const CellIndex step : steps_)
@@ -80,26 +80,26 @@ private:
         return false;
     }
 
-    // Offers the segment from the taken cell to a neighbour in direction `d` to the cells on both sides of its line,
-    // from one of its ends outwards, until the ground is closed.
+    // Offers the segment between the taken cell and its neighbour in direction `d` to the cells on both sides of its
+    // line. Starts at one end of the segment and proceeds outwards until it meets closed ground.
     template<class Use> void offerAlong(CellIndex neighbour, Direction d, bool beyondNeighbour, Use use) const {
         const Direction outwards = beyondNeighbour ? d : opposite(d);
         CellIndex along = beyondNeighbour ? neighbour : here_;
         Offset fromHere = beyondNeighbour ? offsetTo(d) : Offset{};
-        // Beside a diagonal line lie the cells that share a side with it. Two of them lie between the ends of the
-        // segment.
+        // Beside a diagonal line, the relevant cells are those that share a side with its cells. Two of them lie
+        // between the ends of the segment.
         const int turn = isDiagonal(d) ? 3 : 2;
         const bool offeredFromOtherEnd = isDiagonal(d) && !beyondNeighbour;
         bool reachable[2] = {true, true};
         for (int k = 0; k < 3; ++k, along += steps_[outwards], fromHere = fromHere + offsetTo(outwards)) {
             const bool ends = isClosed(along);
-            if (ends && (k != 1 || beyondNeighbour))  // the cells beside the taken one still see the segment
-                break;
+            // The cells beside the taken one can still be reached from the segment.
+            if (ends && (k != 1 || beyondNeighbour)) break;
             for (int side = 0; side < 2; ++side) {
                 const Direction aside = (outwards + (side == 0 ? turn : -turn)) & 7;
                 const CellIndex target = along + steps_[aside];
                 reachable[side] = reachable[side] && !isClosed(target);
-                // Open cells count once the front has touched them.
+                // Open cells that the front hasn't touched yet are considered later.
                 if (!reachable[side] || !isOpen(target) || (k == 0 && offeredFromOtherEnd) ||
                     !(isTaken(along) || touchesTaken(target)))
                     continue;
@@ -110,15 +110,16 @@ private:
         }
     }
 
-    // For an open neighbour in direction `d` that no other taken cell touches, or that none of those could reach: they may
-    // all lie in forbidden directions.
+    // Finds segments for an open neighbour in direction `d` that the front touches for the first time, or that none of
+    // its taken neighbours could reach, because their directions were forbidden.
     template<class Use> void findEarlierSegments(CellIndex target, Direction d, Use use) const {
         if (cells_[target].value != notReached)
             for (Direction n = 0; n < directions; ++n)
                 if (n != opposite(d) && isTaken(target + steps_[n])) return;
         for (Direction ray = 0; ray < directions; ++ray)
             for (const int side : {-1, 1}) {
-                // The line beside the ray. Its first segment, nearest to the target, would contain the taken cell.
+                // The line to the side of the ray. Its first segment, nearest to the target, would contain the taken
+                // cell.
                 const CellIndex start = target + steps_[(ray + side) & 7], step = steps_[ray];
                 const CellIndex a = start + step, b = a + step, c = b + step;
                 if (!isTaken(b) || ray == opposite(d) || isClosed(start) || isClosed(a) || isClosed(target + step) ||

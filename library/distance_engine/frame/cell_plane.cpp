@@ -15,7 +15,7 @@ namespace {
 
 [[noreturn]] void raise(int error, const char* what) { throw std::system_error(error, std::generic_category(), what); }
 
-// A file without a name: it is gone when nobody has it open, however the process ends.
+// An unlinked temporary file, which disappears when it is closed, however the process ends.
 int openScratchFile(const std::string& folder) {
     std::string path = folder.empty() ? std::filesystem::temp_directory_path().string() : folder;
     path += "/distance_XXXXXX";
@@ -43,7 +43,7 @@ void* mapCells(std::size_t bytes, int file) {
     const int kind = file < 0 ? MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE : MAP_SHARED;
     void* cells = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, kind, file, 0);
     if (cells == MAP_FAILED) raise(errno, "not enough memory for the cells of a block");
-    if (file < 0) madvise(cells, bytes, MADV_HUGEPAGE);  // a front touches rows that lie far apart
+    if (file < 0) madvise(cells, bytes, MADV_HUGEPAGE);  // a front accesses rows that are far apart in memory
     return cells;
 }
 

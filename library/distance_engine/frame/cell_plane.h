@@ -1,7 +1,7 @@
 #pragma once
-// One number for every cell of a block, in one stretch of memory that starts out as zeros and costs nothing until it is
-// touched. A block beyond the memory budget keeps its planes in scratch files that are mapped into memory: the
-// operating system then moves them in and out as they are used. While a block rests, these need no addresses, either.
+// A number for each cell of a block, in contiguous zero-initialised memory that is allocated when it is first used.
+// Blocks beyond the memory budget keep their planes in memory-mapped scratch files, which the operating system swaps as
+// needed. Between runs of the block, these files aren't mapped.
 
 #include <cstdint>
 #include <string>
@@ -12,11 +12,12 @@ namespace vexa::fmm {
 
 struct CellMemory {
     bool scratchFile = false;
-    std::string folder;  // of the scratch files; empty: the system's
+    std::string folder;  // folder for scratch files; empty: the system's
 };
 
-// Zeroed memory of the given size, or that of the file, which openCells has made: -1 when it needs none. The file's space is
-// reserved there, so that a full disk is an error now and not a crash later. They throw std::system_error.
+// openCells creates a scratch file, or returns -1 if the memory budget makes that unnecessary. It reserves the disk
+// space, because a full disk would otherwise crash the process later. mapCells maps that file, or allocates zeroed
+// memory for -1. Both throw std::system_error.
 int openCells(std::size_t bytes, const CellMemory& memory);
 void* mapCells(std::size_t bytes, int file);
 void unmapCells(void* cells, std::size_t bytes) noexcept;
@@ -46,7 +47,7 @@ public:
         closeCells(file_);
     }
 
-    // Nobody looks at the cells of a plane that rests.
+    // Releases the addresses of a plane until it is used again.
     void rest() {
         if (file_ >= 0) unmapCells(std::exchange(data_, nullptr), bytes_);
     }
@@ -54,7 +55,7 @@ public:
         if (file_ >= 0 && !data_) data_ = static_cast<T*>(mapCells(bytes_, file_));
     }
 
-    // False for a plane that the run has no use for.
+    // False for planes that this run doesn't need.
     explicit operator bool() const { return data_; }
     T& operator[](std::int64_t cell) const { return data_[cell]; }
     T* data() const { return data_; }

@@ -24,7 +24,7 @@ void CellQueue::openNextBin(Row& row) {
     if (kept > largeHeap_) return spread();
     orderHeap();
 
-    // The cells of a bin lie all over the raster. Asked for one bin ahead, they and their neighbours are there in time.
+    // The cells of a bin are scattered over the raster. They and their neighbours are prefetched one bin ahead.
     if (row.next < binCount)
         for (const Entry& entry : row.bins[row.next])
             for (const CellIndex middle : {entry.cell - stride_, entry.cell, entry.cell + stride_}) {
@@ -33,7 +33,7 @@ void CellQueue::openNextBin(Row& row) {
             }
 }
 
-// Spreads the heap over a new row of bins; the first row takes the pile too.
+// Distributes the heap over a new row of bins. The first row also takes the pile.
 void CellQueue::spread() {
     std::vector<Entry> entries;
     entries.swap(heap_);
@@ -45,12 +45,13 @@ void CellQueue::spread() {
         rows_.resize(std::max<std::size_t>(rows_.size(), depth_ + 1));
         if (chooseBins(entries, rows_[depth_])) ++depth_;
     }
-    for (const Entry& entry : entries) placeOf(valueOf(entry.rank)).push_back(entry);
+    for (const Entry& entry : entries) listFor(valueOf(entry.rank)).push_back(entry);
     orderHeap();
     largeHeap_ = std::max(usualHeap, 2 * heap_.size());
 }
 
-// Bins so narrow that the next ones hold a few dozen entries each, judged by a sample. False when bins are of no use.
+// Chooses the width of bins so that the next ones contain a few dozen entries each, estimated from a sample. Returns
+// false if bins aren't worthwhile.
 bool CellQueue::chooseBins(const std::vector<Entry>& entries, Row& row) const {
     if (entries.size() < usualHeap) return false;
     constexpr std::size_t sampled = 256;
@@ -58,7 +59,7 @@ bool CellQueue::chooseBins(const std::vector<Entry>& entries, Row& row) const {
     for (std::size_t i = 0; i < sampled; ++i) sample[i] = entries[i * (entries.size() - 1) / (sampled - 1)].rank;
     std::sort(sample.begin(), sample.end());
     const auto least = std::min_element(entries.begin(), entries.end());
-    // The cheapest eighth of the entries, or more when all of those are equal.
+    // The lowest eighth of the entries, or more if their values are all equal.
     const auto upTo = std::upper_bound(sample.begin() + sampled / 8, sample.end() - 1, least->rank);
 
     const auto count = static_cast<double>(entries.size());

@@ -1,16 +1,17 @@
 #pragma once
-// The cells that wait to be final, cheapest first; of equal ones the cell that comes first in reading order. That order
-// is complete, so results depend neither on how cells are stored nor on when they were pushed.
+// A priority queue of the cells that wait to become final, ordered by value and then by position. This order is unique,
+// so results depend neither on the storage of cells nor on the time when they were pushed.
 //
-// A cell whose value falls while it waits is simply pushed again: what comes out with a value that the cell no longer
-// has is out of date and has to be passed over.
+// If the value of a waiting cell falls, it is pushed again. Entries with an outdated value have to be skipped when they
+// come out.
 //
-// The front of a large raster has hundreds of thousands of cells, too many for a heap to be quick. So only the cheapest
-// few wait in a heap. The others lie unsorted in a row of bins by value, and what is dearer than the last bin lies on a
-// pile. When the heap is empty the next bin becomes the heap; when the bins are empty the pile is spread over them.
+// The front of a large raster has hundreds of thousands of cells, too many for a fast heap. So only the lowest values
+// are in a heap. The others lie unsorted in a row of bins by value, and values beyond the last bin lie on a pile. When
+// the heap is empty, the next bin becomes the heap; when the bins are empty, the pile is distributed over them.
 //
-// Values may bunch: before a wall wait thousands of dear cells and a few cheap ones, which all fall into one bin. A
-// heap that grows large is therefore spread over a finer row of bins, which lies within the bin that it came from.
+// Values may be very uneven: if a front stops at a barrier, thousands of high values and a few low ones fall into one
+// bin. So a heap that grows too large is distributed over a finer row of bins, which covers the range of the bin that
+// it came from.
 
 #include "distance_engine/frame/cells.h"
 
@@ -23,7 +24,7 @@ namespace vexa::fmm {
 
 class CellQueue {
 public:
-    // The cells are read to drop what is out of date, and to have them at hand when their turn comes.
+    // The cells are needed to drop outdated entries, and to prefetch cells before their turn.
     explicit CellQueue(const Tiles& tiles) : cells_(tiles.cells.data()), stride_(tiles.stride()) {}
 
     bool empty() const { return heap_.empty(); }
@@ -32,7 +33,7 @@ public:
 
     void push(double value, CellIndex cell) {
         const Entry entry{rankOf(value), cell};
-        std::vector<Entry>& place = placeOf(value);
+        std::vector<Entry>& place = listFor(value);
         place.push_back(entry);
         if (&place == &heap_) {
             rise(heap_.size() - 1, entry);
@@ -49,8 +50,8 @@ public:
     }
 
 private:
-    // Values as whole numbers of the same order. With the cell behind it an entry compares like one large number,
-    // which needs no branch; there would be no telling which way it goes.
+    // The value is stored as an integer with the same order. Together with the cell an entry then compares like a
+    // single large number, without a branch that couldn't be predicted.
     struct Entry {
         std::uint64_t rank;
         CellIndex cell;
@@ -67,7 +68,8 @@ private:
     }
     static double valueOf(std::uint64_t rank) { return std::bit_cast<double>(rank & signBit ? rank ^ signBit : ~rank); }
 
-    // --- the heap: four children to an entry -------------------------------------------------------------------------
+    // --- the heap, in which each entry has four children
+    // -----------------------------------------------------------------
 
     void rise(std::size_t hole, Entry entry) {
         while (hole > 0) {
@@ -103,17 +105,17 @@ private:
     struct Row {
         std::array<std::vector<Entry>, binCount> bins;
         std::size_t entries = 0;  // in all bins
-        int next = 0;             // bins before it have been opened
+        int next = 0;             // the first bin that hasn't been opened yet
         double from = 0, perValue = 0;
-        // The bin of a value. Rounded or not, it never falls when the value rises: a later bin holds nothing cheaper.
+        // The bin of a value. It is monotone even with rounding errors, so later bins never contain lower values.
         double binOf(double value) const { return (value - from) * perValue; }
     };
 
-    std::vector<Entry>& placeOf(double value) {
+    std::vector<Entry>& listFor(double value) {
         for (int r = 0; r < depth_; ++r) {
             Row& row = rows_[r];
             const double bin = row.binOf(value);
-            if (!(bin >= row.next)) continue;  // in a bin that has been opened: look closer
+            if (!(bin >= row.next)) continue;  // belongs to a bin that has been opened: use the finer row
             if (bin < binCount) {
                 ++row.entries;
                 return row.bins[static_cast<int>(bin)];
@@ -142,9 +144,9 @@ private:
     const Cell* cells_;
     CellIndex stride_;
     std::vector<Entry> heap_, pile_;
-    std::vector<Row> rows_;              // each lies within a bin of the one before
-    int depth_ = 0;                      // rows in use
-    std::size_t largeHeap_ = usualHeap;  // worth spreading
+    std::vector<Row> rows_;              // each covers a single bin of the row before
+    int depth_ = 0;                      // number of rows in use
+    std::size_t largeHeap_ = usualHeap;  // size at which a heap is distributed
 };
 
 }  // namespace vexa::fmm

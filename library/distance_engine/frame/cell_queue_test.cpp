@@ -10,8 +10,7 @@
 namespace vexa::fmm {
 namespace {
 
-// Pushes and pops against an ordered set. Values bunch in places, as those of a front before a wall do, and many are
-// equal.
+// Compares with an ordered set. Many values are equal or close together, as in a front before a barrier.
 TEST(CellQueue, GivesCellsByValueAndThenInReadingOrder) {
     DistanceCase request;
     request.settings.raster = {0, 0, 400, 400};
@@ -52,7 +51,7 @@ TEST(CellQueue, GivesCellsByValueAndThenInReadingOrder) {
     }
 }
 
-// A wide front that shrinks to one cell: each further one is pushed when nothing else waits.
+// A wide front that shrinks to a single cell: from then on, cells are pushed into an empty queue.
 TEST(CellQueue, GoesOnAfterItWasEmpty) {
     DistanceCase request;
     request.settings.raster = {0, 0, 100, 100};

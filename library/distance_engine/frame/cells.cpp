@@ -28,7 +28,8 @@ std::uint32_t SourceTable::numberOf(std::int64_t id) {
 
 namespace {
 
-// Tiles begin where the core of a block begins, so that they fit the tiles of the raster; the margin gets its own.
+// Tiles are aligned with the core of a block, so that they match the tiles of the raster. The margin gets tiles of its
+// own.
 int firstTileEdge(int blockStart, int margin, int tileSize) {
     const int core = blockStart + margin;
     return margin > 0 ? core - (margin + tileSize - 1) / tileSize * tileSize : core;
@@ -96,7 +97,7 @@ void Tiles::closeFrame() {
         std::fill_n(cells.data() + from, count, Cell{closed, 1, 0});
     };
     close(0, reach * stride_);
-    // The cells to the right of a row are those to the left of the next one.
+    // The closed cells at the right end of a row also serve as the left border of the next row.
     for (CellIndex row = 0; row <= box_.height; ++row) close((row + reach) * stride_, reach);
     close((CellIndex{box_.height} + reach) * stride_, reach * stride_ + reach);
 }
@@ -105,7 +106,7 @@ void Tiles::closeFrame() {
 
 namespace {
 
-// Which sides of its box a cell is close enough to for the neighbour there to hold it too.
+// The sides of a block at which a cell also lies in the margin of the neighbour.
 struct Sides {
     bool west, north, east, south;
 };
@@ -125,7 +126,7 @@ Sides sidesNear(const Tiles& tiles, Position p) {
 
 }  // namespace
 
-// Marks the stretches in which a change may concern a neighbour, so that all other changes cost nothing more.
+// Marks those stretches of memory in which a change may concern a neighbour. Changes elsewhere need no further check.
 void Tiles::watchNeighbours() {
     const int strip = 2 * settings_.margin;
     const Box inner = box_.grown(-strip);
@@ -182,7 +183,7 @@ void Tiles::LoadBox(const Box& wanted) {
         loadTile(unread[i].column, unread[i].row);
         return true;
     };
-    // Where others read, the host can't stop them by itself: its caller waits on this thread.
+    // When other threads read, the host can't cancel them directly, because its caller waits on this thread.
     const std::size_t threads = settings_.threads > 1 ? settings_.threads : 0;
     inOrder(unread.size(), threads, load, [&](std::size_t, bool) {
         if (threads > 0) host_.progress(-1);

@@ -1,15 +1,15 @@
 #pragma once
-// The cells of one block.
+// The cells of one block, with their values and inputs.
 //
-// They lie in one address space, row by row, so a neighbour is a fixed number of places away. A frame of closed cells
-// surrounds the block: loops look at neighbours without asking whether there are any. Cells are read in tiles, each
-// when it is first needed (a loop says where it is about to look), and only tiles that changed are written back.
+// Cells are stored row by row, so each neighbour is at a fixed offset. The block is surrounded by closed cells, so
+// loops don't need to check for its edges. Cells are read in tiles when they are first needed (loops announce where
+// they are going to look), and only changed tiles are written back.
 //
 //     closed   -infinity   no data here, or outside the block: never a source, a target or a neighbour
 //     a value              the accumulated cost so far
 //     notReached           the largest number: open, but nothing has come here yet
 //
-// So "is there anything to gain from going there?" is one comparison: the neighbour's value is greater than the offer.
+// So a single comparison tells whether an offer helps a neighbour: its value must be greater than the offer.
 
 #include "distance_engine/frame/cell_plane.h"
 #include "distance_engine/frame/host.h"
@@ -25,19 +25,19 @@
 
 namespace vexa::fmm {
 
-// Place of a cell in the planes of its block. Cells in reading order have rising indices.
+// Index of a cell in the planes of its block. Indices rise in reading order.
 using CellIndex = std::int64_t;
 
 inline constexpr double closed = -std::numeric_limits<double>::infinity();
 
-// What the loops need of every cell they look at, four to a cache line.
+// The data that loops need for every cell. Four cells fit into a cache line.
 struct Cell {
-    double value;          // see above
+    double value;          // as described above
     float cost;            // 1 without a cost raster
-    std::uint32_t source;  // its place in the SourceTable; 0: none
+    std::uint32_t source;  // index in the SourceTable; 0: none
 };
 
-// The sources that a block has met. Cells name them by a short number, which saves looking up their characteristics.
+// The sources in a block. Cells refer to them by a short number, which avoids lookups by id.
 class SourceTable {
 public:
     struct Source {
@@ -45,44 +45,44 @@ public:
         const SourceCharacteristicsEntry* characteristics;
     };
     explicit SourceTable(const DistanceSettings& settings);
-    // The number of a source, given to it when it is first asked for.
+    // The number of a source, which is assigned when it is first requested.
     std::uint32_t numberOf(std::int64_t id);
     const Source& operator[](std::uint32_t number) const { return sources_[number]; }
 
 private:
     const DistanceSettings& settings_;
-    std::vector<Source> sources_;  // the first stands for "none" and has the default characteristics
+    std::vector<Source> sources_;  // the first entry means "no source" and has the default characteristics
     std::unordered_map<std::int64_t, std::uint32_t> numbers_;
     std::uint32_t last_ = 0;
 };
 
-// Centre of a cell in metres from the centre of the earth.
+// Geocentric coordinates of a cell's centre, in metres.
 struct GeocentricPoint {
     double x, y, z;
 };
 
 class Tiles {
 public:
-    // Where the cells come from when they are first needed: the input rasters, or the state that an earlier run left.
+    // Where cells are read from: the input rasters, or the state that an earlier run saved.
     enum class Origin { inputs, state };
 
-    // Cells that a loop may look at beyond the one it works on. The frame around the block is as wide.
+    // The greatest distance at which loops look at other cells. The closed border around the block has this width.
     static constexpr int reach = 5;
 
-    // Reads nothing yet. `block` is the block with its margins; what lies outside the raster is left out. The settings
-    // and the host must outlive the cells.
+    // Doesn't read anything yet. `block` includes its margins; parts outside of the raster are left out. The settings
+    // and the host must outlive this object.
     Tiles(const DistanceSettings& settings, Host& host, const Box& block, Origin origin);
     Tiles(const Tiles&) = delete;
     Tiles& operator=(const Tiles&) = delete;
 
     const DistanceSettings& settings() const { return settings_; }
     Host& host() const { return host_; }
-    const Box& block() const { return block_; }  // as given
-    const Box& box() const { return box_; }      // the cells that are held
-    // The block spans a raster around the world: its outer columns exist twice.
+    const Box& block() const { return block_; }  // as passed to the constructor
+    const Box& box() const { return box_; }      // the part of it that exists
+    // Whether the block covers all longitudes, so that its outer columns exist twice.
     bool wraps() const { return wraps_; }
 
-    CellIndex size() const { return size_; }  // places in a plane, the frame included
+    CellIndex size() const { return size_; }  // number of cells in a plane, including the border
     CellIndex indexOf(int column, int row) const {
         return (CellIndex{row} - box_.row + reach) * stride_ + (column - box_.column) + reach;
     }
@@ -90,7 +90,7 @@ public:
         return {static_cast<int>(cell % stride_) - reach + box_.column,
                 static_cast<int>(cell / stride_) - reach + box_.row};
     }
-    // Calls `use(cell, i, position)` for every cell of a box, `i` being its place in arrays of the box.
+    // Calls `use(cell, i, position)` for every cell of a box. `i` is its index in arrays of the box.
     template<class Use> void forEachCell(const Box& box, Use use) const {
         std::int64_t i = 0;
         for (int row = box.row; row < box.endRow(); ++row) {
@@ -98,10 +98,11 @@ public:
             for (int c = 0; c < box.width; ++c) use(first + c, i++, Position{box.column + c, row});
         }
     }
-    CellIndex stride() const { return stride_; }  // from a cell to the one below it
-    // From a cell to its neighbour in each direction.
+    CellIndex stride() const { return stride_; }  // offset to the cell below
+    // The offset to the neighbour in each direction.
     const std::array<CellIndex, directions>& steps() const { return steps_; }
-    // The other copies of a cell on a block that wraps: one for most cells that have any, more on a very narrow raster.
+    // Calls `use` for the other copies of a cell in a block that wraps around: usually one at most, but more in a very
+    // narrow raster.
     template<class Use> void forEachTwin(CellIndex cell, Use use) const {
         const Position p = positionOf(cell);
         const int width = settings_.raster.width;
@@ -109,17 +110,20 @@ public:
             if (column != p.column) use(indexOf(column, p.row));
     }
 
-    // The planes. Those without a use in this run are false.
+    // The planes. Those that this run doesn't need convert to false.
     CellPlane<Cell> cells;
-    CellPlane<double> surface, horizontal, vertical;  // heights in map units on planar runs, in metres on the spheroid
+    // Heights are in map units in planar runs, in metres on the spheroid.
+    CellPlane<double> surface, horizontal, vertical;
     CellPlane<std::uint8_t> destination;
-    CellPlane<GeocentricPoint> surfacePoint, verticalPoint;  // geodesic runs: at the heights of the two rasters, or 0
-    CellPlane<std::uint64_t> sourceLocation;                 // see packLocation
-    CellPlane<float> localDirection;                         // back to where the value came from, above 0 to 360
-    CellPlane<std::uint8_t> backLink;                        // network distance: see backLink()
-    CellPlane<double> growth;                                // product of the growth of the costs since the source
+    // For geodesic runs: the geocentric positions of the cell centres, at the heights of `surface` and of `vertical`,
+    // or at height 0 without these planes.
+    CellPlane<GeocentricPoint> surfacePoint, verticalPoint;
+    CellPlane<std::uint64_t> sourceLocation;  // see packLocation
+    CellPlane<float> localDirection;          // direction back to where the value came from, above 0 to 360
+    CellPlane<std::uint8_t> backLink;         // for network distance: see backLink()
+    CellPlane<double> growth;                 // accumulated growth factor of the cost since the source
 
-    // Between two runs of a block: see CellPlane.
+    // Releases the planes' addresses between two runs of the block, see CellPlane.
     void rest() {
         forEachPlane([](auto& plane) { plane.rest(); });
     }
@@ -129,39 +133,40 @@ public:
 
     SourceTable sources;
 
-    // For planes of one's own beside these, of `size()` cells.
+    // The memory from which callers take additional planes of `size()` cells.
     const CellMemory& memory() const { return memory_; }
 
-    // Reads the tiles that lie within some cells of a cell, before a loop looks there.
+    // Reads all tiles within `cells` cells around a cell. Loops call it before they look there.
     void LoadAround(CellIndex cell, int cells) {
         if (unreadTiles_ > 0) {
             const Position p = positionOf(cell);
             LoadBox(Box{p.column, p.row, 1, 1}.grown(cells));
         }
     }
-    void LoadBox(const Box& box);  // on all threads of the settings
-    // Must be called for every cell whose results change.
+    void LoadBox(const Box& box);  // uses several threads if the settings allow it
+    // Must be called for each cell whose results change.
     void markChanged(CellIndex cell) {
         std::uint8_t& stretch = stretches_[cell >> stretchShift];
         stretch |= changed;
         if (stretch & nearNeighbour) countChange(cell);
     }
-    // Changes since the last call that a neighbouring block can see, by its side: see RunReport.
+    // Number of changes since the last call that each neighbouring block can see, by side as in RunReport.
     std::array<std::int64_t, 8> takeChanges() { return std::exchange(changes_, {}); }
-    // Hands every tile that changed to the host.
+    // Passes each changed tile to the host.
     void FlushDirtyTiles();
 
-    // The lasting state of some of the cells, read first if need be; for neighbours and for the host.
+    // The state of the cells in a box, for neighbours and for the host. Reads them first if necessary.
     StatePixels state(const Box& box);
 
-    // Cells of sources without a cost, which were passed over; those of the margin count elsewhere.
+    // Number of source cells that were ignored because they have no cost. Cells in the margin are counted by the
+    // neighbour.
     std::int64_t sourcesDropped() const { return sourcesDropped_; }
-    // Open cells and destinations among the tiles that have been read.
+    // Number of open cells, and of destinations, in the tiles that were read so far.
     std::int64_t validCells() const { return validCells_; }
     std::int64_t destinationCells() const { return destinationCells_; }
 
 private:
-    // Changes are noted for stretches of 256 places, so that a loop need not know the tile of a cell.
+    // Changes are recorded for stretches of 256 cells in memory, so that loops don't need to determine a cell's tile.
     static constexpr int stretchShift = 8;
     static constexpr std::uint8_t changed = 1, nearNeighbour = 2;
     enum class TileState : std::uint8_t { unread, clean, dirty };
@@ -189,11 +194,11 @@ private:
     CellIndex stride_, size_;
     std::array<CellIndex, directions> steps_;
     CellMemory memory_;
-    Position tileOrigin_;  // corner of tile (0, 0)
-    Box tiles_;            // the tiles that the held cells need, by tile column and row
+    Position tileOrigin_;  // upper left corner of tile (0, 0)
+    Box tiles_;            // range of tile columns and rows that the cells need
     std::vector<TileState> tileStates_;
     std::int64_t unreadTiles_ = 0;
-    std::mutex loading_;  // guards the sources and the counts while tiles are read
+    std::mutex loading_;  // protects the sources and counters while tiles are read
     CellPlane<std::uint8_t> stretches_;
     std::array<std::int64_t, 8> changes_{};
     std::int64_t sourcesDropped_ = 0, validCells_ = 0, destinationCells_ = 0;

@@ -18,10 +18,10 @@ void propagate(FmmRunState& run) {
     else PropagateFastMarching(run);
 }
 
-// The first run of a block whose sources differ.
+// The first run of a block with sources that have different characteristics.
 RunReport runInTurns(Tiles& tiles) {
     RunReport report{.changed = true};
-    std::vector<Arrival> sources = takeArrivals(tiles), best;  // the best of all rounds before
+    std::vector<Arrival> sources = takeArrivals(tiles), best;  // the best values of all previous rounds
     const auto endRound = [&] {
         for (const Arrival& arrival : best) putArrival(tiles, arrival);
     };
@@ -53,7 +53,7 @@ RunReport RunDistance(Tiles& tiles, const RunRequest& request) {
         return runInTurns(tiles);
     CellQueue seeds(tiles);
     const std::int64_t imported = SeedSources(tiles, request.changedNeighbours, seeds);
-    tiles.takeChanges();  // the neighbours know what came from them
+    tiles.takeChanges();  // discards changes that came from the neighbours themselves
     if (request.first) {
         seedReached(tiles, tiles.box(), seeds);
     } else if (request.changedNeighbours.empty() || request.centre) {
@@ -62,14 +62,15 @@ RunReport RunDistance(Tiles& tiles, const RunRequest& request) {
     }
     if (seeds.empty()) return {};
 
-    // With several blocks the way to a destination elsewhere may lead through this one: it runs to the end.
+    // With several blocks, the shortest path to a destination elsewhere may lead through this one, so the run must be
+    // complete.
     const bool stops = request.first && settings.singleBlock;
     FmmRunState run(tiles, request.first ? tiles.validCells() : 0, stops ? tiles.destinationCells() : 0);
     run.queue = std::move(seeds);
     if (!request.first) run.changed = {tiles.size(), tiles.memory()};
     propagate(run);
 
-    // Sources alone are a change too, except where fast marching follows the ground.
+    // In the first run, the sources themselves count as a change, except for fast marching with a surface or factors.
     const bool flat = !settings.geodesic && !settings.inputs.surface && !settings.hasFactors();
     const bool changed = run.stored > 0 || imported > 0 || (request.first && (isNetwork(settings) || flat));
     return {changed, run.valueWarning, tiles.takeChanges()};

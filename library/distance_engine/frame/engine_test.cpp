@@ -9,7 +9,7 @@
 namespace vexa::fmm {
 namespace {
 
-// One source in the middle of an open plain.
+// A single source in the middle of a plain without obstacles.
 DistanceCase plain(int width, int height) {
     DistanceCase request;
     request.settings.raster = {0, 0, width, height};
@@ -40,7 +40,7 @@ TEST(DistanceEngine, TellsItsProgressAndCanBeCancelled) {
     EXPECT_THROW(RunDistance(tiles, {}), std::runtime_error);
     EXPECT_EQ(host.shares, (std::vector{4096 / 4e4, 8192 / 4e4, 12288 / 4e4}));
 
-    // Also while other threads read.
+    // Cancelling also works while other threads read.
     request.settings.threads = 2;
     request.settings.tileWidth = request.settings.tileHeight = 50;
     ImpatientHost another(request, results);
@@ -59,7 +59,7 @@ TEST(DistanceEngine, ReadsOnlyTilesThatTheFrontComesNear) {
     CreateEngineBlock(created);
     created.FlushDirtyTiles();
 
-    // A neighbour brings a better value to the corner of the tile in the north-west.
+    // A neighbour has a better value for the corner of the north-western tile.
     StatePixels strip = created.state({0, 0, 2, 2});
     strip.value = {7, 7, 7, 7};
     strip.reached = {1, 1, 1, 1};
@@ -72,7 +72,7 @@ TEST(DistanceEngine, ReadsOnlyTilesThatTheFrontComesNear) {
 }
 
 TEST(DistanceEngine, JoinedBlocksCrossTheirOldBorders) {
-    // Four blocks that never heard of each other. Only the one with the source is done.
+    // Four blocks that haven't exchanged anything yet. Only the one with the source has results.
     DistanceCase request = plain(40, 40);
     DistanceResults results;
     MemoryHost host(request, results);
@@ -115,7 +115,8 @@ TEST(DistanceEngine, BlocksNarrowerThanTheirMarginAreRefused) {
     DistanceCase request = plain(20, 20);
     request.settings.margin = 4;
     EXPECT_THROW(runDistance(request, {.width = 3}), std::invalid_argument);
-    EXPECT_THROW(runDistance(request, {.width = 9}), std::invalid_argument);  // the last one would be
+    // The last block would be narrower than its margin.
+    EXPECT_THROW(runDistance(request, {.width = 9}), std::invalid_argument);
     EXPECT_NO_THROW(runDistance(request, {.width = 4}));
 }
 

@@ -9,14 +9,15 @@ namespace vexa::fmm {
 
 namespace {
 
-// Numbers of the texts in the host's message catalogue.
+// Message numbers in the host's catalogue.
 enum { cannotOpen = 10773, badLine = 10774, anglesFall = 10775, angleOutside = 10776 };
 
 double sine(double degrees) { return std::sin(degrees * radiansPerDegree); }
 double arcSine(double sine) { return std::asin(sine) * degreesPerRadian; }
 
-// The cut angles as bounds that count themselves: a slope is computed from a move, a bound from an angle, and equal
-// ones may differ by a few roundings. No slope lies beyond 90 degrees, where the tangent would begin anew.
+// The cut angles as converted by `boundOf`, slightly widened, so that the limits themselves are allowed: slopes are
+// computed from moves and limits from angles, so equal values may differ by rounding. Angles are limited to 90 degrees,
+// beyond which the tangent would change its sign.
 struct Bounds {
     double low, high;
 };
@@ -37,7 +38,7 @@ template<class Law> Law linearLaw(const FactorDescription& d) {
     return {low, high, d.zero, d.coefficient * degreesPerRadian};
 }
 
-// The abscissa of the cosine and secant law: 0 straight down, 1 level, 2 straight up.
+// The argument of the cosine-secant law: 0 straight down, 1 level, 2 straight up.
 double steepness(double degrees) {
     const double cosine = std::cos(std::clamp(degrees, -90.0, 90.0) * radiansPerDegree);
     return degrees < 0 ? cosine : 2 - cosine;
@@ -51,10 +52,11 @@ VfCosSec cosineAndSecant(const FactorDescription& d) {
     return {TableFactorFunctionUniform(0, 2, {&allowed, 1})};
 }
 
-// "angle factor", with blanks or one other character between them; what follows is a remark.
+// Parses "angle factor", separated by blanks or one other character. Anything behind is a comment.
 bool parse(const std::string& line, FactorPoint& point) {
     std::istringstream plain(line), separated(line);
-    for (auto* const words : {&plain, &separated}) words->imbue(std::locale::classic());  // whatever the host's is
+    // Reads numbers with a decimal point, whatever the host's locale is.
+    for (auto* const words : {&plain, &separated}) words->imbue(std::locale::classic());
     if (plain >> point.angle >> point.factor) return true;
     char separator;
     return static_cast<bool>(separated >> point.angle >> separator >> point.factor);
@@ -90,7 +92,7 @@ VerticalFactor CreateVerticalFactor(const FactorDescription& d, double metresPer
         case 8:
         case 9:
         case 10: return cosineAndSecant(d);
-        // Hours for one map unit at 6 km/h; the mean of two times halves it once more.
+        // Hours per map unit, based on 6 km/h. For the mean of two times, the factor is halved.
         case 11: return VfHikingTime{slopeCut(d), metresPerUnit * (1.0 / 6000)};
         case 12: return VfBidirHikingTime{slopeCut(d), metresPerUnit * (1.0 / 12000)};
     }
@@ -102,7 +104,7 @@ std::vector<FactorPoint> ReadFactorTable(const std::string& path, double minAngl
     if (!file) throw BellmanException(cannotOpen, "cannot open the factor table " + path, path);
     std::vector<FactorPoint> points;
     for (std::string line; std::getline(file, line);) {
-        if (points.empty() && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);  // editors put a mark before it
+        if (points.empty() && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);  // byte order mark
         if (line.find_first_not_of(" \t\r\v\f") == std::string::npos || line[0] == '#' || line[0] == '/' ||
             line[0] == '\0')
             continue;

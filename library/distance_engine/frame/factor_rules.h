@@ -1,13 +1,13 @@
 #pragma once
-// The laws by which a direction raster or a slope makes a move dearer, cheaper or impossible.
+// The laws by which a direction raster or a slope makes a move more expensive, cheaper or impossible.
 //
-// A horizontal law sees the angle between the move and the direction that the cell holds (0 to 180 degrees); a vertical
-// law sees the rise and the run of the move, both in map units. Each gives the number by which the cost is multiplied;
-// +infinity forbids the move. Limits themselves are allowed everywhere, except where a rule says "below".
+// A horizontal law gets the angle between the move and the direction in the cell (0 to 180 degrees). A vertical law
+// gets the rise and the run of the move, both in map units. Both return the factor by which the cost is multiplied;
+// +infinity forbids the move. Limits are inclusive, except where a rule says "below".
 //
-// The laws are plain values without state, so that the loops can be compiled for the one in use: visit the variant once
-// a run and hand the law to a template. Every operation is rounded on its own (the build forbids contraction), except
-// where std::fma stands.
+// Laws are plain values, so that loops can be compiled for each of them: visit the variant once per run, and pass the
+// law to a template. Every operation is rounded separately (the build forbids contraction), except where std::fma is
+// used.
 
 #include "distance_engine/frame/factor_table.h"
 #include "distance_engine/frame/vector_math.h"
@@ -32,13 +32,14 @@ concept SlopeLaw = requires(const Law law, double rise, double run) {
     { law(rise, run) } -> std::same_as<double>;
 };
 
-// Angle between a cell's direction, 0 to 360, and the azimuth of a move.
+// The angle between a cell's direction, 0 to 360, and the azimuth of a move.
 inline double relativeAngle(double direction, double azimuth) {
     const double apart = std::abs(direction - azimuth);
     return apart < 180 ? apart : 360 - apart;
 }
 
-// The factor of a cell for a move in a given azimuth; a negative direction means that the cell has none.
+// The factor of a cell for a move with the given azimuth. A negative direction means that the cell has none, so the
+// factor is 1.
 template<AngleLaw Law> double EvaluateHorizontalFactor(const Law& law, double direction, double azimuth) {
     return direction < 0 ? 1.0 : law(relativeAngle(direction, azimuth));
 }
@@ -76,7 +77,7 @@ struct HfInverseLinear {
 };
 
 struct HfTable {
-    TableFactorFunctionUniform table;  // over the angle in degrees, 0 to 180
+    TableFactorFunctionUniform table;  // by angle in degrees, 0 to 180
     double operator()(double angle) const { return table.ValueAt(angle); }
 };
 
@@ -88,7 +89,7 @@ struct VfNone {
     double operator()(double, double) const { return 1.0; }
 };
 
-// Allowed slopes, as tangents: comparing quotients spares the arc tangent.
+// The allowed slopes as tangents, which avoids computing the arc tangent of each move.
 struct SlopeCut {
     double tanLowAngle, tanHighAngle;
     bool forbids(double slope) const { return (slope < tanLowAngle) | (slope > tanHighAngle); }
@@ -100,7 +101,7 @@ struct VfBinary {
     double operator()(double rise, double run) const { return cut.forbids(rise / run) ? impossible : zeroFactor; }
 };
 
-// The four laws that are linear in the slope angle (radians). The cut always looks at the signed angle, also where the
+// The four laws that are linear in the slope angle (radians). The cut always applies to the signed angle, even if the
 // factor is the same uphill and downhill.
 template<bool symmetric, bool inverse> struct VfLinearLaw {
     double lowAngle, highAngle, zeroFactor, coefficient;
@@ -117,13 +118,14 @@ using VfSymLinear = VfLinearLaw<true, false>;
 using VfSymInverseLinear = VfLinearLaw<true, true>;
 
 struct VfTable {
-    TableFactorFunctionUniform table;  // over the sine of the slope angle, -1 to 1
+    TableFactorFunctionUniform table;  // by sine of the slope angle, -1 to 1
     double operator()(double rise, double run) const {
         return table.ValueAt(rise / std::sqrt(run * run + rise * rise));
     }
 };
 
-// Downhill a power of the cosine, uphill a power of the secant, from one table over 0 to 2 with level ground at 1.
+// A power of the cosine for downhill moves and of the secant for uphill ones, in a single table from 0 to 2, with level
+// ground at 1.
 struct VfCosSec {
     TableFactorFunctionUniform table;
     double operator()(double rise, double run) const {
@@ -133,7 +135,7 @@ struct VfCosSec {
     }
 };
 
-// Walking time: slowest pace on steep ground, fastest on a descent of one in twenty.
+// Tobler's hiking function (1993): the walking time, with the fastest pace on a descent of 5 %.
 struct VfHikingTime {
     SlopeCut cut;
     double timeScale;
@@ -143,7 +145,7 @@ struct VfHikingTime {
     }
 };
 
-// The mean of the times there and back.
+// The mean of the walking times in both directions.
 struct VfBidirHikingTime {
     SlopeCut cut;
     double timeScale;

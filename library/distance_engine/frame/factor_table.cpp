@@ -8,7 +8,7 @@ namespace vexa::fmm {
 TableFactorFunctionUniform::TableFactorFunctionUniform(double lo, double hi, std::span<const Stretch> stretches)
     : entries_(samples), lo_(lo), scale_((samples - 1) / (hi - lo)) {
     constexpr double infinity = std::numeric_limits<double>::infinity();
-    // An abscissa is computed from a move, a bound from an angle: equal ones may differ by a few roundings.
+    // Arguments are computed from moves and limits from angles, so equal values may differ by rounding.
     const double slack = 4 * std::numeric_limits<double>::epsilon() * std::max(std::abs(lo), std::abs(hi));
     const auto abscissa = [&](int k) { return k >= samples - 1 ? hi : lo + k * ((hi - lo) / (samples - 1)); };
 

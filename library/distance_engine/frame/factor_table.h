@@ -1,7 +1,7 @@
 #pragma once
-// A factor as a curve: 1024 even samples joined by straight lines, so that a lookup needs no search and no division.
-// Where the curve ends it ends exactly, not at the next sample: the last row of a table and the cut angles of a law
-// still count themselves, and one step beyond them the move is impossible (+infinity).
+// A factor as a piecewise linear curve with 1024 even samples, so that a lookup needs neither a search nor a division.
+// The curve ends exactly at its limits, not at the next sample: the last row of a table and the cut angles of a law are
+// still included, and beyond them the move is impossible (+infinity).
 
 #include <functional>
 #include <limits>
@@ -15,13 +15,14 @@ class TableFactorFunctionUniform {
 public:
     static constexpr int samples = 1024;
 
-    // Part of the curve: `factor` holds from `from` to `to`, both included. Between stretches every move is impossible.
+    // A part of the curve: `factor` applies from `from` to `to`, both included. Between such parts every move is
+    // impossible.
     struct Stretch {
         double from, to;
         std::function<double(double)> factor;
     };
 
-    // The line that holds from sample k to the next one, and the bounds within it when a stretch begins or ends there.
+    // The line from sample k to the next one, and the limits within this interval if a stretch begins or ends there.
     struct Entry {
         double x, value, slope;
         double first, last;
@@ -31,7 +32,7 @@ public:
     TableFactorFunctionUniform(double lo, double hi, std::span<const Stretch> stretches);
 
     double ValueAt(double x) const {
-        // Held between the ends before the conversion, which is undefined for numbers that an integer cannot hold.
+        // The place is clamped before its conversion to an integer, which is undefined for values that don't fit.
         const double place = (x - lo_) * scale_;
         const int k = place >= samples - 1 ? samples - 1 : place > 0 ? static_cast<int>(place) : 0;
         const Entry& entry = entries_[k];
@@ -47,13 +48,13 @@ private:
     double lo_ = 0, scale_ = 0;
 };
 
-// One row of a factor table file.
+// A row of a factor table file.
 struct FactorPoint {
     double angle, factor;
 };
 
-// The stretches of a table: lines between neighbouring rows. A row with an infinite factor closes the ways to both of
-// its neighbours. `angleOf` turns the abscissa of the curve into an angle, `abscissaOf` an angle into the abscissa.
+// The stretches of a table, with linear interpolation between rows. A row with an infinite factor forbids the intervals
+// to both of its neighbours. `angleOf` converts the curve's argument into an angle, `abscissaOf` does the reverse.
 std::vector<TableFactorFunctionUniform::Stretch> stretchesBetween(const std::vector<FactorPoint>& points,
                                                                   const std::function<double(double)>& angleOf,
                                                                   const std::function<double(double)>& abscissaOf);

@@ -40,7 +40,7 @@ TEST(HorizontalFactor, FollowsItsLawUpToTheLimits) {
         {binary, 0, 90, 2},
         {binary, 0, 90.5, impossible},
         {binary, 350, 80, 2},
-        {binary, -1, 180, 1},  // no direction: no factor
+        {binary, -1, 180, 1},  // without a direction the factor is 1
         {forward, 0, 44.999, 0.5},
         {forward, 45, 0, 1.5},
         {forward, 0, 89.999, 1.5},
@@ -74,12 +74,12 @@ TEST(VerticalFactor, FollowsItsLawUpToTheLimits) {
         {law(1, 0), 1.001, 1, impossible},
         {law(2, 0.02), 1, 1, 1.9},
         {law(2, 0.02), -1, 1, 0.1},
-        {law(2, -0.1), 1, 1, impossible},  // the line falls below zero
+        {law(2, -0.1), 1, 1, impossible},  // the linear function is negative here
         {law(3, 0.02), -1, 1, 10},
         {law(5, 0.02), -1, 1, 1.9},
         {law(6, 0.02), -1, 1, 1 / 1.9},
         {law(5, 0.02), -1.001, 1, impossible},
-        {law(11, 0), 0, 1000, 0.19854103700609648 / 1000},  // a kilometre of level ground takes 0.1985 hours
+        {law(11, 0), 0, 1000, 0.19854103700609648 / 1000},  // 1 km on level ground takes 0.1985 hours
         {law(11, 0), -0.05, 1, 1.0 / 6000},
         {law(12, 0), 0, 1, 0.19854103700609648 / 1000},
         {law(12, 0), 0.2, 1, (std::exp(3.5 * 0.25) + std::exp(3.5 * 0.15)) / 12000},
@@ -95,7 +95,7 @@ TEST(VerticalFactor, FollowsItsLawUpToTheLimits) {
     for (const auto& c : cases)
         if (c.expected == impossible)
             EXPECT_EQ(vertical(c.factor, c.rise, c.run), impossible) << "kind " << c.factor.kind << ", rise " << c.rise;
-        else  // sampled curves are as exact as their lines
+        else  // sampled curves are exact up to linear interpolation
             EXPECT_NEAR(vertical(c.factor, c.rise, c.run) / c.expected, 1, 1e-6)
                 << "kind " << c.factor.kind << ", rise " << c.rise;
 
@@ -114,7 +114,7 @@ TEST(FactorTable, JoinsItsRowsAndEndsExactly) {
     EXPECT_EQ(horizontal(table, 0, 90), 2);
     EXPECT_EQ(horizontal(table, 0, 90.01), impossible);
 
-    const TableFile slopes("\xEF\xBB\xBF-45 1\n0 1\n45 3\n");  // as some editors write it
+    const TableFile slopes("\xEF\xBB\xBF-45 1\n0 1\n45 3\n");  // with a byte order mark
     EXPECT_NEAR(vertical({.kind = 4, .path = slopes.path}, 1, 1), 3, 1e-12);
     EXPECT_NEAR(vertical({.kind = 4, .path = slopes.path}, -1, 1), 1, 1e-12);
     EXPECT_EQ(vertical({.kind = 4, .path = slopes.path}, 1.0001, 1), impossible);

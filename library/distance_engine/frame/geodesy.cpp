@@ -36,7 +36,7 @@ GeocentricPoint toGeocentric(const DistanceSettings& settings, const std::array<
 std::vector<double> mapAzimuths(const DistanceSettings& settings, Host& host, std::span<const Position> from,
                                 std::span<const Position> to) {
     std::vector<Position> cells(from.begin(), from.end());
-    std::vector<std::size_t> ends;  // neighbours mostly lead to the same cell
+    std::vector<std::size_t> ends;  // neighbouring cells mostly have the same target
     for (std::size_t i = 0; i < to.size(); ++i) {
         if (i == 0 || !(to[i] == to[i - 1])) cells.push_back(to[i]);
         ends.push_back(cells.size() - 1);
@@ -46,7 +46,7 @@ std::vector<double> mapAzimuths(const DistanceSettings& settings, Host& host, st
 
     geod_geodesic spheroid;
     geod_init(&spheroid, settings.semiMajorAxis, settings.flattening);
-    std::vector<std::array<double, 2>> steps;  // one metre along each way
+    std::vector<std::array<double, 2>> steps;  // for each line, the start and a point one metre along it
     for (std::size_t i = 0; i < from.size(); ++i) {
         const auto [lon, lat] = centres[i];
         const auto [endLon, endLat] = centres[ends[i]];
@@ -55,12 +55,13 @@ std::vector<double> mapAzimuths(const DistanceSettings& settings, Host& host, st
                      endLon * degreesPerRadian, nullptr, &azimuth, nullptr);
         geod_direct(&spheroid, lat * degreesPerRadian, lon * degreesPerRadian, azimuth, 1.0, &nextLat, &nextLon,
                     nullptr);
-        nextLon = lon * degreesPerRadian + std::remainder(nextLon - lon * degreesPerRadian, 360);  // in the same turn
+        // Keeps the second longitude within 180 degrees of the first one.
+        nextLon = lon * degreesPerRadian + std::remainder(nextLon - lon * degreesPerRadian, 360);
         steps.push_back({lon / settings.radiansPerUnit, lat / settings.radiansPerUnit});
         steps.push_back({nextLon * radiansPerDegree / settings.radiansPerUnit,
                          nextLat * radiansPerDegree / settings.radiansPerUnit});
     }
-    host.toMap(steps);  // seen on the map
+    host.toMap(steps);  // project both points to the map
     std::vector<double> azimuths;
     for (std::size_t i = 0; i < steps.size(); i += 2) {
         const double degrees =
@@ -70,7 +71,7 @@ std::vector<double> mapAzimuths(const DistanceSettings& settings, Host& host, st
     return azimuths;
 }
 
-// Every cell's centre in space, at the heights of the surface and of the vertical raster.
+// Computes the geocentric position of each cell's centre, at the heights of the surface and of the vertical raster.
 void Tiles::placeOnSpheroid(const Box& tile) {
     std::vector<Position> row(tile.width);
     std::vector<std::array<double, 2>> centres(tile.width);

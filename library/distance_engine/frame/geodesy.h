@@ -1,5 +1,5 @@
 #pragma once
-// Places and directions on the spheroid, for runs that measure there instead of on the map.
+// Positions and directions on the spheroid, for geodesic runs.
 
 #include "distance_engine/frame/cells.h"
 
@@ -8,15 +8,15 @@
 
 namespace vexa::fmm {
 
-// Centres of cells as longitude and latitude in radians. Columns beyond a raster around the world stand for those of
-// its other side.
+// The centres of cells as longitude and latitude in radians. In a raster that covers all longitudes, columns beyond one
+// side are those of the other side.
 void cellCentres(const DistanceSettings& settings, Host& host, std::span<const Position> cells,
                  std::span<std::array<double, 2>> centres);
 
 GeocentricPoint toGeocentric(const DistanceSettings& settings, const std::array<double, 2>& lonLat, double height);
 
-// Azimuths on the map, in degrees from 0 to below 360, in which the shortest ways from cells to others set out. Many at
-// once spare the host most of its work.
+// The initial directions of the geodesic lines between pairs of cells, as seen on the map, in degrees from 0 to below
+// 360. Processing many pairs at once saves most of the host's overhead.
 std::vector<double> mapAzimuths(const DistanceSettings& settings, Host& host, std::span<const Position> from,
                                 std::span<const Position> to);
 

@@ -1,6 +1,6 @@
 #pragma once
-// The grid that every part of the engine walks on: boxes of cells, the eight directions of a move, and the two
-// 64-bit words in which a cell's source and the place of that source travel between runs.
+// The grid of the engine: boxes of cells, the eight directions of a move, and the two 64-bit words that store a cell's
+// source and its location between runs.
 // Columns grow eastwards and rows grow southwards; all angles are degrees clockwise from north.
 
 #include <array>
@@ -29,9 +29,9 @@ struct Box {
     bool empty() const { return width <= 0 || height <= 0; }
     std::int64_t cells() const { return empty() ? 0 : std::int64_t{width} * height; }
     bool contains(int c, int r) const { return c >= column && c < endColumn() && r >= row && r < endRow(); }
-    // The place of a cell in arrays that hold this box row by row.
+    // The index of a cell in arrays that contain this box row by row.
     std::int64_t at(int c, int r) const { return std::int64_t{r - row} * width + (c - column); }
-    // The box with `cells` more on every side; a negative number shrinks it.
+    // The box enlarged by `columns` and `rows` on each side; negative numbers shrink it.
     Box grown(int columns, int rows) const {
         return {column - columns, row - rows, width + 2 * columns, height + 2 * rows};
     }
@@ -40,18 +40,18 @@ struct Box {
 
 Box intersection(const Box& a, const Box& b);
 
-// The cells of `a` that lie outside `b`, as up to four boxes that do not overlap.
+// The cells of `a` outside of `b`, as up to four boxes that don't overlap.
 std::vector<Box> SubtractBoxInto(const Box& a, const Box& b);
 
-// A move goes in one of eight directions, numbered clockwise from east: E SE S SW W NW N NE. Odd ones are diagonal.
+// The eight directions of a move, numbered clockwise from east: E SE S SW W NW N NE. Odd numbers are diagonal.
 using Direction = int;
 inline constexpr int directions = 8;
 inline constexpr std::array<int, directions> columnStep = {1, 1, 0, -1, -1, -1, 0, 1};
 inline constexpr std::array<int, directions> rowStep = {0, 1, 1, 1, 0, -1, -1, -1};
 inline constexpr double squareRootOf2 = 1.4142135623730951;
 
-// How long the move in each direction is, and its azimuth. North is 0 here; results that mean "towards the source" write
-// it as 360, since 0 marks a source.
+// Length and azimuth of the move in each direction. North is 0 here, while results that point to a source use 360,
+// because 0 marks a source.
 struct MoveTable {
     MoveTable(double cellWidth, double cellHeight) {
         const double diagonal = std::hypot(cellWidth, cellHeight);
@@ -64,14 +64,15 @@ struct MoveTable {
 
 constexpr bool isDiagonal(Direction d) { return d & 1; }
 constexpr Direction opposite(Direction d) { return (d + 4) & 7; }
-// The back link of a cell that was reached by a move in direction `d`: 1 to 8, the way back to where the move began.
+// The back link of a cell that was reached by a move in direction `d`: a number from 1 to 8 for the direction back to
+// where the move began.
 constexpr int backLink(Direction d) { return opposite(d) + 1; }
 
-// Source ids are signed numbers of 62 bits. The two bits above them do not belong to the id.
+// Source ids are signed numbers with 62 bits. The two highest bits of the word aren't part of the id.
 constexpr std::uint64_t packSourceId(std::int64_t id) { return static_cast<std::uint64_t>(id) & 0x3FFFFFFFFFFFFFFF; }
 constexpr std::int64_t unpackSourceId(std::uint64_t word) { return static_cast<std::int64_t>(word << 2) >> 2; }
 
-// The cell of a source: its column in the low 31 bits, its row in the 31 bits above, both signed.
+// The cell of a source: the column in the low 31 bits and the row in the next 31, both signed.
 constexpr std::uint64_t packLocation(Position p) {
     return (static_cast<std::uint64_t>(p.row) & 0x7FFFFFFF) << 31 | (static_cast<std::uint64_t>(p.column) & 0x7FFFFFFF);
 }

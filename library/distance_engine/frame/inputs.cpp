@@ -1,4 +1,4 @@
-// From the input rasters to the cells of a block that nothing has reached yet, except for the sources themselves.
+// Initialises the cells of a block from the input rasters. Only the sources have a value then.
 
 #include "distance_engine/frame/cells.h"
 
@@ -9,17 +9,18 @@ namespace vexa::fmm {
 
 namespace {
 
-// The number of a source raster's cell, as a source id. What no integer can hold becomes the nearest that can.
+// Converts the value of a source cell to a source id, limited to the range of ids.
 std::int64_t sourceIdOf(double value) {
     return unpackSourceId(packSourceId(static_cast<std::int64_t>(std::clamp(value, -0x1p61, 0x1p61 - 0x1p9))));
 }
 
-// Reads one input and closes the cells where it has no data. NaN is no data, whatever the mask says.
+// Reads an input, and closes the cells where it has no data. Not-a-number counts as no data, even if it is marked as
+// valid.
 class InputReader {
 public:
     InputReader(Host& host, const Box& box) : open(box.cells(), true), host_(host), box_(box) {}
 
-    std::vector<std::uint8_t> open;  // data in every needed input so far
+    std::vector<std::uint8_t> open;  // cells with data in all necessary inputs so far
 
     const InputPixels& read(Input input) {
         host_.readInput(input, box_, pixels_);
@@ -27,7 +28,7 @@ public:
         return pixels_;
     }
 
-    // Returns the values times `scale`, for a plane that every open cell needs.
+    // Reads an input that every open cell needs, and multiplies its values by `scale`.
     const InputPixels& readNeeded(Input input, double scale = 1) {
         read(input);
         for (std::size_t i = 0; i < open.size(); ++i) {
@@ -49,7 +50,7 @@ void Tiles::ReadEngineInputs(const Box& tile) {
     InputReader reader(host_, tile);
     const auto forEach = [&](auto use) { forEachCell(tile, use); };
 
-    // Which cells are sources, and whose.
+    // Determine the source cells and their ids.
     InputPixels found = reader.read(Input::source);
     if (settings_.inputs.value) {
         const InputPixels& values = reader.read(Input::value);
@@ -93,7 +94,7 @@ void Tiles::ReadEngineInputs(const Box& tile) {
         });
     readPlane(Input::vertical, vertical, settings_.verticalMetresPerUnit * perMetre);
 
-    std::uint32_t source = 0;  // the last one, which mostly is the next one, too
+    std::uint32_t source = 0;  // the last source found; the next one is mostly the same
     SourceTable::Source known{};
     forEach([&](CellIndex cell, std::int64_t i, Position at) {
         cells[cell].value = notReached;
@@ -110,7 +111,8 @@ void Tiles::ReadEngineInputs(const Box& tile) {
             known = sources[source];
         }
         const SourceCharacteristicsEntry& characteristics = *known.characteristics;
-        if (characteristics.startCost > characteristics.capacity) return;  // open ground for the others
+        // The source can't spread, but its cell stays open for others.
+        if (characteristics.startCost > characteristics.capacity) return;
         cells[cell].source = source;
         cells[cell].value = characteristics.startCost;
         if (sourceLocation) sourceLocation[cell] = packLocation(at);

@@ -1,6 +1,6 @@
 #pragma once
-// For tests and benchmarks: a whole distance accumulation over rasters in memory, cut into blocks of any size, as an
-// operation would drive it.
+// Runs a complete distance accumulation on rasters in memory, for tests and benchmarks. The raster can be divided into
+// blocks of any size, as an operation would do it.
 
 #include "distance_engine/frame/engine.h"
 
@@ -14,13 +14,13 @@
 
 namespace vexa::fmm {
 
-// Values row by row; an empty mask means that all are valid.
+// Values row by row. An empty mask means that all are valid.
 struct MemoryRaster {
     std::vector<double> values;
     std::vector<std::uint8_t> valid;
 };
 
-// A request with its rasters. The settings say which of them are bound.
+// A request with its rasters. The settings tell which of them are used.
 struct DistanceCase {
     DistanceSettings settings;
     std::map<Input, MemoryRaster> inputs;
@@ -40,22 +40,22 @@ struct DistanceCase {
     }
 };
 
-// The results, band by band over the whole raster; cells of NoData hold `noData`.
+// The results, as bands over the whole raster. Cells without data contain `noData`.
 struct DistanceResults {
     static constexpr double noData = -9999;
     std::map<Output, std::vector<std::vector<double>>> bands;
     bool valueWarning = false;
     std::int64_t sourcesDropped = 0;
-    int runs = 0;  // of blocks
+    int runs = 0;  // number of block runs
 
     const std::vector<double>& distance() const { return bands.at(Output::distance)[0]; }
 };
 
-// How the raster is cut, and how blocks are held between their runs.
+// How the raster is divided, and how blocks are kept between their runs.
 struct BlockCut {
     int width = 1 << 30, height = 1 << 30;
-    bool flushed = false;  // every step reads the state that the last one left, tile by tile
-    int threads = 1;       // blocks at once
+    bool flushed = false;  // save the state after each step, and read it again tile by tile
+    int threads = 1;       // number of blocks that run in parallel
 };
 
 // The host of one block.
@@ -81,7 +81,7 @@ public:
 
     void saveState(const StatePixels& state) override { states_[{state.box.row, state.box.column}] = state; }
     void loadState(const Box& box, StatePixels& state) override {
-        state = states_.at({box.row, box.column});  // a block always asks for the same tiles
+        state = states_.at({box.row, box.column});  // a block always requests the same tiles
         ++tilesLoaded;
     }
 
@@ -106,7 +106,7 @@ private:
     std::map<std::pair<int, int>, StatePixels> states_;
 };
 
-// Runs blocks until none changes any more, and writes all results.
+// Runs the blocks until none of them changes any more, and then writes all results.
 class BlockDriver {
 public:
     BlockDriver(const DistanceCase& request, const BlockCut& cut) : request_(request), cut_(cut) {
@@ -160,10 +160,10 @@ private:
         Box box;
         MemoryHost host;
         std::unique_ptr<Tiles> tiles;
-        std::vector<StatePixels> inbox, news;  // changed strips of its neighbours: for this round, for the next
+        std::vector<StatePixels> inbox, news;  // changed strips from neighbours: for this round, and for the next one
     };
 
-    // The cells of a block: those still in memory, or new ones that read what was left.
+    // Makes the cells of a block available: those still in memory, or new ones that read the saved state.
     void open(int b, Tiles::Origin origin) {
         Block& block = *blocks_[b];
         if (block.tiles && !cut_.flushed) return;

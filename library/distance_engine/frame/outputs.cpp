@@ -1,4 +1,4 @@
-// From the cells of a finished block to the six results.
+// Writes the six results from the cells of a finished block.
 
 #include "distance_engine/frame/engine.h"
 #include "distance_engine/frame/geodesy.h"
@@ -12,7 +12,7 @@ namespace {
 
 double planeAzimuth(const DistanceSettings& settings, Position cell, Position source) {
     double east = source.column - cell.column;
-    if (settings.wrapAround) east = std::remainder(east, settings.raster.width);  // the shorter way round the world
+    if (settings.wrapAround) east = std::remainder(east, settings.raster.width);  // the shorter way around the earth
     const double degrees =
         std::atan2(east * settings.cellWidth, (cell.row - source.row) * settings.cellHeight) * degreesPerRadian;
     return degrees < 0 ? degrees + 360 : degrees;
@@ -20,7 +20,7 @@ double planeAzimuth(const DistanceSettings& settings, Position cell, Position so
 
 using Results = std::vector<std::pair<Output, OutputPixels>>;
 
-// The results of one box; `valid` has the cells that something reached.
+// The results in a box. Only cells that were reached have data.
 class ResultBox {
 public:
     ResultBox(const Tiles& tiles, const Box& box) : tiles_(tiles), box_(box), reached_(box.cells()) {
@@ -30,13 +30,13 @@ public:
         });
     }
 
-    // A band of what `valueOf(cell, position)` gives for every cell that has a result.
+    // A band with the result of `valueOf(cell, position)` for each cell with data.
     template<class T, class ValueOf> OutputPixels::Band band(ValueOf valueOf) const {
         std::vector<T> values(box_.cells());
         forEach([&](CellIndex cell, std::int64_t i, Position at) { values[i] = static_cast<T>(valueOf(cell, at)); });
         return values;
     }
-    // Calls `use(cell, i, position)` for every cell that has a result.
+    // Calls `use(cell, i, position)` for each cell with data.
     template<class Use> void forEach(Use use) const {
         tiles_.forEachCell(box_, [&](CellIndex cell, std::int64_t i, Position at) {
             if (reached_[i]) use(cell, i, at);
@@ -54,7 +54,7 @@ private:
     std::vector<std::uint8_t> reached_;
 };
 
-// 1 to 360: whole degrees clockwise from north towards the source. 0 marks the source itself.
+// The direction to the source in whole degrees clockwise from north, 1 to 360. 0 marks the source itself.
 OutputPixels::Band globalDirections(const Tiles& tiles, const Box& box, const ResultBox& results) {
     const DistanceSettings& settings = tiles.settings();
     std::vector<Position> from, to;
@@ -119,7 +119,7 @@ void WriteEngineOutputs(Tiles& tiles) {
     const DistanceSettings& settings = tiles.settings();
     const Box core = intersection(tiles.block().grown(-settings.margin), settings.raster);
     tiles.LoadBox(core);
-    // In pieces of a tile's size, which bounds the memory and fits the tiles of the results.
+    // Results are written in pieces of a tile's size, which limits the memory and matches the tiles of the results.
     std::vector<Box> pieces;
     for (int row = core.row; row < core.endRow(); row += settings.tileHeight)
         for (int column = core.column; column < core.endColumn(); column += settings.tileWidth)

@@ -1,6 +1,7 @@
 #pragma once
-// One run over one block, as both ways of spreading distance see it: the cells, those that wait, and what a better
-// value brings with it. A run is this loop, whatever it offers to the cells around the one that it takes:
+// The state of one run over one block, common to fast marching and network distance: the cells, the queue, and what is
+// updated together with a value. Both run the same loop and differ only in the offers that a cell makes to those around
+// it:
 //
 //     while (run.PopCheapest())
 //         for each cell around run.cell: if an offer is better than its value, run.improve(...)
@@ -13,27 +14,27 @@
 
 namespace vexa::fmm {
 
-// Tells the host now and then how far the run is.
+// Reports the run's progress to the host from time to time.
 class StepProgress {
 public:
-    // `total` is the number of steps to come, or 0 when nobody knows.
+    // `total` is the expected number of steps, or 0 if unknown.
     StepProgress(Host& host, std::int64_t total) : host_(host), total_(total) {}
     void Step() {
-        if (++count_ % interval == 0) tell();
+        if (++count_ % interval == 0) report();
     }
 
 private:
     static constexpr std::int64_t interval = 4096;
-    void tell() const {
+    void report() const {
         host_.progress(total_ > 0 ? std::min(1.0, static_cast<double>(count_) / static_cast<double>(total_)) : -1);
     }
     Host& host_;
     std::int64_t total_, count_ = 0;
 };
 
-// How a value came to a cell, for the results that tell it. Planes that the run doesn't have are left alone.
+// How a value reached a cell, for the results that need it. Planes that the run doesn't have are ignored.
 struct Trace {
-    float localDirection = 0;  // azimuth back to where the value came from, above 0 to 360
+    float localDirection = 0;  // direction back to where the value came from, above 0 to 360
     std::uint8_t backLink = 0;
     double growth = 1;
 };
@@ -44,27 +45,28 @@ public:
         : tiles(tiles), queue(tiles), destinationsLeft_(destinations), progress_(tiles.host(), expectedSteps) {}
 
     Tiles& tiles;
-    CellQueue queue;      // holds the seeds when a run begins
-    CellIndex cell = -1;  // the one that was taken last
-    // Set for the runs after a block's first, which take only cells that changed: what changes is marked here until it
-    // has been taken.
+    CellQueue queue;      // contains the seeds at the beginning of a run
+    CellIndex cell = -1;  // the cell that was taken last
+    // Used in all runs of a block except the first one, as these only process changed cells: marks each changed cell
+    // until it is taken.
     CellPlane<std::uint8_t> changed;
-    // Cells written, a cell counting as often as it was improved. A run that leaves it at 0 reports an unchanged block.
+    // The number of improved values; a cell is counted each time. If it stays 0, the run reports that the block hasn't
+    // changed.
     std::int64_t stored = 0;
-    // Costs were not positive, or too small to tell a cell from the one before it.
+    // Set if costs weren't positive, or too small to distinguish a cell from the previous one.
     bool valueWarning = false;
 
-    // The value of the cell to be taken next; infinite when none waits.
+    // The value of the next cell; infinite if none is waiting.
     double nextValue() {
-        // Out of date are cells improved since they were pushed, and those pushed twice with one value: they come
-        // twice.
+        // Skips outdated entries: cells whose value has improved since, and cells that were pushed twice with the same
+        // value.
         while (!queue.empty() && (tiles.cells[queue.topCell()].value != queue.topValue() || queue.topCell() == cell))
             queue.pop();
         return queue.empty() ? std::numeric_limits<double>::infinity() : queue.topValue();
     }
 
-    // Takes the cheapest cell: its value is final. False ends the run: nothing waits any more, or the last destination
-    // has its final value, and cells behind it keep provisional ones.
+    // Takes the cheapest cell, whose value is final now. Returns false at the end of the run: when no cell is waiting,
+    // or when the last destination is final. Cells beyond it keep provisional values then.
     bool PopCheapest() {
         if (nextValue(); queue.empty()) return false;
         const CellIndex top = queue.topCell();
@@ -75,13 +77,13 @@ public:
         return true;
     }
 
-    // Gives `target` a value that is better than its own, which it owes to the source of `from`. On a block that wraps
-    // the other copies of the target get the same.
+    // Assigns `target` a better value, which comes from the source of `from`. In a block that wraps around, the other
+    // copies of the cell get the same value.
     void improve(CellIndex target, CellIndex from, double value, const Trace& trace) {
         write(target, from, value, trace);
         if (tiles.wraps())
             tiles.forEachTwin(target, [&](CellIndex twin) {
-                tiles.LoadAround(twin, 0);  // reading its tile later would undo this
+                tiles.LoadAround(twin, 0);  // otherwise reading the tile later would overwrite the value
                 write(twin, from, value, trace);
             });
     }
@@ -101,12 +103,12 @@ private:
         ++stored;
     }
 
-    std::int64_t destinationsLeft_;  // 0: the run goes on to the end
+    std::int64_t destinationsLeft_;  // 0: the run is completed in any case
     StepProgress progress_;
 };
 
-// Results are stored in single precision, and every cell must stay dearer there than the one it was reached from. An
-// offer that does not is raised to the next number above, with a warning.
+// Results are stored in single precision, and each cell must remain more expensive there than the one from which it was
+// reached. An offer that isn't is raised to the next higher number, with a warning.
 inline double raisedAbove(double value, double offer, bool& raised) {
     if (!(static_cast<float>(value) >= static_cast<float>(offer))) return offer;
     raised = true;

@@ -26,7 +26,8 @@ std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neigh
             ++count;
         });
     };
-    // Of equal offers the first one counts: where a strip lies decides, not when it came.
+    // Among equal offers the first one counts. Strips are sorted by position, so that the result doesn't depend on when
+    // they arrived.
     std::vector<const StatePixels*> ordered(neighbours.begin(), neighbours.end());
     std::ranges::stable_sort(ordered, {}, [](const StatePixels* strip) {
         const Box& box = strip->box;

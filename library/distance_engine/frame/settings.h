@@ -1,6 +1,6 @@
 #pragma once
-// What one distance accumulation is asked to do: a plain record that the caller fills once and that nobody changes
-// while blocks are being worked on, so that any number of them can share it.
+// The settings of a distance accumulation: a plain struct that the caller fills in once. It doesn't change while blocks
+// are processed, so any number of blocks can share it.
 
 #include "distance_engine/frame/factor_rules.h"
 #include "distance_engine/frame/grid.h"
@@ -15,25 +15,26 @@
 
 namespace vexa::fmm {
 
-// The accumulated cost of a cell that nothing has reached; such cells are NoData in every result.
+// The accumulated cost of a cell that hasn't been reached. Such cells are NoData in all results.
 inline constexpr double notReached = std::numeric_limits<double>::max();
 
-// What a source imposes on the cells that it reaches.
+// The properties of a source that influence how it spreads.
 struct SourceCharacteristicsEntry {
     double costMultiplier = 1.0;
     double startCost = 0.0;
-    double resistanceRate = 0.0;   // growth of the cost with every move; network distance only
+    double resistanceRate = 0.0;   // increase of the cost with each move; for network distance only
     double capacity = notReached;  // the largest accumulated cost
-    // Moves are judged as made from the reached cell towards the source. Callers set it by the name "MotionFromSource": a
-    // truth means what the name says, but a number other than 0 sets the flag, and callers rely on that.
+    // Moves are evaluated as if they led from the reached cell to the source. The argument "MotionFromSource"
+    // determines this flag: the boolean true clears it, but a number other than 0 sets it, and callers rely on
+    // both.
     bool towardsSource = false;
 };
 
-// The rasters that can be read beside "Source", which is always there.
+// The optional input rasters; "Source" always exists.
 struct BoundInputs {
-    bool value = false;  // gives the ids of the sources; the cells are still those of "Source"
+    bool value = false;  // gives the ids of the sources, while "Source" determines their cells
     bool cost = false;
-    bool surface = false;     // heights that lengthen a move
+    bool surface = false;     // heights that make moves longer
     bool horizontal = false;  // directions for the horizontal factor
     bool vertical = false;    // heights for the vertical factor
     bool destinations = false;
@@ -55,21 +56,21 @@ struct WantedOutputs {
 
 struct DistanceSettings {
     // The raster
-    Box raster;                                                  // all of it, in cells
+    Box raster;                                                  // the whole raster, in cells
     double cellWidth = 1, cellHeight = 1;                        // map units
-    double west = 0, north = 0;                                  // map coordinates of its north-west corner
-    double metresPerUnit = 1;                                    // of the map
-    double surfaceMetresPerUnit = 1, verticalMetresPerUnit = 1;  // of the heights in the two rasters
+    double west = 0, north = 0;                                  // map coordinates of the north-western corner
+    double metresPerUnit = 1;                                    // of the map's unit
+    double surfaceMetresPerUnit = 1, verticalMetresPerUnit = 1;  // of the heights in both rasters
 
     // On the spheroid instead of in the plane
     bool geodesic = false;
     double semiMajorAxis = 6378137, flattening = 1 / 298.257223563;
-    double radiansPerUnit = radiansPerDegree;  // of the geographic coordinates that the host gives
-    bool inDegrees = false;                    // the map's own coordinates are geographic
+    double radiansPerUnit = radiansPerDegree;  // of the geographic coordinates that the host returns
+    bool inDegrees = false;                    // the map coordinates are longitude and latitude
 
-    // A raster around the world: its first and its last column are neighbours
+    // In a raster that covers all longitudes, the first and last columns are neighbours.
     bool wrapAround = false;
-    double seamGap = 0;  // map units between its east and its west edge, the long way round taken away
+    double seamGap = 0;  // distance in map units between the eastern and the western edge across the seam
 
     BoundInputs inputs;
     WantedOutputs outputs;
@@ -77,27 +78,29 @@ struct DistanceSettings {
     // Sources
     SourceCharacteristicsEntry defaultCharacteristics;
     std::map<std::int64_t, SourceCharacteristicsEntry> sourceCharacteristics;  // by source id
-    // From a raster's value to the id; others are no sources.
+    // Source ids by raster value. Cells with other values aren't sources.
     std::optional<std::unordered_map<std::int64_t, std::int64_t>> sourceIds;
 
     // How distance spreads
-    bool networkDistance = false;  // by moves to the eight neighbours; else by fast marching. Never on the spheroid
+    bool networkDistance = false;  // moves to the eight neighbours instead of fast marching; always planar
     HorizontalFactor horizontalFactor;
     VerticalFactor verticalFactor;
 
     // How the raster is cut and held
-    int margin = 1;  // cells by which neighbouring blocks reach into each other; 4 for fast marching with factors
-    bool singleBlock = false;  // one block is the whole raster: only then may a run stop at its last destination
+    int margin = 1;            // overlap of neighbouring blocks in cells; 4 for fast marching with factors
+    bool singleBlock = false;  // the whole raster is one block, so a run may stop at its last destination
     int tileWidth = 256, tileHeight = 256;
-    int threads = 1;  // that read a block and work out its results; the front itself moves on one. They share the host
+    // The number of threads that read inputs and write results; the front itself uses a single one. The host must be
+    // thread-safe.
+    int threads = 1;
     std::int64_t memoryBudget =
         0;                      // bytes of a block's cells, above which they go to a scratch file; 0: half the memory
     std::string scratchFolder;  // empty: the system's
 
     bool hasFactors() const { return inputs.horizontal || inputs.vertical; }
-    // The cells that blocks can hold: the raster, and with wrap-around the copies of its outer columns.
+    // All cells that blocks may contain: the raster, and copies of its outer columns if it wraps around.
     Box heldCells() const { return wrapAround ? raster.grown(margin, 0) : raster; }
-    // Where the column of a cell, which may be such a copy, lies on the raster itself.
+    // Converts a column beyond the raster's edges, where copies lie, to the original one.
     int columnOnRaster(int column) const {
         return wrapAround ? (column % raster.width + raster.width) % raster.width : column;
     }
@@ -105,13 +108,14 @@ struct DistanceSettings {
         const auto found = sourceCharacteristics.find(sourceId);
         return found == sourceCharacteristics.end() ? defaultCharacteristics : found->second;
     }
-    // Whether the result is the same however the raster is cut. Otherwise a cell that one source has taken from another
-    // may have spread before, and on ground with factors a front is searched for beyond the margin. By fast
-    // marching it is so for a single source alone: between two their fronts end, and whose a cell is decides how it goes on.
+    // Whether the result is independent of the division into blocks. It isn't if sources have different
+    // characteristics, because a cell taken over by another source may have spread before; nor for fast marching with
+    // factors, where ways reach beyond the margin. Fast marching without factors requires a single source as well:
+    // fronts of several sources end at each other, so it matters which of them gets a cell.
     bool canBeCut() const {
         return sourceCharacteristics.empty() && !costsGrow() && (networkDistance || !hasFactors());
     }
-    // Whether costs grow from move to move on the way from a source, which needs a number of its own in every cell.
+    // Whether the cost increases with each move from a source, which requires an additional value for each cell.
     bool costsGrow() const {
         const auto grows = [](const auto& source) { return source.second.resistanceRate != 0; };
         return networkDistance &&

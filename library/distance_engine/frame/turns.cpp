@@ -9,12 +9,13 @@ namespace vexa::fmm {
 
 namespace {
 
-// What decides how a front goes on from a cell with some value. Those that go on for longest come first.
+// The characteristics that determine how far a front spreads. Fronts that spread farthest come first.
 using Manner = std::tuple<double, double, double, bool>;
 Manner mannerOf(const SourceCharacteristicsEntry& source) {
     return {-source.capacity, source.costMultiplier, source.resistanceRate, source.towardsSource};
 }
-// Whether a front that is cheaper somewhere stays so all the way on, and ends no sooner.
+// Whether a front with characteristics `a` that has a lower value somewhere keeps it lower on all further ways, and
+// spreads at least as far.
 bool outdoes(const Manner& a, const Manner& b) {
     return std::get<0>(a) <= std::get<0>(b) && std::get<1>(a) <= std::get<1>(b) && std::get<2>(a) <= std::get<2>(b) &&
            std::get<3>(a) == std::get<3>(b);
@@ -55,7 +56,7 @@ bool putArrival(Tiles& tiles, const Arrival& arrival) {
 
 std::vector<Turn> turnsOf(const Tiles& tiles, std::span<Arrival> sources) {
     std::map<Manner, std::size_t> rounds;
-    std::vector<std::uint8_t> known;  // by the source's number
+    std::vector<std::uint8_t> known;  // by number of the source
     for (const Arrival& arrival : sources) {
         if (arrival.source >= known.size()) known.resize(arrival.source + std::size_t{1});
         if (!std::exchange(known[arrival.source], 1))

@@ -1,7 +1,8 @@
 #pragma once
-// A cell holds one value, so a front ends where another one was cheaper. Where sources differ, that one may end soon, or
-// grow dear, and the cells behind it would get no value or one too high. So sources take turns: first those that go on
-// where others end. Who comes later gives way to them alone, which costs it nothing.
+// Sources with different characteristics start in turns. A cell stores a single value, so a front ends where another
+// one has a lower value. If that other front soon reaches its capacity, or becomes more expensive, the cells behind it
+// would get no value or one that is too high. So the sources whose fronts spread farthest start first. Those that start
+// later are only stopped by fronts that beat them on all further ways, too.
 
 #include "distance_engine/frame/cells.h"
 
@@ -10,7 +11,7 @@
 
 namespace vexa::fmm {
 
-// What reached a cell.
+// The value of a cell with its origin.
 struct Arrival {
     CellIndex cell;
     double value;
@@ -21,18 +22,18 @@ struct Arrival {
     double growth = 1;
 };
 
-// Takes away all that has reached cells, which are open again.
+// Resets all cells with a value, and returns their values.
 std::vector<Arrival> takeArrivals(Tiles& tiles);
-// False when the cell has a value that is as good.
+// Returns false if the cell has an equal or better value.
 bool putArrival(Tiles& tiles, const Arrival& arrival);
 
-// Sources that start together. Those of a turn outdo the ones of all later turns in its round; a round begins on cells
-// without any values.
+// Sources that start together. Where their fronts meet those of later turns in the same round, theirs win. Each round
+// begins with empty cells.
 struct Turn {
     std::size_t round;
     std::span<const Arrival> sources;
 };
-// In the order in which they start. The sources are sorted for that, and have to stay.
+// The turns in the order in which they start. Sorts `sources`, to which the result refers.
 std::vector<Turn> turnsOf(const Tiles& tiles, std::span<Arrival> sources);
 
 }  // namespace vexa::fmm

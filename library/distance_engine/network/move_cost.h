@@ -1,11 +1,11 @@
 #pragma once
-// What a move to a neighbouring cell costs, for the moves in all eight directions at once:
+// The cost of a move to a neighbouring cell, computed for all eight directions at once:
 //
 //     step = (cost_a * horizontal_a + cost_b * horizontal_b) * vertical * surface * half the length of the move
 //
-// The sum of the two costs over half the length is the mean cost over all of it. Each function below adds one term and
-// takes the moves away that it forbids. A cost or factor that is not positive forbids a move with a warning, an
-// infinite one without: it says on purpose that there is no way.
+// The sum of both costs times half the length is the mean cost times the length. Each function below adds one term, and
+// removes moves that it forbids. A cost or factor that isn't positive forbids the move with a warning. An infinite one,
+// which means an intended barrier, forbids it without.
 
 #include "distance_engine/frame/factor_rules.h"
 #include "distance_engine/frame/grid.h"
@@ -15,10 +15,10 @@
 
 namespace vexa::fmm {
 
-// One cell and its eight neighbours. Plain numbers, so that every rule can be tested without a block around it.
+// A cell and its eight neighbours, as plain numbers, so that rules can be tested without a block.
 struct Moves {
-    unsigned open = 0;           // bit d: the move in direction d is still possible
-    bool towardsSource = false;  // a move is judged as made from the neighbour to the cell
+    unsigned open = 0;           // bit d is set while the move in direction d is possible
+    bool towardsSource = false;  // the move is evaluated as leading from the neighbour to the cell
     double cost0 = 1, horizontal0 = -1, vertical0 = 0, surface0 = 0;     // of the cell
     std::array<double, directions> cost, horizontal, vertical, surface;  // of its neighbours
     std::array<double, directions> step{};
@@ -31,7 +31,7 @@ struct Moves {
 
 inline bool isPositive(double factor) { return !(static_cast<float>(factor) <= 0); }
 
-// Costs alone.
+// The sum of both cells' costs.
 inline void addCosts(Moves& moves, bool& refused) {
     moves.forEachOpen([&](Direction d) {
         moves.step[d] = moves.cost0 + moves.cost[d];
@@ -42,7 +42,7 @@ inline void addCosts(Moves& moves, bool& refused) {
     });
 }
 
-// Costs weighted by how each of the two cells lies to the direction of travel. For moves that addCosts left open.
+// Weights the cost of each cell with its horizontal factor. Only for moves that addCosts left open.
 template<AngleLaw Law> void weigh(const Law& law, const MoveTable& table, Moves& moves, bool& refused) {
     moves.forEachOpen([&](Direction d) {
         const double azimuth = table.azimuth[moves.towardsSource ? opposite(d) : d];
@@ -56,7 +56,7 @@ template<AngleLaw Law> void weigh(const Law& law, const MoveTable& table, Moves&
     });
 }
 
-// The slope of the vertical raster. Lengths have the unit of its heights.
+// Applies the vertical factor. Lengths are in the unit of the heights.
 template<SlopeLaw Law> void slope(const Law& law, const MoveTable& table, Moves& moves, bool& refused) {
     moves.forEachOpen([&](Direction d) {
         const double climb = moves.vertical[d] - moves.vertical0;
@@ -69,7 +69,7 @@ template<SlopeLaw Law> void slope(const Law& law, const MoveTable& table, Moves&
     });
 }
 
-// The way over the surface is longer than the way on the map. It never counts as a slope.
+// Applies the additional length of the way over the surface. This isn't a slope factor.
 inline void stretch(const MoveTable& table, Moves& moves) {
     moves.forEachOpen([&](Direction d) {
         const double rise = (moves.surface[d] - moves.surface0) / table.length[d];

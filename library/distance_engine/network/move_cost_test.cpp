@@ -7,7 +7,7 @@ namespace {
 
 const MoveTable squares(10, 10);
 
-// A cell of cost 1 among cells of cost 3.
+// A cell with cost 1, surrounded by cells with cost 3.
 Moves allMoves() {
     Moves moves;
     moves.open = 0xFF;
@@ -21,7 +21,7 @@ Moves allMoves() {
 TEST(MoveCost, TermsMultiplyInAllEightDirections) {
     bool refused = false;
     Moves moves = allMoves();
-    moves.horizontal0 = 90;  // east; its neighbours have no direction
+    moves.horizontal0 = 90;  // east; the neighbours have no direction
     moves.vertical0 = 2;
     moves.surface0 = 10;
     addCosts(moves, refused);
@@ -44,7 +44,8 @@ TEST(MoveCost, TowardsTheSourceTheMoveIsReversed) {
     moves.vertical0 = 1;
     addCosts(moves, refused);
     weigh(HfForward{0.5, 2}, squares, moves, refused);
-    slope(VfBinary{{0, 1}, 1}, squares, moves, refused);  // uphill only: from the neighbours up to the cell
+    // Only uphill moves are allowed, and here they lead from the neighbours to the cell.
+    slope(VfBinary{{0, 1}, 1}, squares, moves, refused);
     EXPECT_EQ(moves.step[0], impossible);
     EXPECT_EQ(moves.step[4], 3.5);
 }

@@ -6,7 +6,7 @@ namespace vexa::fmm {
 
 namespace {
 
-// The moves of a run with factors or a surface. The laws are chosen once, as functions over all eight moves.
+// Computes the moves for runs with factors or a surface. The laws are selected once, as functions over all eight moves.
 class MoveCosts {
 public:
     explicit MoveCosts(const Tiles& tiles)
@@ -30,7 +30,7 @@ public:
     }
 
     void operator()(CellIndex cell, Moves& moves, bool& refused) const {
-        // An offer is never below the cell's own value, so only moves to dearer cells are worth their price.
+        // An offer is never below the cell's own value, so only moves to more expensive cells are computed.
         moves.open = 0;
         for (Direction d = 0; d < directions; ++d) {
             const double there = tiles_.cells[cell + tiles_.steps()[d]].value;
@@ -68,7 +68,7 @@ private:
     Slope slope_ = nullptr;
 };
 
-// The moves of a run with costs alone, by far the most common one: no branch and no call.
+// Computes the moves for runs with a cost raster only, the most common case, without branches or calls.
 class PlainCosts {
 public:
     explicit PlainCosts(const Tiles& tiles)
@@ -96,12 +96,12 @@ private:
     std::array<double, directions> halfLengths_;
 };
 
-// The least-cost search. Each cell that is taken has its final value and offers its neighbours a way on.
+// Least-cost search (Dijkstra 1959). Each cell that is taken has its final value, and makes offers to its neighbours.
 template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
     Tiles& tiles = run.tiles;
     Cell* const cells = tiles.cells.data();
     const std::array<CellIndex, directions> steps = tiles.steps();
-    // From a cell back to where a move began; north is 360.
+    // The direction from a cell back to where a move began. North is 360.
     std::array<float, directions> wayBack;
     const MoveTable table(tiles.settings().cellWidth, tiles.settings().cellHeight);
     for (Direction d = 0; d < directions; ++d)
@@ -117,8 +117,8 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
         moves.towardsSource = source.towardsSource;
         costs(cell, moves, warned);
 
-        // Resistance grows with every move: seen from the source the later moves weigh more, seen from a traveller
-        // towards it the earlier ones.
+        // The cost grows with each move by the resistance rate. Seen from the source, later moves weigh more; for a
+        // movement towards the source, earlier ones do.
         const double growth = 1 + source.resistanceRate, grown = tiles.growth ? tiles.growth[cell] : 1;
         const double weightOfWay = source.towardsSource ? growth : 1, weightOfMove = source.towardsSource ? 1 : grown;
         std::array<double, directions> offers;

@@ -26,7 +26,7 @@ MemoryRaster sourcesAt(const Box& raster, const std::map<std::pair<int, int>, do
     return sources;
 }
 
-// Numbers of a few bits, so that sums and differences are exact; one cell in `holes` has no data.
+// Random numbers with few bits, so that sums and differences are exact. One of every `holes` cells has no data.
 MemoryRaster randomRaster(const Box& raster, std::mt19937& random, double low, double high, int holes = 0) {
     MemoryRaster made{std::vector<double>(raster.cells()), std::vector<std::uint8_t>(raster.cells(), 1)};
     for (std::int64_t i = 0; i < raster.cells(); ++i) {
@@ -36,7 +36,7 @@ MemoryRaster randomRaster(const Box& raster, std::mt19937& random, double low, d
     return made;
 }
 
-// Everything at once: costs, a surface, both factors, holes, and three sources.
+// A case with everything: costs, a surface, both factors, missing cells, and three sources.
 DistanceCase randomCase(int width, int height, unsigned seed, const HorizontalFactor& horizontal,
                         const VerticalFactor& vertical) {
     DistanceCase request = networkCase(width, height);
@@ -60,7 +60,7 @@ VerticalFactor verticalLaw(int kind) {
         {.kind = kind, .zero = 1, .coefficient = 0.005, .low = -60, .hi = 55, .cosPow = 1, .secPow = 1.5}, 1);
 }
 
-// Least costs by relaxing every move until nothing changes, with the price of a move written out.
+// The expected costs: repeats every move until nothing changes (Bellman-Ford), with the cost of a move written out.
 std::vector<double> leastCosts(const DistanceCase& request) {
     const Box& raster = request.settings.raster;
     const auto value = [&](Input input, std::int64_t cell) { return request.inputs.at(input).values[cell]; };
@@ -143,7 +143,7 @@ TEST(NetworkDistance, SourcesAcrossTheSeamLieOnTheRaster) {
 }
 
 TEST(NetworkDistance, DirectionsGoTheShorterWayRoundTheWorld) {
-    for (const int column : {6, 7}) {  // the margin holds a copy of the last column
+    for (const int column : {6, 7}) {  // the margin contains a copy of the last column
         DistanceCase request = networkCase(8, 1);
         request.settings.wrapAround = true;
         request.settings.outputs.globalDirection = true;
@@ -154,7 +154,8 @@ TEST(NetworkDistance, DirectionsGoTheShorterWayRoundTheWorld) {
     }
 }
 
-// The upper block is entered by a single gate beside the seam, when most of its tiles haven't been read again.
+// The only entrance to the upper block lies beside the seam, and is used when most of the block's tiles haven't been
+// read again yet.
 TEST(NetworkDistance, ReachesUnreadTilesAcrossTheSeam) {
     DistanceCase request = networkCase(40, 8);
     const Box& raster = request.settings.raster;
@@ -192,7 +193,7 @@ TEST(NetworkDistance, IsTheSameHoweverTheRasterIsCut) {
     request.settings.outputs.backlink = true;
     const DistanceResults whole = runDistance(request);
     request.settings.tileWidth = request.settings.tileHeight = 16;
-    request.settings.memoryBudget = 1;  // all cells in scratch files
+    request.settings.memoryBudget = 1;  // keeps all cells in scratch files
     for (const BlockCut& cut :
          {BlockCut{}, BlockCut{.flushed = true}, BlockCut{31, 24}, BlockCut{20, 70, true}, BlockCut{7, 5, true, 4}}) {
         const DistanceResults results = runDistance(request, cut);
@@ -253,14 +254,14 @@ TEST(NetworkDistance, TurnsWithItsInputs) {
         if (input == Input::horizontal)
             for (double& direction : raster.values) direction = std::fmod(direction + 90, 360);
     }
-    for (const bool network : {true, false}) {  // fast marching too
+    for (const bool network : {true, false}) {  // also for fast marching
         request.settings.networkDistance = turned.settings.networkDistance = network;
         EXPECT_EQ(runDistance(turned).distance(), turn(runDistance(request).distance())) << network;
     }
 }
 
 TEST(NetworkDistance, SourcesShapeTheirCosts) {
-    // A row of cells with the costs 1, 1, 3 and moves of 1 and 2 between them.
+    // A row of cells with the costs 1, 1 and 3, so the moves between them cost 1 and 2.
     const SourceCharacteristicsEntry grows{.resistanceRate = 0.5},
         growsTowards{.resistanceRate = 0.5, .towardsSource = true};
     const double none = DistanceResults::noData;
@@ -287,7 +288,7 @@ TEST(NetworkDistance, SourcesShapeTheirCosts) {
 }
 
 TEST(NetworkDistance, HeightsCountInMapUnits) {
-    // Cells of ten feet, heights in metres: the first step rises by 9.8 feet, the second by 10.2.
+    // Cells of 10 feet with heights in metres: the first step rises by 9.8 feet, the second one by 10.2.
     DistanceCase request = networkCase(3, 1);
     request.settings.cellWidth = request.settings.cellHeight = 10;
     request.settings.metresPerUnit = 0.3048;
@@ -305,7 +306,7 @@ TEST(NetworkDistance, CostsThatAreNotPositiveBlockWithAWarning) {
     EXPECT_EQ(results.distance(), (std::vector<double>{0, DistanceResults::noData, DistanceResults::noData}));
     EXPECT_TRUE(results.valueWarning);
 
-    // Costs too small to be told apart in the result still rise from cell to cell.
+    // Costs that are too small for the precision of the results must still increase from cell to cell.
     request.settings.defaultCharacteristics.startCost = 1e6;
     request.bind(Input::cost, {{1e-9, 1e-9, 1e-9}, {}});
     const std::vector<double> raised = runDistance(request).distance();

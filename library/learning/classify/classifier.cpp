@@ -1,6 +1,6 @@
-// Asks a function what an image shows at given features: each outer ring becomes a chip around its middle, and several chips
-// go into a call. The function sees the first of them as its raster, and all as the argument "rasters" of the dataset
-// behind it.
+// Classifies features with a model: for each feature, or for each of its parts, a chip of the image is cut out around
+// its centre, and the function says what the chip shows. Several chips go into one call: the function gets the first
+// one as its raster, and all of them as the argument "rasters" of the dataset behind it.
 #include <vexa/generation.h>
 
 #include "command/args.h"
@@ -41,7 +41,7 @@ struct OutputField {
     Bstr name;
     std::string text;
     vexaFieldType type = FieldString;
-    bool hasHeights = false;  // of shapes
+    bool hasHeights = false;  // whether a geometry field has z values
 };
 
 std::vector<OutputField> fieldsOf(ITable* table) {
@@ -75,7 +75,7 @@ std::optional<Variant> valueIn(IRow* row, const Bstr& field) {
     return value;
 }
 
-// A number, or several with ";" between them.
+// Appends a number, or several numbers separated by ";".
 void addNumbers(const Variant& value, std::vector<double>& all) {
     if (value.empty()) return;
     if (value.type() != VT_BSTR) return all.push_back(value.as<double>());
@@ -109,12 +109,12 @@ public:
     void wholeWindow() {
         const Box2 tile = asked();
         const Ref<IRect> where = placeTile(raster_.get(), tile, args_.number("Width", 0), args_.number("Height", 0));
-        ask(where.get(), raster_.get(), {Candidate{}});
+        classifyWindow(where.get(), raster_.get(), {Candidate{}});
     }
 
     void features(ICursor* cursor) {
         GridGeometry grid = gridOf(raster_.get());
-        const bool isWhole = args_.flag("ImageSpace") || finder_.seesWhole(grid);
+        const bool isWhole = args_.flag("ImageSpace") || finder_.processesWholeImage(grid);
         const bool isFixed = finder_.number("CropSizeFixed", 1) == 1;
         const int32_t wide = finder_.number("tx", 0), high = finder_.number("ty", 0);
         if (!isWhole && (wide < 1 || high < 1)) fail(E_INVALIDARG, "The function doesn't say how large a chip is.");
@@ -125,13 +125,14 @@ public:
         if (dx > 0 && dy > 0) grid = GridGeometry::fitted(grid.extent(), dx, dy);
         const Shape area = polygonOf(args_.has("Extent") ? asked() : grid.extent());
         const SpatialReference system = systemOf(reference_.get());
-        // In degrees the usual length would reach far away, and the middle of what lies in the area be another place.
+        // Points get a small polygon around them. The upper limit of 0.1 map units would be far too wide in degrees,
+        // and would move the centre of a part that is clipped to the area.
         const double aroundPoint = std::min(0.1, std::min(grid.cellWidth, grid.cellHeight) / 2);
 
         std::vector<Candidate> waiting;
         const auto add = [&](const Ref<IRow>& row, const Ref<IGeometry>& part, const TileFrame& frame,
                              const Shape* outline) {
-            if (!isWhole || chips_.empty()) {  // a whole image stays the same
+            if (!isWhole || chips_.empty()) {  // in whole-image mode the chip is the same for all features
                 const Ref<IPixelBlock> chip = readTile(raster_.get(), frame, ResampleBilinear);
                 const std::vector<Plane> planes = planesOf(chip.get());
                 if (!planes.at(0).valid.anyValid()) return;
@@ -140,7 +141,7 @@ public:
                 show(waiting.size(), planes, grid);
             }
             waiting.push_back({row, part});
-            if (waiting.size() == batch) askAbout(std::exchange(waiting, {}));
+            if (waiting.size() == batch) classifyBatch(std::exchange(waiting, {}));
         };
         for (Ref<IRow> row; check(cursor->NextRow(row.out())) == S_OK; row = nullptr) {
             Ref<IGeometry> shape;
@@ -151,7 +152,8 @@ public:
                 continue;
             }
             const Shape own = shapeIn(shape.get(), reference_.get()), there = inTurnOf(extentOf(area), own, system);
-            const bool isTurned = extentOf(there).xMin != extentOf(own).xMin;  // 290 degrees are 70 west to its table
+            // Whether image and table count longitudes in different ranges, such as 0 to 360 and -180 to 180.
+            const bool isTurned = extentOf(there).xMin != extentOf(own).xMin;
             for (const Shape& part : partsOf(there, area, aroundPoint)) {
                 const Box2 box = extentOf(part);
                 const auto cells = [&](double length, double cell, int32_t atMost) {
@@ -164,7 +166,7 @@ public:
                     &part);
             }
         }
-        if (!waiting.empty()) askAbout(waiting);
+        if (!waiting.empty()) classifyBatch(waiting);
     }
 
 private:
@@ -173,7 +175,7 @@ private:
         return args_.flag("ImageSpace") ? boxOf(extent.get()) : boxIn(extent.get(), reference_.get());
     }
 
-    // What lies in the area: each outer ring alone, without its holes.
+    // The parts of a feature inside of the area: each outer ring by itself, without its holes.
     static std::vector<Shape> partsOf(const Shape& shape, const Shape& area, double aroundPoint) {
         std::vector<Shape> parts;
         const bool isOfPoints = shape.kind == ShapeKind::point || shape.kind == ShapeKind::multipoint;
@@ -192,7 +194,7 @@ private:
         return parts;
     }
 
-    // The rasters of a batch are made once: the next one's pixels take the place of these.
+    // Copies a chip's pixels into a raster. The rasters are reused for the next batch.
     void show(size_t place, const std::vector<Plane>& planes, const GridGeometry& cells) {
         const GridGeometry grid{cells.left,       cells.top,       cells.cellWidth,
                                 cells.cellHeight, planes[0].width, planes[0].height};
@@ -209,7 +211,7 @@ private:
             convertPlane(planes[i], chips_[place].pixels->plane(static_cast<int32_t>(i) + 1));
     }
 
-    void askAbout(const std::vector<Candidate>& batch) {
+    void classifyBatch(const std::vector<Candidate>& batch) {
         if (shown_.count != batch.size()) {
             const auto arguments = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
             if (finder_.arguments) {
@@ -229,11 +231,11 @@ private:
         const GridGeometry& grid = chips_[0].pixels->shape()->grid;
         const auto where = create<IRect2>(classes::DblRect);
         check(where->SetCoords(0, 0, grid.columns, grid.rows));
-        ask(where.get(), shown_.first.get(), batch);
+        classifyWindow(where.get(), shown_.first.get(), batch);
     }
 
-    void ask(IRect* where, IRaster* raster, const std::vector<Candidate>& batch) {
-        if (status_.IsCancelled()) fail(E_ABORT);  // a command has many features, and a model may take its time
+    void classifyWindow(IRect* where, IRaster* raster, const std::vector<Candidate>& batch) {
+        if (status_.IsCancelled()) fail(E_ABORT);  // a command has many features, and a model may be slow
         Ref<IUnknown> found;
         check(finder_.function->Classify(where, raster, found.out()));
         if (!found) return;
@@ -241,7 +243,7 @@ private:
         const Ref<ICursor> cursor = rowsIn(found);
         for (Ref<IRow> row; check(cursor->NextRow(row.out())) == S_OK; row = nullptr) rows.push_back(row);
         if (rows.size() < batch.size()) {
-            if (!batch.front().feature) return;  // nothing in this window
+            if (!batch.front().feature) return;  // nothing found in this window
             fail(E_FAIL, "The function answered fewer rows than it got features.");
         }
         std::vector<double> confidences;
@@ -314,7 +316,7 @@ private:
     const std::string label_;
     const bool hasCaptions_;
     Ref<ISpatialReference> reference_;
-    std::vector<std::string> classes_;  // of a function that tells each one's confidence
+    std::vector<std::string> classes_;  // class names, if the function returns a confidence for each class
     double threshold_ = 0;
     RasterStatusHelper status_;
 
@@ -325,7 +327,7 @@ private:
     std::vector<Chip> chips_;
     struct {
         size_t count = 0;
-        Ref<IRaster> first;  // over the function that got so many
+        Ref<IRaster> first;  // shows the function raster that was made for `count` chips
     } shown_;
 };
 

@@ -1,4 +1,4 @@
-// Each feature is told what the image shows in it, and nothing of what lies beside it.
+// Each feature is classified by the pixels inside of it, and by none beside it.
 #include <vexa/mosaic.h>
 
 #include "learning/classify/prepared_function.h"
@@ -21,7 +21,7 @@ namespace {
 
 class LabelsOfFeatures : public ImagesToSearch {};
 
-// Says of each chip which value it has most of, but for black.
+// Labels each chip with its most frequent value, apart from 0.
 class MainClass final : public Object<MainClass, ITableFunction, Persisted<MainClass>> {
 public:
     static constexpr Guid clsid{"00000000-0000-0000-0000-0000000005B1"};
@@ -83,7 +83,7 @@ public:
     }
 };
 
-// Tells of a window how sure it is of each of two classes.
+// Returns a confidence for each of two classes.
 class TwoClasses final : public Object<TwoClasses, ITableFunction> {
 public:
     HRESULT get_OutputFields(IFields** fields) override { return give(fields, newFields(MainClass::schema())); }
@@ -105,7 +105,8 @@ public:
 };
 
 TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
-    // Classes 101, 102 ... in small squares on a ground of others, so that only what lies in a feature tells its class.
+    // Small squares with values 101, 102 and so on, surrounded by others, so that the class of a feature can only be
+    // found inside of it.
     std::vector<std::tuple<int32_t, int32_t, int32_t>> squares;
     for (int32_t i = 0; i < 27; ++i) squares.emplace_back(30 + i * 35, 40 + i * 23, 101 + i);
     const Ref<IUnknown> raster = finderOver("a.tif", {}, make<MainClass>().query<IUnknown>(), squares);
@@ -125,7 +126,7 @@ TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
             const auto& [column, row, value] = squares[i];
             Shape shape = square(column, row, 12);
             if (i == 3) shape = differenceOf(shape, square(column + 5, row + 5, 2));
-            if (i == 25) {  // of two parts, each with a class of its own
+            if (i == 25) {  // a feature with two parts, which have different classes
                 const auto& [nextColumn, nextRow, next] = squares[i + 1];
                 shape = unionOf(shape, square(nextColumn, nextRow, 12));
                 expected.insert("owner 25 " + std::to_string(next));
@@ -157,7 +158,7 @@ TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
         for (Row row; cursor.next(row);) {
             found.insert(std::get<std::string>(row.values[0]) + " " + std::get<std::string>(row.values[1]));
             EXPECT_EQ(std::get<double>(row.values[2]), 0.5);
-            EXPECT_NEAR(areaOf(row.shape), 1.44, 1e-6);  // without its hole
+            EXPECT_NEAR(areaOf(row.shape), 1.44, 1e-6);  // the hole is filled
         }
         EXPECT_EQ(found, expected);
     }
@@ -167,7 +168,7 @@ TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
     EXPECT_EQ(helper_->Generate(raster.get(), nullptr, table("Classes0").get(), cancel.get()), E_ABORT);
     EXPECT_EQ(MainClass::calls, 1) << "the other features of its command wait for nobody";
 
-    // Of the whole image each says the same. Points have a height where the table wants one.
+    // In whole-image mode all features get the same class. Points get a z value where the table requires one.
     tell(raster, "ProcessFullImage", Variant(true));
     schema.shape = ShapeKind::point, schema.hasZ = true;
     const Table whole = Database::inMemory().createTable("Whole", schema);
@@ -210,7 +211,8 @@ TEST_F(LabelsOfFeatures, PointsAreWhatTheImageShowsThereInAnyUnit) {
     }
 }
 
-// Longitudes from 0 to 360, a part of which lies on both sides of Greenwich; tables count from -180 on.
+// The image counts longitudes from 0 to 360, so the area of the second case, which crosses Greenwich, lies at both of
+// its ends. The table counts from -180.
 TEST_F(LabelsOfFeatures, FeaturesLieInTheTurnOfTheirImage) {
     transform_ = {0, 0.36, 0, 80, 0, -0.2}, reference_ = SpatialReference::fromCode(4326);
     const Ref<IUnknown> raster = finderOver("climate.tif", {}, make<MainClass>().query<IUnknown>(),
@@ -259,12 +261,12 @@ TEST_F(LabelsOfFeatures, WindowsMayHaveSeveralClasses) {
         second{"Wood,Lake", int64_t{1}, int64_t{1}, 0.8, 0.6};
     EXPECT_EQ(found, (std::vector{first, second, first, second}));
 
-    schema.fields.resize(2);  // a field for one of two classes
+    schema.fields.resize(2);  // the fields of only one of the two classes
     const Table fewer = Database::inMemory().createTable("Classes", schema);
     EXPECT_EQ(helper_->Generate(raster.get(), nullptr, newTable(fewer).get(), nullptr), E_FAIL);
 }
 
-// What is known of an image comes before what a feature says of itself.
+// Attributes of the image take precedence over the fields of the feature.
 TEST_F(LabelsOfFeatures, ImagesOfCatalogsHaveTheirOwnFeatures) {
     const SpatialReference map = SpatialReference::fromCode(32633);
     const Ref<IUnknown> finder = make<MainClass>().query<IUnknown>();
@@ -306,12 +308,12 @@ TEST_F(LabelsOfFeatures, ImagesOfCatalogsHaveTheirOwnFeatures) {
         return found;
     };
     EXPECT_EQ(labels("Plain", newTable(features)), "image 0 1 150, image 1 2 151, image 2 3 152, ");
-    // A catalog's own rows, whose images all lie in one place, stand for one image each.
+    // When the features are the rows of the mosaic's own catalog, each row is classified with its own image only.
     const auto city = create<IMosaicDataset>(classes::MosaicDataset);
     Ref<IFeatureClass> catalog;
     check(city->Open(Bstr(path("City.qmd")))), check(city->get_Catalog(catalog.out()));
     EXPECT_EQ(labels("Images", catalog), "image 0 1 160, image 1 2 161, image 2 3 162, ");
-    // A host's own way to read such an image says which it is.
+    // A raster that a host opened in its own way names its catalog row in its arguments.
     const Ref<IPropertySet> item = newPropertySet();
     setProperty(item.get(), "Catalog", Variant(create<IName>(classes::TableName)));
     setProperty(item.get(), "OID", Variant(2));

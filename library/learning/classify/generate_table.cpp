@@ -1,5 +1,5 @@
-// The object that has a function look through rasters, tile by tile, and puts what it finds into a table. The calling
-// thread alone writes there, in the order of the tiles, so that the rows are the same however many workers there are.
+// Runs a function over rasters, tile by tile, and writes what it finds into a table. Only the calling thread writes, in
+// the order of the tiles, so that the rows don't depend on the number of workers.
 #include <vexa/generation.h>
 
 #include "command/new_command.h"
@@ -19,20 +19,20 @@
 namespace vexa {
 namespace {
 
-// Rows that come within a second go into the table together: to make them sure takes longer than many a tile. A failure
-// leaves there what was found before.
+// Collects found rows and writes them about once a second, because a transaction takes longer than many a tile. If the
+// run fails, all rows found before are written, too.
 class FoundRows {
 public:
     explicit FoundRows(ITable* table) : table_(table) {}
     ~FoundRows() {
         try {
             write();
-        } catch (const std::exception&) {}  // what ended the run is the one to tell
+        } catch (const std::exception&) {}  // the exception that ended the run is the one to report
     }
     FoundRows(const FoundRows&) = delete;
 
     void add(const Ref<IUnknown>& found, const Ref<IPropertySet>& attributes) {
-        waiting_.emplace_back(rowsIn(found), attributes);  // who answers something else isn't asked again
+        waiting_.emplace_back(rowsIn(found), attributes);  // a wrong type of result ends the run here
         if (std::chrono::steady_clock::now() - written_ > std::chrono::seconds(1)) write();
     }
     void write() {

@@ -1,4 +1,5 @@
-// Each thing that a function finds becomes one row, with what its own image brings, however the work is shared out.
+// Every object that a function finds becomes one row with the attributes of its image, however many workers share the
+// tiles.
 #include <vexa/double_rect.h>
 #include <vexa/xforms.h>
 
@@ -29,7 +30,7 @@ TableSchema schemaOfSpots() {
     return schema;
 }
 
-// A row for each pixel that is brighter than all around it should be.
+// Finds the pixels that are brighter than the background.
 class BrightSpots final : public Object<BrightSpots, ITableFunction, Persisted<BrightSpots>> {
 public:
     static constexpr Guid clsid{"00000000-0000-0000-0000-0000000005B0"};
@@ -40,7 +41,8 @@ public:
         void fields(auto& a) { a("Above", above); }
     };
     State state;
-    static inline std::atomic<int> calls = 0, sane = INT32_MAX;  // all answers after so many are none
+    // Calls after the first `sane` ones return something other than rows.
+    static inline std::atomic<int> calls = 0, sane = INT32_MAX;
 
     HRESULT get_OutputFields(IFields** fields) override { return give(fields, newFields(schemaOfSpots())); }
     HRESULT get_Properties(IPropertySet** properties) override { return give(properties, Ref<IPropertySet>()); }
@@ -104,7 +106,7 @@ TEST_F(RowsFromImages, EachSpotIsOneRowWithTheNameOfItsImage) {
         if (first.empty()) first = found;
         EXPECT_EQ(found, first);
     }
-    album->rasters[1] = nullptr;  // can't be had: what was found before stays
+    album->rasters[1] = nullptr;  // can't be opened: the rows found before must be kept
     for (const int32_t workers : {0, 8}) {
         const Ref<ITable> table = tableFor(album->rasters[0], "Broken" + std::to_string(workers));
         check(helper_->put_InstanceCount(workers));
@@ -134,7 +136,7 @@ TEST_F(RowsFromImages, FunctionsOfHostsRunOnTheCallingThread) {
         EXPECT_EQ(sorted(spotsIn(table)), expected);
     };
     TableSchema schema = schemaOfSpots();
-    schema.reference = SpatialReference::fromCode(4326);  // neither that of the raster nor of the table
+    schema.reference = SpatialReference::fromCode(4326);  // a third reference, besides those of raster and table
     withFunctionOfHost(
         newFields(schema).get(),
         [](ITableFunction* function, void* data) {
@@ -150,19 +152,20 @@ TEST_F(RowsFromImages, OnlyTheAreaIsSearched) {
     const auto in = [&](const Box2& area) {
         return helper_->Generate(raster.get(), newEnvelope(area, reference.get()).get(), table.get(), nullptr);
     };
-    check(in({500000.1 + 51.2, 5500000.3 - 1, 500000.1 + 200, 5500000.3 + 5}));  // columns from 512, rows to 9
+    check(in({500000.1 + 51.2, 5500000.3 - 1, 500000.1 + 200, 5500000.3 + 5}));  // columns from 512 on, rows up to 9
     EXPECT_EQ(sorted(spotsIn(table)), (std::multiset<std::string>{" 512 5", " 999 0"}));
     EXPECT_EQ(in({0, 0, 10, 10}), E_FAIL);
     EXPECT_EQ(helper_->Generate(raster.get(), nullptr, table.get(), Ref<ITrackCancel>(make<Stop>()).get()), E_ABORT);
     EXPECT_EQ(helper_->Generate(openDataset(path("a.tif")).get(), nullptr, table.get(), nullptr), E_INVALIDARG);
 }
 
-// The same spots whatever stands between them and the function.
+// Clipping, function templates and geometric transformations between image and function must not move the spots.
 TEST_F(RowsFromImages, SpotsLieOnTheMapHoweverTheyAreSeen) {
     const Ref<IUnknown> finder = make<BrightSpots>().query<IUnknown>();
     const Ref<IUnknown> plain = finderOver("a.tif", spots_, finder);
     const std::string image = path("a.tif");
-    const auto stored = create<IFunctionTemplate>(classes::FunctionTemplate);  // its raster comes later
+    // The template's raster is supplied later, as a variable.
+    const auto stored = create<IFunctionTemplate>(classes::FunctionTemplate);
     const auto own = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
     const auto later = create<IRasterFunctionVariable>(classes::RasterFunctionVariable);
     check(later->put_Name(Bstr("Raster")));
@@ -172,7 +175,7 @@ TEST_F(RowsFromImages, SpotsLieOnTheMapHoweverTheyAreSeen) {
 
     MosaicStore::create(path("City.qmd"), SpatialReference::fromCode(32633)).add({image});
 
-    // The image lies 90 m to the west of its place, and is read in its own space.
+    // The image is shifted by 90 m to the west, and is read in its own coordinates.
     const auto shift = create<IPolynomialXform>(classes::PolynomialXform);
     const auto corners = [](double x) {
         const Shape points{.kind = ShapeKind::multipoint, .points = {{x, 5e6}, {x + 100, 5e6}, {x, 5e6 + 100}}};
@@ -186,7 +189,7 @@ TEST_F(RowsFromImages, SpotsLieOnTheMapHoweverTheyAreSeen) {
     check(moved->putref_GeodataXform(shift.get()));
     const auto placed = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
     check(placed->Init(create<IUnknown>(classes::GeometricFunction).get(), moved.get()));
-    Ref<IRaster> onMap;  // somebody looks at it all the time
+    Ref<IRaster> onMap;  // an open view of the raster during the run
     check(placed.query<IRasterDataset2>()->CreateFullRaster(onMap.out()));
     const auto album = make<Album>();
     album->rasters = {over(placed, finder)};

@@ -1,4 +1,4 @@
-// The function of a host that has nothing but the headers, as table_function.h shows it.
+// A host's function that is written with the public headers only, like the example in table_function.h.
 #include <vexa/double_rect.h>
 #include <vexa/host.h>
 #include <vexa/pixel.h>
@@ -10,7 +10,7 @@ namespace vexa {
 namespace {
 
 struct BrightSpots : Callback<ITableFunction> {
-    Ref<IFields> fields;  // of the table that the rows are for: the id, a point and a number
+    Ref<IFields> fields;  // of the result table: the id, a point and a number
     HRESULT get_OutputFields(IFields** out) override { return *out = Ref(fields).detach(), S_OK; }
     HRESULT get_Properties(IPropertySet** out) override { return *out = nullptr, S_OK; }
     HRESULT Classify(IRect* where, IRaster* raster, IUnknown** rows) override try {
@@ -23,7 +23,7 @@ struct BrightSpots : Callback<ITableFunction> {
         check(raster->CreatePixelBlock(size.get(), block.out())), check(raster->Read(corner.get(), block.get()));
         const auto found = create<IRecordSetInit>(classes::RecordSet);
         Ref<ITable> table;
-        Ref<ISpatialReference> reference;  // of the places: the table may lie in another
+        Ref<ISpatialReference> reference;  // of the found places; the output table may have another
         check(Ref(raster).query<IRasterProps>()->get_SpatialReference(reference.out()));
         check(found->CreateTable(fields.get())), check(found.query<IRecordSet>()->get_Table(table.out()));
         for (int32_t i = 0; i < right - left; ++i)

@@ -46,10 +46,10 @@ Ref<ITable> createOutputTable(IDatasetName* name, const PreparedFunction& finder
     Ref<IFields> found;
     check(finder.function->get_OutputFields(found.out()));
     if (!found) fail(E_INVALIDARG, "The function doesn't tell its fields.");
-    const auto fields = create<IFieldsEdit>(classes::Fields);  // the function keeps its own
+    const auto fields = create<IFieldsEdit>(classes::Fields);  // a copy, as the function keeps its own fields
     if (const auto wanted = property(options, "Fields").object<IFields>()) {
-        const auto checker =
-            create<IFieldChecker>(classes::FieldChecker);  // the workspace itself cuts what is too long
+        // Without a workspace, names aren't shortened; the output's workspace does that itself.
+        const auto checker = create<IFieldChecker>(classes::FieldChecker);
         Ref<IFields> corrected;
         check(checker->Validate(wanted.get(), nullptr, corrected.out()));
         for (const auto& field : listed((corrected ? corrected : wanted).get())) check(fields->AddField(field.get()));

@@ -18,7 +18,7 @@
 namespace vexa {
 namespace {
 
-// A template's own arguments, with the values that are given for its variables.
+// The template's own arguments, with its variables replaced by the given values.
 Ref<IRasterFunctionArguments> filled(IRasterFunctionArguments* own, IRasterFunctionArguments* given) {
     const auto all = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
     Ref<IStringArray> names;
@@ -86,9 +86,10 @@ bool PreparedFunction::isTold(std::string_view name) const {
     return value.type() == VT_BSTR ? equalNoCase(value.text(), "true") : value.type() == VT_BOOL && value.as<bool>();
 }
 
-bool PreparedFunction::seesWhole(const GridGeometry& cells) const {
-    constexpr int32_t most = 10240;  // a larger image doesn't go through a function as a whole
-    const bool isText = argument("Process_Full_Image").type() == VT_BSTR;  // which comes first, whatever it says
+bool PreparedFunction::processesWholeImage(const GridGeometry& cells) const {
+    constexpr int32_t most = 10240;  // larger images are always processed in tiles
+    // If "Process_Full_Image" is a text, it takes precedence over "ProcessFullImage", even with the value "false".
+    const bool isText = argument("Process_Full_Image").type() == VT_BSTR;
     return isTold(isText ? "Process_Full_Image" : "ProcessFullImage") && cells.columns < most && cells.rows < most;
 }
 
@@ -96,7 +97,7 @@ SearchedImage::SearchedImage(const PreparedFunction& finder, ITable* features) {
     const Variant input = finder.argument("Raster");
     if (input.empty()) return;
     const Ref<IUnknown> shown = datasetBehind(openedInput(input));
-    // Functions of hosts that read images of catalogs tell them so.
+    // Hosts with their own way to open a catalog's images name the catalog and the row in the function's arguments.
     const FunctionChain below = functionOf(shown.get());
     Variant told;
     if (below.arguments && !failed(below.arguments->GetValue(Bstr("Raster"), told.out())))

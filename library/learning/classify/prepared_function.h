@@ -1,4 +1,4 @@
-// A function raster whose function answers rows, with what the function says of itself.
+// A function raster whose function returns rows, together with the function's arguments and properties.
 //
 //     const PreparedFunction detector(dataset);
 //     const int32_t width = detector.number("tx", 512);
@@ -16,35 +16,37 @@
 namespace vexa {
 
 struct PreparedFunction {
-    explicit PreparedFunction(
-        const Ref<IUnknown>& raster);  // the dataset, or a raster over it; E_INVALIDARG for others
+    // `raster` is the dataset, or a raster over it; raises E_INVALIDARG for other objects.
+    explicit PreparedFunction(const Ref<IUnknown>& raster);
 
     int32_t number(std::string_view name, int32_t otherwise) const;  // a property of the function
-    Variant argument(std::string_view name) const;                   // empty when there is none
-    bool isTold(std::string_view name) const;                        // an argument that is true, or "true"
-    bool seesWhole(const GridGeometry& cells) const;                 // images of this size, and not tile by tile
+    Variant argument(std::string_view name) const;                   // empty if it isn't set
+    bool isTold(std::string_view name) const;                        // whether the argument is true, or "true"
+    // Whether images of this size are processed as a whole, not in tiles.
+    bool processesWholeImage(const GridGeometry& cells) const;
 
     Ref<IRasterDataset2> dataset;
     Ref<ITableFunction> function;
-    Ref<IRasterIterator> rasters;  // that it goes through; null: only the one that the dataset shows
+    Ref<IRasterIterator> rasters;  // the rasters that the function iterates over; null: only that of the dataset
     Ref<IRasterFunctionArguments> arguments;
     Ref<IPropertySet> properties;
 };
 
-// The image of a catalog that a function looks at.
+// The catalog row of the image that a function processes.
 struct SearchedImage {
     SearchedImage(const PreparedFunction& finder, ITable* features);
-    int64_t id = -1;         // of its row; below 0: it looks at something else
-    bool isFeature = false;  // that row, or one with its id, stands for it among the features
+    int64_t id = -1;         // row id; -1 if the image belongs to no catalog
+    bool isFeature = false;  // whether this row is itself among the features
 };
 
-// Describes what a raster shows of a dataset in its image's own space; as on the map where there is none.
+// Describes the part of a dataset that a raster shows, in the image's own coordinate system, or in the map's if it has
+// none.
 Ref<IRasterInfo> infoInSpace(const Ref<IRasterDataset2>& dataset, IRaster* raster);
 
-// Shows the raster in cells of the tile's size, and tells where in it the tile lies.
+// Resamples the raster to the tile's cell size, and returns the position of the tile in it.
 Ref<IRect> placeTile(IRaster* raster, const Box2& tile, int32_t width, int32_t height);
 
-// All rows of what a function found: a record set or a table.
+// The rows of a function's result, which is a record set or a table.
 Ref<ICursor> rowsIn(const Ref<IUnknown>& found);
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// What a function finds in one tile of a raster. The rows are the answer, or go into a table.
+// The command that runs a function on one tile of a raster. It returns the found rows, or writes them into a table.
 #include "command/commander.h"
 #include "command/new_command.h"
 #include "command/open_input.h"

@@ -18,7 +18,7 @@
 namespace vexa {
 namespace {
 
-// Each outer ring is looked at by itself.
+// The number of chips for a feature: one for each outer ring.
 size_t chipsOf(const Ref<IRow>& row) {
     Ref<IGeometry> geometry;
     if (const auto feature = row.query<IFeature>()) check(feature->get_Shape(geometry.out()));
@@ -28,8 +28,9 @@ size_t chipsOf(const Ref<IRow>& row) {
     return static_cast<size_t>(std::ranges::count_if(around, [](const auto& rings) { return rings.size() % 2 == 0; }));
 }
 
-// Tables count longitudes from -180 on, or from 0.
-Ref<IGeometry> areaAmong(ITable* features, const Ref<IEnvelope>& area) {
+// The area in the longitude range of the table, which may begin at -180 or at 0. An area that crosses its end becomes
+// two parts.
+Ref<IGeometry> areaInLongitudesOf(ITable* features, const Ref<IEnvelope>& area) {
     Ref<IFields> fields;
     check(features->get_Fields(fields.out()));
     const Ref<ISpatialReference> own = newReference(schemaOf(fields.get()).reference);
@@ -115,10 +116,10 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
     if (inImageSpace_) {
         const Ref<IRasterInfo> info = infoInSpace(finder.dataset, raster.get());
         check(info->get_SpatialReference(place.out()));
-        if (!search_.features) tellOfRaster("RasterInfo", Variant(info));
+        if (!search_.features) setRasterAttribute("RasterInfo", Variant(info));
     }
     Ref<IEnvelope> extent = search_.extent;
-    if (search_.environment) {  // whose cells are those of a map
+    if (search_.environment) {  // its cell size is in map units
         Ref<IPnt> size;
         double width = 0, height = 0;
         if (!extent) check(search_.environment->get_Extent(extent.out()));
@@ -128,7 +129,7 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
         if (width > 0 && height > 0 && !inImageSpace_) cells = GridGeometry::fitted(cells.extent(), width, height);
     }
     run_.tiles.width = finder.number("tx", 512), run_.tiles.height = finder.number("ty", 512);
-    if (finder.seesWhole(cells)) run_.tiles.width = cells.columns, run_.tiles.height = cells.rows;
+    if (finder.processesWholeImage(cells)) run_.tiles.width = cells.columns, run_.tiles.height = cells.rows;
     constexpr auto noTiles = static_cast<HRESULT>(0x800482C8);
     if (run_.tiles.width < 1 || run_.tiles.height < 1) fail(noTiles, errorMessage(noTiles));
 
@@ -154,7 +155,7 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
     for (const CellWindow& part : parts) choose(finder, part, place.get());
 }
 
-// Those that the raster shows, some at a time.
+// Selects the features that this part of the raster shows, and divides them among commands.
 void TableCommands::choose(const PreparedFunction& finder, const CellWindow& part, ISpatialReference* place) {
     const TableSource features(search_.features);
     ofCaller_ = ofCaller_ || features.stays;
@@ -166,15 +167,16 @@ void TableCommands::choose(const PreparedFunction& finder, const CellWindow& par
     put("DX", cells.cellWidth);
     put("DY", cells.cellHeight);
     const auto shown = create<ISpatialFilter>(classes::SpatialFilter);
-    check(shown->putref_Geometry(areaAmong(search_.features.get(), newEnvelope(area, place)).get()));
+    check(shown->putref_Geometry(areaInLongitudesOf(search_.features.get(), newEnvelope(area, place)).get()));
     check(shown->put_SpatialRel(SpatialIntersects));
     const auto wanted = property(search_.options.get(), "FeatureFilter").object<IQueryFilter>();
     ITable* const table = search_.features.get();
-    const Ref<IQueryFilter> both = wanted.query<ISpatialFilter>()  // two areas have no common filter
+    // Two spatial filters can't be combined, so one is resolved to ids.
+    const Ref<IQueryFilter> both = wanted.query<ISpatialFilter>()
                                        ? filterWithin(shown.get(), idsOf(table, wanted.get()))
                                        : CombineQueryFilters(shown.get(), wanted.get());
     const SearchedImage image(finder, table);
-    if (image.id >= 0) tellOfRaster("SourceOID", Variant(in32Bits(image.id)));
+    if (image.id >= 0) setRasterAttribute("SourceOID", Variant(in32Bits(image.id)));
     put("OutRecordsetFields", Variant(fieldsOfRows()));
 
     Bstr idName;
@@ -182,7 +184,7 @@ void TableCommands::choose(const PreparedFunction& finder, const CellWindow& par
     check(table->get_OIDFieldName(idName.out())), check(table->Search(both.get(), rows.out()));
     const size_t first = chosen_.size();
     const auto most = static_cast<size_t>(5 * std::clamp(finder.number("batch_size", 4), 1, 1000));
-    size_t chips = most;  // of the last clause
+    size_t chips = most;  // number of chips in the last command's clause
     for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr) {
         int64_t id = 0;
         check(row->get_OID(&id));
@@ -195,13 +197,14 @@ void TableCommands::choose(const PreparedFunction& finder, const CellWindow& par
     for (size_t i = first; i < chosen_.size(); ++i) chosen_[i].clause += ")";
 }
 
-// The host's own set stays as it is.
-void TableCommands::tellOfRaster(const char* name, const Variant& value) {
+// Copies the property set first, as it may belong to the host.
+void TableCommands::setRasterAttribute(const char* name, const Variant& value) {
     ofRaster_ = copyOfValues(ofRaster_.get());
     setProperty(ofRaster_.get(), name, value);
 }
 
-// What is known of the image isn't taken from a feature's field of the same name.
+// The output fields without those that are filled with attributes of the image: a feature's field of the same name must
+// not override them.
 Ref<IFields> TableCommands::fieldsOfRows() const {
     Ref<IFields> all;
     int32_t count = 0;

@@ -1,4 +1,4 @@
-// The commands by which a function looks through rasters, tile by tile or feature by feature.
+// Generates the commands that run a function over rasters, tile by tile or feature by feature.
 #pragma once
 
 #include <vexa/table.h>
@@ -15,28 +15,30 @@ namespace vexa {
 struct Search {
     Ref<IPropertySet> options;
     Ref<ITable> output;
-    Ref<IEnvelope> extent;         // null: all
-    Ref<IRasterInfo> environment;  // null: the raster's own cells
-    Ref<ITable> features;          // null: whole tiles are looked through
+    Ref<IEnvelope> extent;         // null: the whole raster
+    Ref<IRasterInfo> environment;  // gives the cell size; null: the raster's own cells
+    Ref<ITable> features;          // the features to classify; null: process whole tiles
 
     bool classifies() const { return property(options.get(), "Classify", false); }
 };
 
-// One raster after the other. Those that only this thread can read are a run of their own: see `begin`.
+// Commands for one raster after the other. Rasters that only the calling thread can read form runs of their own: see
+// `begin`.
 class TableCommands final : public Object<TableCommands, IRasterCommands> {
 public:
     TableCommands(const Search& search, const Ref<IUnknown>& raster);
 
-    // Whether there are commands left; `stays` tells of the next ones whether they have to run on the calling thread.
+    // Starts the next run. Returns false if there are no commands left. Otherwise, `stays` tells whether the run's
+    // commands must be executed on the calling thread.
     bool begin();
     HRESULT Next(IRasterCommand** command) override;
 
-    // What the rows of a command are told of its raster; nothing for one that finds none.
+    // The attributes that the rows of a command get from its raster; nothing for an unknown command.
     std::optional<Ref<IPropertySet>> takeAttributes(int32_t id);
     int64_t expected() const { return static_cast<int64_t>(size()) * std::max(count, 1); }
     const Variant& source() const { return source_->value; }
 
-    int32_t count = 1, opened = 0;  // rasters
+    int32_t count = 1, opened = 0;  // number of rasters in all, and of those opened so far
     bool stays = false;
 
 private:
@@ -49,23 +51,23 @@ private:
     bool findTiles();
     void cut(const Ref<IUnknown>& object);
     void choose(const PreparedFunction& finder, const CellWindow& part, ISpatialReference* place);
-    void tellOfRaster(const char* name, const Variant& value);
+    void setRasterAttribute(const char* name, const Variant& value);
     Ref<IFields> fieldsOfRows() const;
 
     const Search& search_;
-    Ref<IUnknown> raster_;  // the only one, until it is cut
+    Ref<IUnknown> raster_;  // the first raster, until it was divided into tiles
     Ref<IRasterIterator> rasters_;
     bool inImageSpace_ = false;
-    bool wakes_ = false;  // graphics processors have their own last command
+    bool wakes_ = false;  // with a GPU, workers get a final command without work
     std::optional<TileSource> source_;
     TileRun run_;
-    std::vector<CellWindow> windows_;  // one after the other
-    std::vector<Chosen> chosen_;       // features of a part of the raster
-    bool ofCaller_ = false;            // only the calling thread can read what these commands need
+    std::vector<CellWindow> windows_;  // tiles, row by row
+    std::vector<Chosen> chosen_;       // features, by command
+    bool ofCaller_ = false;            // whether only the calling thread can read the inputs
     size_t next_ = 0;
     int32_t id_ = 0;
     Ref<IPropertySet> ofRaster_;
-    std::map<int32_t, Ref<IPropertySet>> attributes_;  // of the raster, by command
+    std::map<int32_t, Ref<IPropertySet>> attributes_;  // of the raster, by command id
 };
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// Images in which tests look for something, and tables for what they find.
+// Test images with bright spots to be found, and tables for the results.
 #pragma once
 
 #include <vexa/generation.h>
@@ -21,7 +21,7 @@
 
 namespace vexa {
 
-// Leads through several rasters, each with a name.
+// A function that iterates over several rasters with names.
 class Album final : public Object<Album, ITableFunction, IRasterIterator> {
 public:
     HRESULT get_OutputFields(IFields**) override { return E_NOTIMPL; }
@@ -81,7 +81,7 @@ protected:
         check(helper_->get_Properties(options.out()));
         setProperty(options.get(), name, value);
     }
-    // "name column row" of each row, in their order.
+    // "name column row" for each row, in the order of the table.
     static std::vector<std::string> spotsIn(const Ref<ITable>& table) {
         std::vector<std::string> all;
         const Table behind = tableBehind(table.get());
@@ -106,7 +106,7 @@ protected:
         check(helper_->CreateOutputTable(where.get(), raster.get(), nullptr, table.out()));
         return table;
     }
-    std::array<double, 6> transform_ = {500000.1, 0.1, 0, 5500000.3, 0, -0.1};  // of the images that are made
+    std::array<double, 6> transform_ = {500000.1, 0.1, 0, 5500000.3, 0, -0.1};  // of new test images
     SpatialReference reference_ = SpatialReference::fromCode(32633);
     const Ref<IGenerateTableHelper> helper_ = create<IGenerateTableHelper>(classes::GenerateTableHelper);
     const std::vector<Spot> spots_{{0, 0}, {511, 5}, {512, 5}, {999, 0}, {511, 511}, {512, 512}, {0, 699}, {999, 699}};

@@ -14,8 +14,10 @@ namespace vexa {
 ChipFiles::ChipFiles(std::string folder, RasterFormat format, const SpatialReference& reference)
     : folder_(std::move(folder)),
       format_(std::move(format)),
-      labelFormat_(format_.name == "JPEG" ? formatNamed("PNG") : format_),  // packed with a loss, names become others
-      severalBands_(labelFormat_.name == "PNG" ? formatNamed("TIFF") : labelFormat_),  // the second would be an opacity
+      // Lossy compression would change class values.
+      labelFormat_(format_.name == "JPEG" ? formatNamed("PNG") : format_),
+      // A second band in PNG would be an alpha channel.
+      severalBands_(labelFormat_.name == "PNG" ? formatNamed("TIFF") : labelFormat_),
       labels_(reference) {}
 
 void ChipFiles::checkHolds(int32_t bands, rstPixelType type) const {

@@ -1,4 +1,4 @@
-// The files of an export: where they lie, what they are called, and what lies there already.
+// The files of an export of training data: folders, names, and what an earlier export left there.
 //
 //     const ChipFiles files(folder, formatNamed("TIFF"), reference);
 //     line += files.write("images/" + number, chip, planes, writer);   // "images/000000000003.tif"
@@ -14,17 +14,17 @@ class ChipFiles {
 public:
     ChipFiles(std::string folder, RasterFormat format, const SpatialReference& reference);
 
-    // Raises E_INVALIDARG where files of the format hold no such images.
+    // Raises E_INVALIDARG if the format can't store such images.
     void checkHolds(int32_t bands, rstPixelType type) const;
     void makeFolder(const std::string& name);
-    // An earlier chip of the same number had files that the new one may lack.
+    // Deletes the files of an earlier chip with this number, as the new one may not have all of them.
     void forget(const std::string& number) const;
 
-    // Each takes a path without its ending, and tells how it is called.
+    // Each function takes a path without extension, and returns it with the extension that was used.
     std::string write(const std::string& path, const TileFrame& chip, std::span<const Plane> planes,
-                      const SmallRasterWriter& writer) const;  // of chips of one image
+                      const SmallRasterWriter& writer) const;  // for chips cut from one image
     std::string writeLabels(const std::string& path, const TileFrame& chip, std::span<const Plane> planes,
-                            std::optional<double> noData) const;  // pixels are names of things
+                            std::optional<double> noData) const;  // pixels are class values
     std::string writeText(const std::string& path, std::string_view text) const;
 
 private:
@@ -37,8 +37,8 @@ private:
     std::vector<std::string> folders_;
 };
 
-// The number after the highest one in a folder. Raises E_INVALIDARG where the chips there are of another kind than those
-// that are wanted: who trains with them pairs files by their names, and takes images of one size.
+// The next free chip number in the folder. Raises E_INVALIDARG if the chips there have another size or kind than those
+// of this export, because a training set needs uniform images whose files are paired by name.
 int64_t nextNumberIn(const std::string& folder, const ChipOptions& options);
 
 }  // namespace vexa

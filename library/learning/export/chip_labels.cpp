@@ -9,10 +9,10 @@
 namespace vexa {
 namespace {
 
-// Of a shape that was made simple.
+// Valid for simplified shapes only, in which holes run in the opposite direction.
 bool isHole(std::span<const Coord> ring) { return signedArea(ring) > 0; }
 
-// What of a feature lies in the area to at least this share; of several parts each by itself.
+// The parts of a feature of which at least the given share lies inside of the area.
 Shape shownEnough(const Shape& shape, const Shape& area, double share) {
     const auto isShown = [&](const Shape& one) {
         const double all = areaOf(one);
@@ -31,7 +31,7 @@ Shape shownEnough(const Shape& shape, const Shape& area, double share) {
     return shown;
 }
 
-// With a point whatever the locale of the host is.
+// Formats with a decimal point, whatever the host's locale is.
 template<class... Values> std::string printed(const char* form, Values... values) {
     char text[256];
     std::snprintf(text, sizeof text, form, values...);
@@ -61,7 +61,8 @@ LabelledFeatures::LabelledFeatures(const Args& args, const GridGeometry& raster,
     touched_.resize(static_cast<size_t>(places_.cellCount()));
     const auto add = [&](IRow*, int32_t value, Shape shape) {
         if (shape.kind != ShapeKind::polygon) return;
-        // Put right once, and not for each chip; whoever asks for shares needs all of it.
+        // Simplify or clip each shape once, and not again for every chip. Clipped shapes are no use if the visible
+        // share matters.
         shape = leastShare_ > 0 ? madeSimple(shape) : intersectionOf(shape, polygonOf(extent));
         if (shape.isEmpty()) return;
         const Box2 around = extentOf(shape);

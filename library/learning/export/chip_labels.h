@@ -1,4 +1,4 @@
-// The features that chips show, and the texts that tell of them.
+// The features that are visible on a chip, and the label texts for them.
 //
 //     const LabelledFeatures features(args, cells, area, options, image);
 //     const std::vector<ChipLabel> labels = features.on(chip);
@@ -10,18 +10,18 @@
 
 namespace vexa {
 
-// What is seen of a feature, in pixels from the chip's upper left corner, y down.
+// The visible part of a feature, in pixels from the chip's upper left corner, with y down.
 struct ChipLabel {
-    int32_t value;  // its class
+    int32_t value;  // class value
     Shape shape;
-    std::vector<Box2> boxes;    // of its parts
-    std::vector<double> areas;  // of these, on the map
-    std::string name = {};      // in place of the class
+    std::vector<Box2> boxes;    // bounding boxes of its parts
+    std::vector<double> areas;  // areas of the parts, in map units
+    std::string name = {};      // used instead of the class value
 };
 
 class LabelledFeatures {
 public:
-    // Reads those that touch an area of the raster whose cells are given; chips are of about the size of `chip`.
+    // Reads the features in an area of the raster, given in its cells. `chip` gives the usual size of chips.
     LabelledFeatures(const Args& args, const GridGeometry& raster, const CellWindow& area, const ChipOptions& chip,
                      const ImagePlace& image, const std::string& prefix = {});
     std::vector<ChipLabel> on(const TileFrame& chip) const;
@@ -33,10 +33,10 @@ private:
         Box2 extent;
     };
     std::vector<Feature> features_;
-    GridGeometry places_;                         // cells of a chip's size, by which features are found
-    std::vector<std::vector<uint32_t>> touched_;  // features in each
-    Box2 whole_;                                  // of the raster
-    double leastShare_;                           // of a feature, that a chip must show
+    GridGeometry places_;  // a coarse grid with cells as large as a chip, used as a spatial index
+    std::vector<std::vector<uint32_t>> touched_;  // indices of the features in each of its cells
+    Box2 whole_;                                  // extent of the raster
+    double leastShare_;                           // smallest visible share of a feature that gets a label
 };
 
 std::string kittiText(const std::vector<ChipLabel>& labels);

@@ -25,7 +25,7 @@ int32_t sizeIn(const Args& args, const char* name) {
     return size;
 }
 
-// As a folder's name it may lead nowhere else.
+// Class names are used as folder names, so they must not contain a path.
 void checkFolder(const std::string& name) {
     const bool isPlain = std::ranges::none_of(
         name, [](char c) { return static_cast<unsigned char>(c) < 0x20 || c == '/' || c == '\\' || c == 0x7F; });

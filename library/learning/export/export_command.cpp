@@ -1,4 +1,4 @@
-// "ExportTrainingData": opens what the chips of a block are made of.
+// The command "ExportTrainingData", which exports one block of chips. It opens the inputs and runs the export helper.
 #include <vexa/table.h>
 #include <vexa/training_data.h>
 
@@ -17,7 +17,8 @@ Ref<IRaster> slicesOf(const Args& args, bool inImageSpace) {
     const Ref<IRaster> raster = openRaster(path, inImageSpace);
     if (const auto sliced = raster.query<IMultidimensionalRaster2>())
         return slicesAsBands(sliced.get(), variable, args.text("DimensionName"));
-    return variable.empty() ? raster : openRaster(joinPath(path, variable), inImageSpace);  // each band is one already
+    // A variable is opened with its slices as bands.
+    return variable.empty() ? raster : openRaster(joinPath(path, variable), inImageSpace);
 }
 
 HRESULT exportTrainingData(const Args& args, Variant& result) {
@@ -44,7 +45,7 @@ HRESULT exportTrainingData(const Args& args, Variant& result) {
     openBeside("ClassifiedRaster", nullptr, "ClassifiedImageFolder");
     for (const char* name : {"FeatureClass", "InstanceFeatureClass"}) {
         if (!args.has(name)) continue;
-        auto table = args.value(name).object<IFeatureClass>();  // perhaps a host's own, which has no name
+        auto table = args.value(name).object<IFeatureClass>();  // a host's own table, which can't be opened by name
         if (!table) table = openInput<IFeatureClass>(args, name, true);
         setProperty(opened.get(), name, Variant(table));
     }

@@ -1,5 +1,5 @@
-// Divides an export into blocks of tiles, areas with some features each, or the images of a sequence, with a command for
-// each.
+// Divides an export of training data into commands: one for each block of tiles, area with centred features, or image
+// of a sequence.
 #include <vexa/training_data.h>
 
 #include "command/new_command.h"
@@ -18,14 +18,15 @@
 namespace vexa {
 namespace {
 
-// Hands out the parts of an export. Each part gets numbers for as many chips as it may have.
+// The parts into which an export is divided. Each part reserves numbers for as many chips as it may produce.
 class Parts {
 public:
     virtual ~Parts() = default;
-    // Says what the next command is to do; false when nothing is left. `place` counts parts, also those left out.
+    // Adds the next part to the command's arguments. Returns false after the last one. `place` counts all parts,
+    // including those skipped.
     virtual bool next(IPropertySet* argument, int32_t& place) = 0;
 
-    double read = 0, given = 0, total = 0;  // chips; of a sequence: images for the first and the last
+    double read = 0, given = 0, total = 0;  // numbers of chips; for a sequence `read` and `total` count images
     bool inParallel = false;
 };
 
@@ -39,7 +40,7 @@ public:
           tiles_(grid_.all()),
           each_(static_cast<double>(options.chipsPerCell())) {
         const auto all = static_cast<double>(tiles_.columns * tiles_.rows);
-        // At most some 500 blocks side by side, and about four for each worker.
+        // At most about 500 blocks along each side, or about four for each worker.
         const auto side = [&](int64_t tiles) {
             if (workers > 1 && workers * 2500.0 > all)
                 return std::max<int64_t>(3, std::lround(std::sqrt(all / (workers * 4.0))));
@@ -72,7 +73,7 @@ public:
     }
 
 private:
-    // Chips reach one tile beyond their own.
+    // A chip may extend one tile beyond the block.
     Box2 around(const CellWindow& block) const {
         return grid_.cells.extentOf({(block.column - 1) * grid_.width, (block.row - 1) * grid_.height,
                                      (block.columns + 2) * grid_.width, (block.rows + 2) * grid_.height});
@@ -80,14 +81,15 @@ private:
     const TileGrid grid_;
     const CellWindow tiles_;
     const double each_;
-    CellWindow block_;  // the next one
+    CellWindow block_;  // the next block
     std::optional<FeatureSource> features_;
 };
 
-// For features that get chips of their own.
+// Parts for chips that are centred on features.
 class Areas final : public Parts {
 public:
-    // Into quarters where there are most, until each has few or there is enough for all workers.
+    // Divides the area with the most features into quarters, until each has few features or there are enough areas for
+    // all workers.
     Areas(const Args& args, const ChipOptions& options, const ImagePlace& image, const Ref<IFeatureClass>& table,
           int32_t workers)
         : each_(static_cast<double>(options.angles())) {
@@ -128,7 +130,7 @@ public:
 private:
     struct Area {
         Box2 box;
-        std::vector<Coord> features;  // the middle of each
+        std::vector<Coord> features;  // centres of the features
     };
     std::vector<Area> areas_;
     const double each_;
@@ -216,8 +218,8 @@ private:
     std::unique_ptr<Parts> parts_;
     std::string name_;
     Ref<IPropertySet> parameters_;
-    double first_ = 0;   // number of a chip
-    int32_t place_ = 0;  // of the next part
+    double first_ = 0;   // number of the first chip
+    int32_t place_ = 0;  // index of the next part
     int32_t mode_ = 0;   // 1: chips are centred on features
     bool isParallel_ = false;
 };

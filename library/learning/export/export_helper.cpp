@@ -1,4 +1,4 @@
-// Makes the chips of one block of tiles, with their labels, and tells what it made.
+// Exports the chips and labels of one block of tiles, and returns statistics of them.
 #include <vexa/raster_dataset.h>
 #include <vexa/training_data.h>
 
@@ -125,7 +125,7 @@ private:
         }
     };
 
-    // In the cells of the export: so all images of a chip show the same ground.
+    // Resamples an image to the cells of the export, so that all images of a chip show the same ground.
     Ref<IRaster> shown(const Ref<IRaster>& given) const {
         const Ref<IRaster> own = copyOf(given);
         if (whole_.reference && !options_.inImageSpace)
@@ -146,7 +146,7 @@ private:
             makeFolders("labels", options_.labels.classes == ClassUse::labelFolders, classes_);
         if (options_.labels.writeEach) makeFolders("labels2", true, instanceClasses_);
         const int32_t width = options_.width, height = options_.height;
-        // Chips reach one tile beyond their own, and turned ones as far to the other side.
+        // Chips extend up to one tile beyond the block, and rotated ones also to the other side.
         const auto readFeatures = [&](std::optional<LabelledFeatures>& features, const char* prefix) {
             features.emplace(args_, cells_,
                              CellWindow{(block.column - 1) * width, (block.row - 1) * height,
@@ -261,7 +261,7 @@ private:
         std::vector<Ref<IPixelBlock>> blocks;
         for (const Image& image : images_) blocks.push_back(read(image.raster, true));
         if (classified_) blocks.push_back(read(classified_, false));
-        if (isOfSequence_ && !cells_.extent().holds(extentOf(footprint)))  // nobody labels what lies beyond
+        if (isOfSequence_ && !cells_.extent().holds(extentOf(footprint)))  // nothing is labelled beyond the image
             for (const auto& block : blocks)
                 hideAround(chip.inPixels(polygonOf(cells_.extent())), planesOf(block.get()));
         const Plane first = planeOf(blocks[0].get(), 0);
@@ -308,10 +308,10 @@ private:
     const LabelClasses classes_;
     const std::string target_;
     ScratchFileHelper scratch_;
-    const std::string folder_;  // where the files are made: stores and others' disks get them together in the end
-    ImagePlace whole_;          // the image
-    GridGeometry cells_;        // that are exported
-    Box2 area_;                 // of features that get chips of their own
+    const std::string folder_;  // a local working folder; cloud stores and remote disks get all files at the end
+    ImagePlace whole_;          // grid and reference of the whole image
+    GridGeometry cells_;        // the cells that are exported
+    Box2 area_;                 // area of the features that get centred chips
     std::optional<ChipFiles> files_;
     std::vector<Image> images_;
     Ref<IRaster> classified_;
@@ -322,7 +322,7 @@ private:
     const bool isOfSequence_;
     std::optional<LabelledFeatures> instanceFeatures_;
     int64_t next_ = 0;
-    std::vector<std::string> lines_;  // of "map.txt"
+    std::vector<std::string> lines_;  // lines for "map.txt"
 };
 
 class ExportTrainingDataHelper final : public Object<ExportTrainingDataHelper, IExportTrainingDataHelper> {

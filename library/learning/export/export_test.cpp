@@ -1,4 +1,5 @@
-// Chips show what lies below them, with the labels that belong there, and none is lost or made twice.
+// Checks that chips show the right part of the image and carry the right labels, and that no chip is lost or exported
+// twice.
 #include <vexa/function_raster.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/table.h>
@@ -50,7 +51,7 @@ protected:
         schema.reference = map_;
         Table table = base.createTable("Fields", schema);
         Transaction change(base);
-        for (int32_t i = 0; i < 60; ++i) {  // triangles that don't touch one another
+        for (int32_t i = 0; i < 60; ++i) {  // triangles that don't touch each other
             const double x = 500003.13 + i % 10 * 48, y = 5499990.21 - i / 10 * 55;
             Row row = table.newRow();
             row.values[0] = int64_t{i % 3 == 0 ? 4 : 1};
@@ -77,7 +78,7 @@ protected:
                  {"ClassValuesArray", Variant(newLongArray(std::vector<int32_t>{1, 4}))}})
             set(name, value);
     }
-    void writeImage(const std::string& name, int32_t left, int32_t width,  // some columns of the whole
+    void writeImage(const std::string& name, int32_t left, int32_t width,  // a range of columns of the whole image
                     std::optional<std::array<double, 6>> transform = {}) const {
         NewRaster shape;
         shape.columns = width, shape.rows = rows, shape.type = PT_U32;
@@ -137,7 +138,7 @@ TEST_F(Export, ChipsAndClassesAreThoseOfTheWhole) {
         SCOPED_TRACE(workers);
         const std::string folder = "chips" + std::to_string(workers);
         ASSERT_EQ(run(folder, workers, features_.get()), S_OK);
-        ASSERT_EQ(run(folder, workers, features_.get()), S_OK);  // anew, in place of the first ones
+        ASSERT_EQ(run(folder, workers, features_.get()), S_OK);  // repeated, which replaces the first export
         if (workers == 0) map = readFile(path(folder + "/map.txt"));
         else EXPECT_EQ(readFile(path(folder + "/map.txt")), map);
         std::set<uint32_t> corners;
@@ -162,7 +163,7 @@ TEST_F(Export, ChipsAndClassesAreThoseOfTheWhole) {
             corners.insert(chip[0]);
             names.insert(image);
         }
-        EXPECT_EQ(corners.size(), 48u);  // each of 8 x 6 places
+        EXPECT_EQ(corners.size(), 48u);  // one for each of 8 x 6 positions
         EXPECT_EQ(names.size(), chipsIn(folder).size());
         EXPECT_EQ(names.size(), 48u);
         EXPECT_EQ(property(result_.get(), "NumTilesWritten", 0.0), 48);
@@ -206,7 +207,7 @@ TEST_F(Export, BoxesSurroundWhatIsSeen) {
     EXPECT_EQ(counts.ofClass[0] + counts.ofClass[1], boxes);
 }
 
-// Of both kinds of texts.
+// Reads the boxes from both kinds of label texts.
 std::vector<Box2> boxesIn(const std::string& text) {
     std::vector<Box2> boxes;
     for (const std::string_view mark : {"<xmin>", " 0.00 0 0 "})
@@ -223,7 +224,8 @@ std::vector<Box2> boxesIn(const std::string& text) {
     return boxes;
 }
 
-// Whatever is asked for: what its place and its labels say of a chip is true of each of its pixels.
+// For each pixel of every chip, compares its value with its position as given by the chip's georeference and by its
+// labels.
 TEST_F(Export, EachPixelLiesWhereItsChipAndItsLabelsSay) {
     const auto names = Variant(newStringArray(std::vector<std::string>{"wood", "water"}));
     set("StrideX", size), set("StrideY", size), set("StrideDegree", 130.0), set("CropTileModeName", "FIXED_SIZE");
@@ -251,7 +253,8 @@ TEST_F(Export, EachPixelLiesWhereItsChipAndItsLabelsSay) {
                 for (int32_t x = 0; x < size; ++x) {
                     const Coord cell = grid_.cellsAt(toMap({x + 0.5, y + 0.5}));
                     if (!(cell.x > 1 && cell.y > 1 && cell.x < columns - 1 && cell.y < rows - 1)) continue;
-                    const double expected = (cell.y - 0.5) * columns + cell.x + 0.5;  // also between pixels
+                    // Valid for interpolated positions, too.
+                    const double expected = (cell.y - 0.5) * columns + cell.x + 0.5;
                     worst = std::max(worst, std::abs(chip[static_cast<size_t>(y * size + x)] - expected));
                 }
             EXPECT_LT(worst, columns * 0.01);
@@ -289,7 +292,7 @@ TEST_F(Export, EachPixelLiesWhereItsChipAndItsLabelsSay) {
 TEST_F(Export, EachFeatureHasANumberAndHidesNone) {
     Table table = tableBehind(features_.get());
     Transaction change(table.database());
-    Row row = table.newRow();  // over the first two of class 1, but of its own
+    Row row = table.newRow();  // covers the first two features of class 1, but with a class of its own
     row.values[0] = int64_t{1};
     row.shape = polygonOf(Box2{500055, 5499950, 500125, 5499985});
     table.insert(row);
@@ -312,7 +315,7 @@ TEST_F(Export, EachFeatureHasANumberAndHidesNone) {
     EXPECT_TRUE(fileExists(path("masks/labels/A & B <c>/000000000000.tif")));
 
     set("ImageFormat", "JPEG");
-    EXPECT_EQ(run("packed", 0, features_.get()), E_INVALIDARG);  // of 32 bits
+    EXPECT_EQ(run("packed", 0, features_.get()), E_INVALIDARG);  // this format can't store 32-bit pixels
     EXPECT_FALSE(fileExists(path("packed/images")));
     set("ImageFormat", "TIFF");
 
@@ -359,10 +362,10 @@ TEST_F(Export, ImagesOfASequenceAreCutWhereTheyAreWanted) {
     }
     set("MetaDataFormat", "Labeled_Tiles"), set("EnvExtent", Variant());
     ASSERT_EQ(run("centred", 8, features_.get()), S_OK);
-    EXPECT_EQ(chipsIn("centred").size(), 60u + 2 * 6);  // the narrow image shows some once more
+    EXPECT_EQ(chipsIn("centred").size(), 60u + 2 * 6);  // the narrow image shows some of the features again
 }
 
-// The rows of this one run east, its columns north.
+// Rows of this image run east and its columns run north.
 TEST_F(Export, LabelsOfPixelsAsTheyWereTakenLieWhereTheFeaturesAre) {
     const double bottom = grid_.top - 500;
     writeImage("turned.tif", 0, columns, std::array{grid_.left, 0.0, 0.5, bottom, 0.5, 0.0});
@@ -410,7 +413,7 @@ TEST_F(Export, FeaturesMayBelongToAnImageAndLieInItsPixels) {
              {uri, R"({"rings": [[[100, 200], [120, 200], [120, 230], [100, 200]]]})"}}) {
         Row row = table.newRow();
         row.values = {int64_t{4}, image, Blob(json.begin(), json.end())};
-        row.shape = polygonOf(Box2{0, 0, 1, 1});  // far away: only the drawing counts
+        row.shape = polygonOf(Box2{0, 0, 1, 1});  // far away: only the shape in pixel coordinates counts
         table.insert(row);
     }
     change.commit();
@@ -456,7 +459,7 @@ TEST_F(Export, PixelsAreCutAsTheyWereTakenAndTheirDatasetShowsTheMapAgain) {
 TEST_F(Export, FeaturesGetChipsOfTheirOwn) {
     set("MetaDataFormat", "Imagenet");
     for (const int32_t workers : {0, 8})
-        for (const bool isAgain : {false, true}) {  // the classes have changed their names
+        for (const bool isAgain : {false, true}) {  // the second time the classes have swapped their names
             const std::vector<std::string> names{isAgain ? "water" : "a wood", isAgain ? "a wood" : "water"};
             const std::string folder = "sorted" + std::to_string(workers);
             set("ClassNamesArray", Variant(newStringArray(names)));
@@ -517,7 +520,7 @@ TEST_F(Export, LabelsFollowWhatIsAskedOfThem) {
         change.commit();
         return newTable(table);
     };
-    // Half of the one, and 0.3 of the other lie in the first chip.
+    // Half of the first square lies in the first chip, and 30 % of the second one.
     const Ref<ITable> squares = tableOf("squares.gpkg", {polygonOf(Box2{500123, 5499980, 500133, 5499990}),
                                                          polygonOf(Box2{500125, 5499950, 500135, 5499960})}),
                       points = tableOf("points.gpkg", {pointShape({500050, 5499950}), pointShape({500100, 5499950})});
@@ -525,8 +528,8 @@ TEST_F(Export, LabelsFollowWhatIsAskedOfThem) {
         const char *what, *format;
         const Ref<ITable>& features;
         std::vector<std::pair<const char*, Variant>> more;
-        std::string list, label;  // a part of the first chip's
-        ptrdiff_t lines = 0;      // in it; 0: whatever
+        std::string list, label;  // expected part of the first chip's files
+        ptrdiff_t lines = 0;      // expected number of lines in `label`; 0: any
     } cases[] = {
         {"what lies in a chip to a small share",
          "KITTI_rectangles",
@@ -585,7 +588,8 @@ TEST_F(Export, LabelsFollowWhatIsAskedOfThem) {
     set("MetaDataFormat", "Labeled_Tiles"), set("CropTileModeName", "FIXED_SIZE"), set("BlackenAroundFeature", 1);
     ASSERT_EQ(run("alone", 0, tableOf("triangle.gpkg", {triangle}).get()), S_OK);
     const auto chip = pixelsOf<uint32_t>("alone/images/000000000000.tif", PT_U32);
-    EXPECT_NEAR(static_cast<double>(chip.size() - std::ranges::count(chip, 0u)), 1800, 60);  // pixels of the triangle
+    // Pixels inside of the triangles.
+    EXPECT_NEAR(static_cast<double>(chip.size() - std::ranges::count(chip, 0u)), 1800, 60);
 }
 
 TEST_F(Export, GoesToStoresAsItGoesToFolders) {
@@ -608,7 +612,7 @@ TEST_F(Export, GoesToStoresAsItGoesToFolders) {
     }
 }
 
-// A host's own table, which can't be read beyond some rows.
+// A host's own table, which fails after some rows.
 class Broken final : public Object<Broken, IFeatureClass> {
 public:
     Broken(Ref<ITable> rows, int32_t good) : rows_(std::move(rows)), good_(good) {}
@@ -662,13 +666,13 @@ TEST_F(Export, FailsWithItsTableOrIsComplete) {
     EXPECT_FALSE(fileExists(path("broken/map.txt")));
     ASSERT_EQ(run("broken", 0, Ref<IFeatureClass>(make<Broken>(features_, 61)).get()), S_OK);
     EXPECT_EQ(chipsIn("broken").size(), 12u);
-    replaceFile(path("broken/map.txt"), "images/older.tif labels/old");  // an export that was broken off
+    replaceFile(path("broken/map.txt"), "images/older.tif labels/old");  // left by an interrupted export
     ASSERT_EQ(run("broken", 0, features_.get()), S_OK);
     EXPECT_EQ(chipsIn("broken").size(), 13u);
 }
 
 TEST_F(Export, WorkIsDividedAmongWorkersAndLeftOutWhereNothingIs) {
-    set("TileSizeX", 16), set("TileSizeY", 16), set("StrideX", 8), set("StrideY", 16);  // 63 x 44 cells
+    set("TileSizeX", 16), set("TileSizeY", 16), set("StrideX", 8), set("StrideY", 16);  // 63 x 44 tiles
     set("FeatureFilter", Variant(newQueryFilter("Class = 7")));
     Table table = tableBehind(features_.get());
     Transaction change(table.database());
@@ -684,7 +688,7 @@ TEST_F(Export, WorkIsDividedAmongWorkersAndLeftOutWhereNothingIs) {
     const struct {
         int32_t workers;
         bool isEverywhere;
-        std::vector<std::array<int32_t, 6>> parts;  // id, column, row, columns, rows, first chip
+        std::vector<std::array<int32_t, 6>> parts;  // id, column, row, columns, rows, number of the first chip
     } cases[] = {
         {1, true, {{0, 0, 0, 50, 44, 0}, {1, 50, 0, 13, 44, 4400}}},
         {4, false, {{0, 0, 0, 13, 13, 0}, {19, 52, 39, 11, 5, 338}}},
@@ -718,7 +722,7 @@ TEST_F(Export, ListsEachChipOnceThoughItBreaksOff) {
     Table table = tableBehind(features_.get());
     Transaction change(table.database());
     Row row = table.newRow();
-    row.values[0] = int64_t{9};  // no class, and only the second block shows it
+    row.values[0] = int64_t{9};  // a value without a class, visible in the second block only
     row.shape = polygonOf(Box2{500480, 5499990, 500490, 5499999});
     table.insert(row);
     change.commit();
@@ -829,7 +833,7 @@ TEST_F(Export, WhatCantBeRightIsRefused) {
         set(name, before);
     }
     set("ClassValuesArray", Variant(newLongArray(std::vector<int32_t>{1, 5})));
-    EXPECT_EQ(run("wrong", 0, features_.get()), E_FAIL);  // some have class 4
+    EXPECT_EQ(run("wrong", 0, features_.get()), E_FAIL);  // some features have class 4
     set("MetaDataFormat", "RCNN_Masks");
     for (const char* name : {"../x", "", "..", "a\\b", "wood"}) {
         set("ClassNamesArray", Variant(newStringArray(std::vector<std::string>{"wood", name})));

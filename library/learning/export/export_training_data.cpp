@@ -1,4 +1,5 @@
-// The whole export: runs its commands, lists their chips in "map.txt" and adds up what they tell.
+// Runs a complete export of training data: executes its commands, lists the chips in "map.txt" and adds up their
+// statistics.
 #include <vexa/raster_dataset.h>
 #include <vexa/table.h>
 #include <vexa/training_data.h>
@@ -40,7 +41,8 @@
 namespace vexa {
 namespace {
 
-// Lines are added as chips get done. Those of an earlier export stay, but for chips that were written anew.
+// The file "map.txt", which lists all chips. Lines are appended while chips are exported. Lines of earlier exports
+// stay, except for chips that were overwritten.
 class MapFile {
 public:
     explicit MapFile(const std::string& folder)
@@ -55,7 +57,8 @@ public:
         for (const std::string& line : lines) text += line + '\n';
         addToFile(path_, text);
     }
-    // What a stopped export has made and no line names. Pictures of the user may have such names, too.
+    // Deletes files that a stopped export has written but not listed. Only files written since its start are deleted,
+    // as users' own pictures may have similar names.
     void removeOthers(const std::string& folder, const UnfinishedExport& stopped) const {
         const std::string text = fileExists(path_) ? readFile(path_) : "";
         std::unordered_set<std::string_view> listed;
@@ -73,7 +76,7 @@ public:
                 files::remove(folder + "/" + entry.name);
         }
     }
-    // Of several lines for one chip the last one tells what it is now.
+    // Keeps only the last line of each chip.
     void finish() const {
         putInOrder();
         if (path_ != target_ && fileExists(path_)) files::write(target_, readFile(path_));
@@ -94,7 +97,8 @@ private:
             if (last[chipOf(lines[i])] == i + 1) after.append(lines[i]) += '\n';
         if (after != before) replaceFile(path_, after);
     }
-    // Its number. A new one takes the labels, though its image has another format or lies with another class.
+    // The number of the chip in a line, which identifies it even if the image format or the folder of its class has
+    // changed.
     static std::string_view chipOf(std::string_view line) {
         for (size_t at = line.find('/'); at != std::string_view::npos; at = line.find('/', at + 1)) {
             const size_t end = line.find_first_not_of("0123456789", at + 1);
@@ -104,7 +108,7 @@ private:
     }
     const std::string target_;
     ScratchFileHelper scratch_;
-    const std::string path_;  // a store gets the file as a whole, in the end
+    const std::string path_;  // in a cloud store the file is written as a whole at the end
     const bool isOld_;
 };
 
@@ -120,7 +124,7 @@ struct Totals {
 
     void add(IPropertySet* part) {
         const double made = property(part, "NumTilesWrittenThisBundle", 0.0);
-        if (made <= 0) return;  // its numbers weren't used
+        if (made <= 0) return;  // the reserved numbers weren't used
         written += made;
         next = std::max(next, property(part, "NextTileIndexThisBundle", 0.0));
         const auto counts = [&](const char* name, LabelCounts& all) {
@@ -167,7 +171,8 @@ private:
     }
 };
 
-// All that an export depends on, with the state of the files; empty where that can't be told.
+// A text that changes with any parameter or input file of the export; empty if the state of the inputs can't be
+// determined.
 std::string termsOf(const Ref<IRaster>& raster, IUnknown* features, const Ref<IPropertySet>& common) {
     const Args args{Variant(common)};
     try {
@@ -203,7 +208,7 @@ public:
         return guarded([&] {
             if (server_) fail(E_NOTIMPL, "Chips are made on this machine alone.");
             const Ref<IPropertySet> common = copyOfValues(parameters);
-            bool stays = false;  // on this thread: others can't open it
+            bool stays = false;  // on the calling thread, if an input can't be opened by others
             for (const auto& [name, given] : {std::pair<const char*, IUnknown*>{"Raster", raster},
                                               {"Raster2", second},
                                               {"ClassifiedRaster", classified}})
@@ -238,7 +243,7 @@ public:
     HRESULT get_ParallelProcessingWorker(BSTR* worker) override { return give(worker, worker_); }
     HRESULT put_ParallelProcessingWorker(BSTR worker) override { return worker ? keep(worker_, worker) : E_INVALIDARG; }
     PROPERTY(VARIANT_BOOL, Option, option_);
-    // Each export takes the results of its commands itself.
+    // Export consumes the results of its commands, so there are none left to iterate over.
     HRESULT Next(IUnknown** result) override { return result ? (*result = nullptr, S_FALSE) : E_POINTER; }
 
 private:
@@ -256,7 +261,7 @@ private:
         if (isWholeName(folder)) folder = args.text("TempOutputFolder", folder);
         RasterStatusHelper status(cancel);
         status.FireStart(1000, messageText(message::exportingTrainingData, {numberText(std::max(1, workers))}));
-        std::optional<FileLock> turn;  // chips of several exports at once would take each other's names and lines
+        std::optional<FileLock> turn;  // simultaneous exports into one folder would use the same chip numbers
         if (!isWholeName(folder)) {
             makeFolders(folder);
             while (!*(turn = FileLock(folder + "/map.lock", FileLock::claimed))) {
@@ -276,9 +281,10 @@ private:
         const bool goesOn = left && left->isSame();
         if (!args.has("StartTileIndex"))
             setProperty(common.get(), "StartTileIndex", static_cast<double>(goesOn ? left->first() : next));
-        setProperty(common.get(), "NextTileIndex", static_cast<double>(next));  // nobody looks for chips beyond
+        setProperty(common.get(), "NextTileIndex", static_cast<double>(next));  // chips of earlier exports end here
         const auto commands = create<IExportTrainingDataCommands>(classes::ExportTrainingDataCommands);
-        constexpr int32_t division = 8;  // chips have the numbers of their parts: the same on every machine
+        // A fixed number, as chip numbers depend on the division into parts and must not depend on the machine.
+        constexpr int32_t division = 8;
         check(commands->Init(Bstr("ExportTrainingData"), common.get(), raster.get(), features, division));
         VARIANT_BOOL isParallel = VARIANT_FALSE;
         check(commands->get_RunInParallel(&isParallel));
@@ -308,7 +314,7 @@ private:
         try {
             runCommands(commands.get(), options, take);
         } catch (...) {
-            vexa::guarded([&] { map.finish(); });  // what went wrong first is what counts
+            vexa::guarded([&] { map.finish(); });  // the first exception is the one to report
             throw;
         }
         map.finish();

@@ -27,7 +27,8 @@ std::string quoted(const std::string& text) {
     return safe + "'";
 }
 
-// The classes that a row names: in one field, or by a field for each, "MultiLabel_Roof", that is above 0.
+// The classes of a row by name: from a single field, or from a field for each class, such as "MultiLabel_Roof", whose
+// value is above 0.
 class RowNames {
 public:
     RowNames(const Args& args, const Ref<IFeatureClass>& table)
@@ -78,7 +79,7 @@ ImagePlace::ImagePlace(IUnknown* raster, bool inImageSpace) : cells(gridOf(raste
     Ref<ISpatialReference> own;
     check(queryAs<IRaster2>(raster)->get_RasterDataset(image.out()));
     const auto space = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
-    check(space->put_Topup(VARIANT_FALSE));  // as the raster is shown
+    check(space->put_Topup(VARIANT_FALSE));  // rows count downwards, as in the raster
     check(space->putref_Dataset(image.get()));
     if (check(space->get_ImageCoordinateSystem(own.out())) == S_OK) reference = own;
 }
@@ -109,7 +110,7 @@ FeatureSource::FeatureSource(const Args& args, Ref<IFeatureClass> table, ImagePl
 Ref<ICursor> FeatureSource::search(const Box2& area) const {
     Ref<IQueryFilter> filter = filter_;
     if (drawnField_ < 0) {
-        // Tables count longitudes from -180 on, or from 0.
+        // The longitudes of the table may begin at -180 or at 0. An area that crosses their end becomes two parts.
         const double half = 180 / systemOf(own_.get()).degreesPerUnit();
         std::vector<Shape> near;
         for (const Box2& box :
@@ -118,7 +119,7 @@ Ref<ICursor> FeatureSource::search(const Box2& area) const {
         const auto within = create<ISpatialFilter>(classes::SpatialFilter);
         check(within->putref_Geometry(newGeometry(near.size() == 1 ? near[0] : unionOf(near), own_.get()).get()));
         check(within->put_SpatialRel(near.size() == 1 ? SpatialEnvelopeIntersects : SpatialIntersects));
-        filter = filter_.query<ISpatialFilter>()  // two areas have no common filter
+        filter = filter_.query<ISpatialFilter>()  // two spatial filters can't be combined, so one is resolved to ids
                      ? filterWithin(filter_.get(), idsOf(table_.get(), within.get()))
                      : CombineQueryFilters(filter_.get(), within.get());
     }

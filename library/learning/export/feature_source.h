@@ -1,9 +1,10 @@
-// The features of an export, on the map of the image that is cut into chips:
+// The features for an export of training data, projected to the reference of the exported image:
 //
 //     const FeatureSource features(args, args.object<IFeatureClass>("FeatureClass"), ImagePlace(raster, false));
 //     features.each(area, [&](IRow* row, int32_t value, const Shape& shape) { ... });
 //
-// Those of an image of a sequence may be chosen by its name, and drawn in its pixels: JSON in a field of bytes.
+// In an image sequence, features can be selected by the name of their image. Their shapes can also be given in pixel
+// coordinates, as JSON in a blob field.
 #pragma once
 
 #include <vexa/spatial_reference.h>
@@ -19,16 +20,17 @@ namespace vexa {
 struct ImagePlace {
     ImagePlace() = default;
     ImagePlace(IUnknown* raster, bool inImageSpace);
-    GridGeometry cells;                // all of it
-    Ref<ISpatialReference> reference;  // perhaps the image's own space
+    GridGeometry cells;                // the grid of the whole image
+    Ref<ISpatialReference> reference;  // may be the image's own coordinate system
 };
 
 class FeatureSource {
 public:
-    // Instances have parameters of their own, which begin with "Instance".
+    // With the prefix "Instance", reads the separate parameters for instance labels.
     FeatureSource(const Args& args, Ref<IFeatureClass> table, ImagePlace image, const std::string& prefix = {});
 
-    // Those near an area. A failure of the table is one of the export: features never go missing.
+    // Calls `take` for each feature near the area. Throws if the table can't be read, so that no feature is silently
+    // missing.
     void each(const Box2& area, const std::function<void(IRow* row, int32_t value, Shape shape)>& take) const;
     bool areNear(const Box2& area) const;
 
@@ -42,14 +44,14 @@ private:
     Ref<IQueryFilter> filter_;
     double buffer_;
     int32_t valueField_, otherwise_;
-    int32_t drawnField_ = -1;  // of shapes in pixels
+    int32_t drawnField_ = -1;  // index of the field with shapes in pixel coordinates; -1: none
     ShapeKind drawnKind_ = ShapeKind::polygon;
 };
 
-// A feature, or one of several parts, that gets chips of its own. Each belongs to one of areas that lie side by side.
+// A feature, or a part of one, that gets centred chips. Among adjoining areas it belongs to exactly one.
 struct CentredFeature {
     int32_t value;
-    std::string names;  // of several classes
+    std::string names;  // for features with several classes
     Shape shape;
     Coord centre() const { return extentOf(shape).centre(); }
 };

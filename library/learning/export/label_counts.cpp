@@ -82,7 +82,7 @@ void LabelCounts::add(const Plane& classified, const LabelClasses& classes) {
             fail(E_NOTIMPL, "A raster of classes holds whole numbers.");
         else {
             int64_t last = -1;
-            double* counter = nullptr;  // classes lie side by side
+            double* counter = nullptr;  // neighbouring pixels mostly have the same class, so its counter is kept
             view.forEachValid([&](auto value) {
                 if (!counter || value != last) last = value, counter = &counts[last];
                 ++*counter;

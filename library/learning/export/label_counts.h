@@ -1,5 +1,5 @@
-// What an export tells of its labels: how many there are of each class, on how many chips, and how large they are. Parts of
-// an export come as property sets, and are added up.
+// Statistics of the exported labels: how many there are of each class, on how many chips, and how large they are. The
+// statistics of parts of an export are exchanged as property sets and merged.
 #pragma once
 
 #include "learning/export/chip_labels.h"
@@ -18,20 +18,20 @@ struct LabelCounts {
     enum Of { features, pixels };
     explicit LabelCounts(Of of, size_t classes = 0)
         : of(of), imagesOfClass(classes), ofClass(classes), sizesOfClass(classes) {}
-    LabelCounts(Of of, IPropertySet* stored);  // raises E_FAIL for what is no such set
+    LabelCounts(Of of, IPropertySet* stored);  // raises E_FAIL for an invalid set
 
-    void add(const std::vector<ChipLabel>& labels, const LabelClasses& classes);  // of one image
-    void add(const Plane& classified, const LabelClasses& classes);               // one image, whose pixels are classes
-    void merge(const LabelCounts& other);  // raises E_FAIL for another number of classes
+    void add(const std::vector<ChipLabel>& labels, const LabelClasses& classes);  // the labels of one chip
+    void add(const Plane& classified, const LabelClasses& classes);               // one chip, whose pixels are classes
+    void merge(const LabelCounts& other);  // raises E_FAIL if the numbers of classes differ
     Ref<IPropertySet> stored() const;
 
     Of of;
     int32_t images = 0;
     std::vector<int32_t> imagesOfClass;
-    std::vector<double> ofClass;       // so many features or pixels
-    double labels = 0;                 // features of any class or none
-    Spread perImage;                   // features, or classes
-    std::vector<Spread> sizesOfClass;  // areas of features, or pixels in an image
+    std::vector<double> ofClass;       // number of features or pixels
+    double labels = 0;                 // number of features, with or without a class
+    Spread perImage;                   // number of features or classes on each chip
+    std::vector<Spread> sizesOfClass;  // areas of features, or pixels on a chip
 };
 
 }  // namespace vexa

@@ -1,4 +1,5 @@
-// How labels are written. A row for each format says what it needs and who writes it; nothing else tells formats apart.
+// The table of label formats. A row says what the format needs and which function writes it; all other code is
+// independent of the format.
 #pragma once
 
 #include "learning/export/chip_files.h"
@@ -6,7 +7,7 @@
 
 namespace vexa {
 
-// What is written beside one image.
+// A chip with its labels, as passed to the functions that write them.
 struct LabelledChip {
     const TileFrame& place;
     std::string number;  // "000000000003"
@@ -20,12 +21,12 @@ using WriteLabels = std::string (*)(const ChipFiles& files, const LabelledChip& 
 
 struct LabelFormat {
     const char* name;
-    const char* ending;     // of its files; empty: they are images
-    bool areCentred;        // each feature gets chips of its own, with itself in their middle
-    ClassUse classes;       // how one is told from another
-    WriteLabels write;      // null: there are none but those that folders tell
-    WriteLabels writeEach;  // of single things beside them, or null
+    const char* ending;     // file extension of the labels; empty: they are images
+    bool areCentred;        // whether each feature gets chips of its own, centred on it
+    ClassUse classes;       // how classes are distinguished
+    WriteLabels write;      // null: the only labels are the names of folders
+    WriteLabels writeEach;  // writes additional files for single features; may be null
 };
-const LabelFormat& labelFormatNamed(const std::string& name);  // raises E_INVALIDARG
+const LabelFormat& labelFormatNamed(const std::string& name);  // raises E_INVALIDARG for unknown names
 
 }  // namespace vexa

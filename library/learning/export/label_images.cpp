@@ -15,7 +15,7 @@ OwnedPlane canvas(int32_t width, int32_t height, int32_t value) {
     return drawn;
 }
 
-// work(pixels) for each run of them in the shape, until it answers false.
+// Calls work(pixels) for each run of pixels inside of the shape, until it returns false.
 template<class Work> bool eachRun(PolygonRasterizer& shape, const OwnedPlane& image, Work&& work) {
     const auto view = image.plane().as<uint16_t>();
     shape.restart();
@@ -50,9 +50,9 @@ OwnedPlane imageOfClasses(const std::vector<ChipLabel>& labels, bool haveClasses
 }
 
 std::vector<OwnedPlane> imageOfEach(const std::vector<const ChipLabel*>& labels, int32_t width, int32_t height) {
-    constexpr int32_t most = 65535;  // numbers of 16 bits
+    constexpr int32_t most = 65535;  // the highest 16-bit number
     std::vector<OwnedPlane> bands;
-    std::vector<int32_t> numbers;  // the last one on each
+    std::vector<int32_t> numbers;  // last number used in each band
     for (const ChipLabel* label : labels) {
         PolygonRasterizer shape = pixelsIn(label->shape, width, height);
         if (PolygonRasterizer::Run run; !shape.next(run)) continue;

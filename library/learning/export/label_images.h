@@ -1,4 +1,4 @@
-// Labels as images of a chip's size.
+// Draws labels as images of the chip's size.
 #pragma once
 
 #include "learning/export/chip_labels.h"
@@ -6,14 +6,14 @@
 
 namespace vexa {
 
-// Each pixel has the class of what it shows, the last one where several lie; or 1 where there are no classes.
+// Each pixel gets the class of the feature there; the last one where features overlap. Without classes it gets 1.
 OwnedPlane imageOfClasses(const std::vector<ChipLabel>& labels, bool haveClasses, int32_t background, int32_t width,
                           int32_t height);
 
-// Each label has a number, from 1 on in every band: as many bands as it takes for none to hide a pixel of another. Those that
-// cover no pixel have no number.
+// Draws each label with a number of its own. Overlapping labels go into separate bands, so that none covers another.
+// Numbers start at 1 in each band. Labels that cover no pixel are left out.
 std::vector<OwnedPlane> imageOfEach(const std::vector<const ChipLabel*>& labels, int32_t width, int32_t height);
 
-bool hasContent(std::span<const Plane> planes);  // a valid pixel that isn't 0
+bool hasContent(std::span<const Plane> planes);  // whether any valid pixel differs from 0
 
 }  // namespace vexa

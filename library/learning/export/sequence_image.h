@@ -1,5 +1,5 @@
-// What of an image of a sequence is cut into chips: what the environment asks for, near labelled features, where all images
-// of a chip show something.
+// The part of an image in a sequence that is cut into chips. It is limited to the requested extent, to the surroundings
+// of labelled features, and to the ground that all images of a chip show.
 #pragma once
 
 #include <vexa/raster.h>
@@ -10,13 +10,13 @@
 namespace vexa {
 
 struct SequenceImage {
-    // `others` show the same ground, or the same pixels where images are taken in their own space.
+    // `others` show the same ground, or have the same pixels if images are exported in their own coordinates.
     SequenceImage(const Args& args, const ChipOptions& options, IRaster* image,
                   const std::vector<Ref<IRaster>>& others = {});
 
     ImagePlace whole;
-    GridGeometry cells;  // that chips are cut from; none where nothing is asked for
-    Box2 area;           // in which features get chips of their own
+    GridGeometry cells;  // the grid that is cut into chips; empty if nothing is to be exported
+    Box2 area;           // features in this area get centred chips
 };
 
 }  // namespace vexa

@@ -22,7 +22,8 @@ std::string textOf(const std::string& bytes) {
 
 }  // namespace
 
-// A line with the terms, one with the first number and the time, and one for each part. One that was cut counts as not there.
+// The file has a line with the terms, a line with the first chip number and the start time, and a line for each
+// finished part. An incomplete last line is ignored.
 UnfinishedExport::UnfinishedExport(const std::string& folder, const std::string& terms)
     : path_(folder + "/map.unfinished"), terms_(textOf(terms)) {
     std::string text;

@@ -1,5 +1,5 @@
-// What an export has done until it was stopped. It lies beside "map.txt" as long as the export isn't whole: run again, the same
-// one goes on where it ended, with the same numbers.
+// The progress of an export, stored beside "map.txt" until the export is complete. When a stopped export is started
+// again with the same parameters, it continues where it ended, with the same chip numbers.
 #pragma once
 
 #include <vexa/containers.h>
@@ -14,17 +14,17 @@ namespace vexa {
 
 class UnfinishedExport {
 public:
-    // `terms`: all that it depends on.
+    // `terms` is a text with all parameters and inputs of the export.
     UnfinishedExport(const std::string& folder, const std::string& terms);
 
     bool wasStopped() const { return first_ >= 0; }
     bool isSame() const { return isSame_; }
-    int64_t first() const { return first_; }  // number of its first chip
-    int64_t begun() const { return begun_; }  // as the folder's disk tells time: seconds since 1970
-    // What its parts have told, from the first on; none of another one.
+    int64_t first() const { return first_; }  // number of the export's first chip
+    int64_t begun() const { return begun_; }  // start time by the clock of the folder's disk, in seconds since 1970
+    // Results of the finished parts, in order; empty if the stored export had other terms.
     const std::vector<Ref<IPropertySet>>& parts() const { return parts_; }
 
-    void begin(int64_t first) const;  // in place of the other one
+    void begin(int64_t first) const;  // replaces the stored export
     void add(IPropertySet* part) const;
     void finish() const;
 
@@ -35,7 +35,7 @@ private:
     std::vector<Ref<IPropertySet>> parts_;
 };
 
-// Behind what is there. A folder may come from anybody, so a link in the file's place isn't followed.
+// Appends to a file. Symbolic links aren't followed, as the folder may come from an untrusted source.
 void addToFile(const std::string& path, std::string_view text);
 
 }  // namespace vexa

@@ -18,7 +18,8 @@ std::string idOf(TilePlace bundle) {
     return text;
 }
 
-// Some logs tell slices apart ("S0002R0010C0003"); here a tile has all of them.
+// Some logs have separate entries for slices ("S0002R0010C0003"). Here a tile contains all slices, so the slice is
+// ignored.
 TilePlace placeOf(std::string_view id) {
     TilePlace place;
     if (id.starts_with('S') && id.find('R') != id.npos) id.remove_prefix(id.find('R'));

@@ -1,4 +1,5 @@
-// Which bundles of an output failed, pass by pass. It stays with the output, so that a later run makes just these.
+// A log of the tiles ("bundles") that failed in each pass over an output raster. It is stored with the output, so that
+// a later run can fill just these tiles.
 #pragma once
 
 #include "learning/tile_grid.h"
@@ -15,19 +16,19 @@ struct BundleLog {
         std::string message;
     };
 
-    using Pass = std::map<std::string, Entry>;  // by the id of the bundle
+    using Pass = std::map<std::string, Entry>;  // by bundle id
 
-    TileGrid tiles;  // how the output was cut, its size aside
+    TileGrid tiles;  // tile size and origin; the raster's size isn't stored
     std::vector<Pass> passes;
 
-    void record(TilePlace bundle, HRESULT status, const std::string& message);  // of the last pass
-    Pass lastFailures() const;                                                  // of the last pass that has any
-    std::vector<TilePlace> toFill() const;                                      // the same, row after row
-    // Adds to the last pass what an older log misses, however that was cut, but for the tiles that were tried again since;
-    // these follow row after row.
+    void record(TilePlace bundle, HRESULT status, const std::string& message);  // adds a failure to the last pass
+    Pass lastFailures() const;              // failures of the last pass that has any
+    std::vector<TilePlace> toFill() const;  // tiles of lastFailures, row by row
+    // Adds the failures of an older log to the last pass, except for tiles that were tried again since. The older log
+    // may have another tile size. `tried` is sorted row by row.
     void join(const BundleLog& older, std::span<const TilePlace> tried);
     Json toJson() const;
-    static BundleLog fromJson(const Json& json);  // raises E_INVALIDARG for what is no such log
+    static BundleLog fromJson(const Json& json);  // raises E_INVALIDARG for an invalid log
 };
 
 }  // namespace vexa

@@ -35,13 +35,14 @@ namespace {
 constexpr auto someFailed = static_cast<HRESULT>(0x80048058), noLog = static_cast<HRESULT>(0x80048059),
                tooManyFailed = static_cast<HRESULT>(0x8004805A);
 
-// The log of failed tiles, as the output keeps it among its key properties.
+// Stores the log of failed tiles in the output's key properties.
 class KeptLog {
 public:
     KeptLog(const Ref<IRasterDataset>& output, const TileGrid& tiles)
         : properties_(output.query<IRasterKeyProperties>()), tiles_(tiles) {}
 
-    // Cut as it was then, whatever the settings of now; raises `noLog` where there is none that belongs to the output.
+    // Reads the log with the tile size of its own run, whatever the current settings are. Raises `noLog` if there is
+    // none, or if it belongs to another raster.
     BundleLog read() const {
         const auto stored = value().object<IJSONObject>();
         if (!stored) fail(noLog, errorMessage(noLog));
@@ -75,7 +76,7 @@ public:
         if (log.passes.back().empty()) forget();
         else if (properties_) check(properties_->SetProperty(name, Variant(newJsonObject(log.toJson()))));
     }
-    void forget() const {  // what others call a log stays
+    void forget() const {  // a property of this name that is no BundleLog stays
         const auto stored = value().object<IJSONObject>();
         if (!stored) return;
         const Json json = jsonOf(stored.get());
@@ -94,8 +95,9 @@ private:
     const TileGrid tiles_;
 };
 
-// An output that no worker can open. One without cells gets those that the caller describes.
-Ref<IRaster> writtenHere(const Ref<IRasterDataset>& output, const Ref<IUnknown>& described) {
+// For an output that workers can't open: the raster into which the calling thread writes. If it has no size yet, it
+// gets the one that the caller describes.
+Ref<IRaster> localOutput(const Ref<IRasterDataset>& output, const Ref<IUnknown>& described) {
     const Ref<IRaster> raster = rasterBehind(Variant(output));
     const auto properties = raster.query<IRasterProps>();
     int32_t width = 0, height = 0;
@@ -125,16 +127,17 @@ Ref<IGeodataXform> wayToMap(const Ref<IRasterDataset>& dataset) {
     return way;
 }
 
-bool liesNowhere(const SourceShape& raster) {  // but in its own pixels
+bool hasPixelCoordinates(const SourceShape& raster) {  // without a reference or place in the map
     return !raster.reference.isKnown() && raster.grid.left == -0.5 && raster.grid.top == 0.5;
 }
 
-// An output whose cells lie tilted in the map has no grid there, and one without a place none at all. Who lies just like
-// it fills it pixel by pixel; tiles of anybody else would only empty it.
+// Whether the source is copied pixel by pixel. That is necessary if the output has a geometric transformation, as it
+// then has no regular grid in the map. The source must have the same transformation, or its tiles would only empty the
+// output.
 bool isFilledAsImage(const TileFilling& job, const SourceShape& output) {
     const Ref<IGeodataXform> there = wayToMap(job.output), own = wayToMap(job.input);
     if (!there) {
-        if (liesNowhere(output) != (!own && liesNowhere(shapeOf(job.input))))
+        if (hasPixelCoordinates(output) != (!own && hasPixelCoordinates(shapeOf(job.input))))
             fail(E_INVALIDARG, "Only one of the source and the output has a place in the map.");
         return false;
     }
@@ -144,7 +147,7 @@ bool isFilledAsImage(const TileFilling& job, const SourceShape& output) {
     return true;
 }
 
-// On any turn of longitudes. Where it can't be told, they may.
+// Whether the extents may overlap, also if their longitudes differ by 360 degrees. True if it can't be determined.
 bool mayTouch(const Ref<IEnvelope>& one, const Ref<IEnvelope>& other) {
     Ref<ISpatialReference> first, second;
     check(one->get_SpatialReference(first.out()));
@@ -183,7 +186,7 @@ void write(const Ref<IRaster>& raster, const CommandResult& result) {
     check(raster.query<IRasterEdit>()->Refresh());
 }
 
-// Whole blocks, which are written as fast as parts of them.
+// Extends the area to whole blocks of the output, which are written as quickly as parts of them.
 std::vector<CellWindow> blocksTouched(const Ref<IEnvelope>& extent, const TileRun& run, const SourceShape& output) {
     const TileGrid blocks{run.tiles.cells, std::max(1, output.blockWidth), std::max(1, output.blockHeight)};
     std::vector<CellWindow> parts;
@@ -206,14 +209,14 @@ bool isCatalogOf(const Ref<IRasterDataset>& dataset, const std::filesystem::path
 
 int32_t option(const TileSettings& settings, const char* name) { return property(settings.options.get(), name, 0); }
 
-// Tiles that would be made of their own output would see each other's results.
+// The source must not depend on the output, as tiles would then contain the results of earlier tiles.
 void checkSource(const TileFilling& job, const std::shared_ptr<RasterSource>& file) {
     const auto isOutput = [&](const Ref<IRasterDataset>& dataset) { return file && file == fileBehind(dataset); };
     if (std::ranges::any_of(imagesBelow(job.input.get()), isOutput) || (file && isCatalogOf(job.input, file->path())))
         fail(E_INVALIDARG, "A raster isn't made of itself.");
 }
 
-// The tiles of a new run: those that the caller's extent touches and his mask doesn't hide.
+// The tiles of a new run: those that the given extent touches and the input's mask doesn't exclude.
 std::vector<TilePlace> placesToFill(const TileSettings& settings, const TileFilling& job, const TileRun& run) {
     std::vector<TilePlace> places =
         job.mosaicOperator ? settings.placesOf(job.input, run) : placesUnmasked(job.input, run);
@@ -235,7 +238,7 @@ bool fillsWholeOutput(const TileRun& run) {
            std::ranges::all_of(run.places, isUncut);
 }
 
-// A source that lies elsewhere would empty the output.
+// Raises an error if source and output don't overlap: the run would overwrite the output with NoData.
 void checkSourceShowsOutput(const TileFilling& job) {
     Ref<IEnvelope> there, own;
     check(rasterBehind(Variant(job.output)).query<IRasterProps>()->get_Extent(there.out()));
@@ -243,7 +246,7 @@ void checkSourceShowsOutput(const TileFilling& job) {
     if (!mayTouch(there, own)) fail(E_INVALIDARG, "The source shows nothing of the output's area.");
 }
 
-// The arguments of the commands that workers run, one for each tile.
+// Sets the arguments that the commands of all tiles have in common.
 void describeCommands(TileRun& run, const TileSettings& settings, const TileFilling& job, const TileSource& source,
                       const std::shared_ptr<RasterSource>& file, const SourceShape& output) {
     put(run, "Raster", source.value);
@@ -259,7 +262,7 @@ void describeCommands(TileRun& run, const TileSettings& settings, const TileFill
     if (option(settings, "NOFILL") != 0) put(run, "Options", "NOFILL=1");
 }
 
-// Runs all tiles of a run once, and notes in the log which ones failed.
+// One pass over the tiles of a run. Failed tiles are noted in the log.
 class Pass {
 public:
     Pass(const TileSettings& settings, BundleLog& log, const TileRun& run)
@@ -274,7 +277,7 @@ public:
         });
     }
     std::vector<TilePlace> failures;
-    std::string reason;  // of the last failure
+    std::string reason;  // message of the last failure
 
 private:
     bool isDone(const TilePlace& place, CommandResult& result) {
@@ -296,7 +299,7 @@ private:
 
     const TileSettings& settings_;
     BundleLog& log_;
-    const size_t tolerated_;  // failures, before the run is given up
+    const size_t tolerated_;  // number of failures after which the run is aborted
 };
 
 void checkAllFilled(const TileRun& run, const std::string& reason) {
@@ -321,8 +324,8 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     checkSource(job, file);
     if (merges && !file) fail(E_INVALIDARG, "Rasters are merged into files.");
 
-    Ref<IRaster> written;  // by this thread, where workers can't open the output
-    if (!file) written = writtenHere(job.output, settings.shape);
+    Ref<IRaster> written;  // written by this thread if workers can't open the output
+    if (!file) written = localOutput(job.output, settings.shape);
     const SourceShape shape = file ? shapeOf(*file->info()) : pixelsOf(written.get()).shape();
     if (file && shapeOf(job.input).bands.size() != shape.bands.size())
         fail(E_INVALIDARG, "The output has another number of bands than the source.");
@@ -349,14 +352,15 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     if (file) setProperty(terms.finish.get(), "OutputURI", file->path());
     terms.failuresToo = retries > 0 || fillsRest;
     terms.renewAfter = option(settings, "_Recycle_");
-    if (terms.renewAfter > 0) put(run, "_RECYCLE@", terms.renewAfter);  // for workers of hosts
+    if (terms.renewAfter > 0) put(run, "_RECYCLE@", terms.renewAfter);  // read by hosts' own workers
 
     const std::vector<TilePlace> tried = merges ? std::vector<TilePlace>() : run.places;
     const std::optional<BundleLog> older = fillsRest || isWhole ? std::nullopt : kept.readAny();
-    if (isWhole && !fillsRest) kept.forget();  // its few tiles aren't all that lack, should this run end early
+    // Deletes the old log. If this run ends early, far more tiles are missing than the log lists.
+    if (isWhole && !fillsRest) kept.forget();
     std::string reason;
     for (int32_t pass = 0; pass <= retries && !run.places.empty(); ++pass) {
-        // Pixels that the output has lost would stay as holes, or as zeros.
+        // Tiles that are merged need the old pixels. If the file has lost some of them, holes or zeros would remain.
         if (file && (merges || option(settings, "NOFILL") != 0)) file->checkIsWhole();
         Pass now(settings, log, run);
         now.run(run, terms, [&](const CommandResult& result) {
@@ -370,12 +374,12 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     if (!log.passes.empty()) kept.keep(log);
     checkAllFilled(run, reason);
 
-    // The number of cells of each class has changed: whoever asks for the rows of a table without counts has them counted.
+    // Updates the cell counts in the attribute table, as the pixels have changed.
     if (file && file->info()->bands[0].hasTable)
         if (const auto counted = openValueTable(file, 1)) counted->count();
     if (!settings.statistics) return;
     if (isWhole && file) statistics.keepWith(job.output, 1, 1, {});
-    else measureTiles(settings, job.output, {.everywhere = true}, cancel);  // also of what was there
+    else measureTiles(settings, job.output, {.everywhere = true}, cancel);  // includes pixels that were there before
 }
 
 }  // namespace vexa

@@ -1,4 +1,5 @@
-// The object that has rasters made, measured and merged tile by tile. It only keeps settings: each run begins anew.
+// The object with which hosts generate, measure and merge rasters tile by tile. It only holds settings; every run
+// starts anew.
 #include <vexa/generation.h>
 #include <vexa/xforms.h>
 
@@ -20,7 +21,7 @@ Ref<IRasterDataset> datasetOf(IUnknown* object) {
     return dataset;
 }
 
-Ref<IEnvelope> extentOf(IUnknown* object) {  // null: all
+Ref<IEnvelope> extentOf(IUnknown* object) {  // null: the whole raster
     const auto extent = queryAs<IEnvelope>(object);
     if (object && !extent) fail(E_INVALIDARG, "The extent is no envelope.");
     return extent;
@@ -127,7 +128,7 @@ private:
         if (own && clone) check(clone->IsEqual(own.query<IClone>().get(), &same));
         return same;
     }
-    static bool isPlain(const Ref<IGeodataXform>& xform) {  // from one reference to another at most
+    static bool isPlain(const Ref<IGeodataXform>& xform) {  // at most a projection between references
         if (!xform || xform.query<IIdentityXform>() || xform.query<ICoordinateXform>()) return true;
         const auto chain = xform.query<ICompositeXform>();
         int32_t count = 0;

@@ -1,4 +1,4 @@
-// Rasters that are made tile by tile equal those that are made at once, whatever fails on the way.
+// A raster that is generated tile by tile has the same pixels as one generated at once, whatever fails on the way.
 #include <vexa/dataset_edit.h>
 #include <vexa/generation.h>
 #include <vexa/mosaic.h>
@@ -35,7 +35,7 @@
 namespace vexa {
 namespace {
 
-// Runs commands on the caller's thread, but for those of certain tiles, which fail while `broken` names them.
+// Runs commands on the caller's thread. The tiles listed in `broken` fail.
 class Faulty final : public Object<Faulty, ICommandRunner> {
 public:
     class Results final : public Object<Results, IRasterCommandResults> {
@@ -79,9 +79,9 @@ public:
     HRESULT Stop() override { return S_OK; }
     HRESULT putref_Options(IUnknown*) override { return S_OK; }
 
-    size_t most = SIZE_MAX;                        // of commands, before others have to take over
-    std::vector<HRESULT> reasons;                  // for new workers
-    std::set<std::pair<int32_t, int32_t>> broken;  // column and row of the first cell
+    size_t most = SIZE_MAX;                        // commands before the runner gives up
+    std::vector<HRESULT> reasons;                  // the reasons for which new workers were started
+    std::set<std::pair<int32_t, int32_t>> broken;  // column and row of the tiles' first cells
     std::vector<std::pair<int32_t, int32_t>> ran;
 };
 
@@ -176,7 +176,7 @@ TEST_F(Generation, HowARasterIsCutNeverShows) {
         RasterWriter writer(path(name), formatNamed("TIFF"), shape);
         const Ref<IPixelBlock> block = newPixelBlock({1, width, height, PT_F32});
         const auto view = planeOf(block.get(), 0).as<float>();
-        for (int32_t y = 0; y < height; ++y)  // a lake of zeros at the right
+        for (int32_t y = 0; y < height; ++y)  // zeros on the right, like a lake
             for (int32_t x = 0; x < width; ++x)
                 view.at(x, y) = x < 400 ? static_cast<float>(x * 37 % 101 + y * 53 % 211) / 7 : 0;
         writer.write(0, 0, planesOf(block.get()));
@@ -222,7 +222,7 @@ TEST_F(Generation, OutputsThatLieTiltedAreFilledAsImages) {
     EXPECT_EQ(pixelsIn(target), pixelsIn(source));
 }
 
-// Finds nothing, and can't be stored.
+// A function that finds nothing and can't be stored.
 class Finder final : public Object<Finder, ITableFunction> {
 public:
     HRESULT get_OutputFields(IFields**) override { return E_NOTIMPL; }
@@ -252,7 +252,7 @@ TEST_F(Generation, ComputedRastersAndSlicesArriveWhole) {
         std::filesystem::remove(target);
     }
 
-    // A place that only this object knows, ten cells to the right.
+    // The dataset was moved by ten cells to the right, which only this object knows.
     const Ref<IUnknown> moved = openDataset(source);
     const Box2 place = fileBehind(moved)->info()->grid().extent();
     Ref<IRasterBand> band;
@@ -264,7 +264,7 @@ TEST_F(Generation, ComputedRastersAndSlicesArriveWhole) {
     const std::vector<uint8_t> before = pixelsIn(source), after = pixelsIn(target);
     for (size_t i = 10; i < columns; ++i) ASSERT_EQ(after[i], before[i - 10]) << i;
 
-    writeSea(path("sea.nc"));  // a file's slices are its bands, so a bundle has them all
+    writeSea(path("sea.nc"));  // slices are stored as bands, so a tile contains all of them
     const Ref<IUnknown> sea = openDataset(path("sea.nc"));
     const auto from = fileBehind(sea);
     const auto info = from->info();
@@ -287,7 +287,7 @@ TEST_F(Generation, ComputedRastersAndSlicesArriveWhole) {
     }
 }
 
-// Somebody else's dataset, of which nobody knows a file.
+// A foreign dataset class without a known file.
 class Foreign final : public Object<Foreign, IRasterDataset> {
 public:
     explicit Foreign(const Ref<IUnknown>& inner) : inner_(inner) {}
@@ -306,7 +306,7 @@ private:
     const Ref<IUnknown> inner_;  // a dataset or a raster
 };
 
-// A raster in memory that has no cells before somebody says how many.
+// A raster in memory that has no size until one is set.
 class Canvas final : public Object<Canvas, IRaster, IRasterProps, IRasterEdit> {
 public:
     HRESULT Read(IPnt*, IPixelBlock*) override { return E_NOTIMPL; }
@@ -372,7 +372,7 @@ TEST_F(Generation, OnlyTilesThatAreWantedAreTouched) {
     const Ref<IUnknown> input = openDataset(source), output = openDataset(target);
     const auto reference = newReference(SpatialReference::fromCode(32633));
     const Box2 place{500001, 5499999, 500002, 5500000};
-    check(helper_->put_BundleFactor(3));  // blocks count, however many go together
+    check(helper_->put_BundleFactor(3));  // the extent is aligned to blocks, not to tiles
     EXPECT_EQ(
         helper_->Generate(input.get(), newGeometry(polygonOf(place), reference.get()).get(), output.get(), nullptr),
         E_INVALIDARG);
@@ -400,7 +400,7 @@ TEST_F(Generation, OnlyTilesThatAreWantedAreTouched) {
     check(helper_->Generate(input.get(), nullptr, unmasked.get(), nullptr));
     EXPECT_EQ(pixelsIn(target), some);
 
-    // What has no pixels replaces others, unless nobody wants that.
+    // A source without valid pixels overwrites existing ones, unless NOFILL is set.
     const Ref<IUnknown> nothing = openDataset(raster("nothing.tif", false));
     set("NOFILL", 1);
     check(helper_->Generate(nothing.get(), nullptr, unmasked.get(), nullptr));
@@ -528,7 +528,7 @@ TEST_F(Generation, WhatFailedIsMadeLater) {
         return helper_->Generate(input.get(), nullptr, output.get(), nullptr);
     };
     executor->broken = {{1024, 768}};
-    EXPECT_EQ(generate(), STG_E_READFAULT);  // nobody asked for a log
+    EXPECT_EQ(generate(), STG_E_READFAULT);  // without retries or filling no log is written
     set("_Retry_", 1);
     executor->broken = {{256, 0}, {1024, 768}};
     EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048058));
@@ -536,7 +536,7 @@ TEST_F(Generation, WhatFailedIsMadeLater) {
     EXPECT_NE(pixelsIn(target), pixelsIn(source));
 
     set("_Fill_", 1);
-    check(helper_->put_BundleFactor(3));  // the log knows how it was cut
+    check(helper_->put_BundleFactor(3));  // the log keeps its own tile size
     executor->broken = {{1024, 768}};
     EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048058));
     executor->broken.clear();
@@ -553,7 +553,7 @@ TEST_F(Generation, WhatFailedIsMadeLater) {
     executor->broken = {{0, 0}};
     EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048058));
     executor->broken.clear();
-    EXPECT_EQ(generate(), S_OK);  // all of it, so that nothing is left of the log
+    EXPECT_EQ(generate(), S_OK);  // a complete run deletes the log
     set("_Fill_", 1);
     EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048059));
 
@@ -566,7 +566,8 @@ TEST_F(Generation, WhatFailedIsMadeLater) {
     set("_Fill_", 1);
     EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048059)) << "one tile was taken for all that is missing";
 
-    // What is missing outside of a later run's part still is, and what that run made isn't.
+    // A run over a part of the output keeps older failures outside of the part in the log, and removes those inside
+    // that it filled.
     set("_Fill_", 0);
     executor->broken = {{0, 0}, {1024, 768}};
     EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048058));
@@ -606,11 +607,12 @@ TEST_F(Generation, ARasterIsMergedWhereItLies) {
     const Ref<IRaster> bent = rasterBehind(Variant(source));
     check(create<IRasterGeometryProc>(classes::RasterGeometryProc)->Rotate(nullptr, 30, bent.get()));
     EXPECT_EQ(helper_->CanMosaic(bent.get(), nullptr), S_FALSE);
-    for (int32_t i = 0; i < 2; ++i) check(helper_->Mosaic(part.get(), 7, output.get(), nullptr));  // sums
+    // Operator 7 adds up pixels.
+    for (int32_t i = 0; i < 2; ++i) check(helper_->Mosaic(part.get(), 7, output.get(), nullptr));
     const std::vector<uint8_t> once = pixelsIn(source), twice = pixelsIn(target);
     for (size_t i = 0; i < once.size(); i += 97) ASSERT_EQ(twice[i], std::min(255, 2 * once[i])) << i;
 
-    // The next run knows nothing of the last one.
+    // The operator of the last run must not affect the next one.
     check(helper_->Generate(openDataset(source).get(), nullptr, output.get(), nullptr));
     EXPECT_EQ(pixelsIn(target), once);
     Variant log;

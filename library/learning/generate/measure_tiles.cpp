@@ -46,7 +46,8 @@ bool TileStatistics::keepWith(const Ref<IRasterDataset>& dataset, int32_t skipX,
             one->GetStatistics(&minimum, &maximum, &mean, &deviation) != S_OK)
             continue;
         std::vector<double> covariances = values.list<double>();
-        covariances.at(band) = deviation * deviation;  // of all pixels, as the deviation is
+        // The variance on the diagonal covers all valid pixels of the band, as its deviation does.
+        covariances.at(band) = deviation * deviation;
         values = Variant(covariances);
         check(one->put_Covariances(const_cast<VARIANT*>(&values.get())));
     }
@@ -99,7 +100,7 @@ void countTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset
     put(run, "ComputeUniqueValues", true);
     put(run, "LOD", 0);
     const auto total = create<IUniqueValues3>(classes::UniqueValues);
-    std::vector<std::map<int64_t, int64_t>> counts(slices.size());  // of each slice by value
+    std::vector<std::map<int64_t, int64_t>> counts(slices.size());  // for each slice: number of cells by value
     runTiles(run, settings.commandOptions(source, message::buildingAttributeTable, cancel),
              [&](TilePlace, size_t slice, CommandResult& result) {
                  const auto found = result.value.object<IUniqueValues3>();

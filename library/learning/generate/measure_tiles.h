@@ -1,5 +1,5 @@
-// What the tiles of a raster add up to: statistics of its bands, and how often each value occurs. Many workers look at a tile
-// each, one thread merges what they find.
+// Computes the statistics and value counts of a raster from its tiles. Workers measure the tiles, and one thread merges
+// the results.
 #pragma once
 
 #include <vexa/statistics.h>
@@ -9,12 +9,13 @@
 
 namespace vexa {
 
-// Of all bands, merged one tile after the other.
+// Merges the statistics of tiles for all bands.
 class TileStatistics {
 public:
     TileStatistics(int32_t bands, bool covariances);
     void add(const CommandResult& result, size_t firstBand = 0) const;
-    // False when a band has no valid pixels, and keeps what it had.
+    // Stores the statistics with the dataset. Returns false if a band has no valid pixels; such a band keeps its old
+    // statistics.
     bool keepWith(const Ref<IRasterDataset>& dataset, int32_t skipX, int32_t skipY,
                   const std::vector<double>& ignored) const;
 
@@ -25,16 +26,16 @@ private:
 };
 
 struct TileSample {
-    Ref<IEnvelope> extent;         // null: all
-    int32_t skipX = 1, skipY = 1;  // one of so many columns and rows
+    Ref<IEnvelope> extent;         // null: the whole raster
+    int32_t skipX = 1, skipY = 1;  // measures only every n-th column and row
     std::vector<double> ignored;
-    bool everywhere = false;  // also where the settings leave tiles out, and where nothing is valid
+    bool everywhere = false;  // includes tiles that the settings exclude, and allows bands without valid pixels
 };
 
 void measureTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset, const TileSample& sample,
                   ITrackCancel* cancel);
-// The attribute table of the first band. Of a raster with slices it counts all of them, and each in a column of its own
-// ("Count_S0").
+// Creates the attribute table of the first band. For a raster with slices it counts the cells of all slices together,
+// and those of each slice in a column of its own ("Count_S0").
 void countTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset, ITrackCancel* cancel);
 
 }  // namespace vexa

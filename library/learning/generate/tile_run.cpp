@@ -75,7 +75,8 @@ CommandOptions Workers::commandOptions(const Variant& raster, bool stays, ITrack
     setProperty(terms.finish.get(), "Raster", raster);
     if (stays) return terms;
     Ref<IPropertySet> site;
-    constexpr int32_t manyForSites = 60, mostOfSites = 48;  // of sites that hold content, whose cores others need, too
+    // Limit for servers that host content, whose processors are shared.
+    constexpr int32_t manyForSites = 60, mostOfSites = 48;
     const bool isLimited = count >= manyForSites && RunningInServerEnvironment(&site) &&
                            equalNoCase(property(site.get(), "IsContentHive").text(), "true");
     terms.workers = isLimited ? mostOfSites : count;

@@ -1,4 +1,4 @@
-// Runs one command for each of the chosen tiles of a raster: here or on workers.
+// Runs a command for each selected tile of a raster, on the calling thread or on workers.
 #pragma once
 
 #include <vexa/multidimensional.h>
@@ -15,42 +15,44 @@ struct TileRun {
     std::string command = "GenerateRaster";
     TileGrid tiles;
     std::vector<TilePlace> places;
-    std::vector<CellWindow> parts;                         // of the cells that are wanted; none: all
-    std::vector<Ref<IMultidimensionalDefinition>> slices;  // one after the other, each in all places; none: all at once
-    Ref<ISpatialReference> reference;                      // of the tiles
-    Ref<IPropertySet> common;                              // what all commands are given
+    std::vector<CellWindow> parts;  // the requested cells; empty: all
+    // The slices to process, one after the other, each for all places; empty: all slices at once.
+    std::vector<Ref<IMultidimensionalDefinition>> slices;
+    Ref<ISpatialReference> reference;  // of the tiles
+    Ref<IPropertySet> common;          // arguments common to all commands
 
-    CellWindow cellsOf(TilePlace place) const;  // of a tile, without those beside all wanted parts
+    CellWindow cellsOf(TilePlace place) const;  // the part of a tile that covers the requested cells
 };
 
-// A dataset as commands take it. One that can't be stored, or of whose edits and places its file doesn't know, `stays` on
-// the calling thread.
+// A dataset as an argument for commands. `stays` is set if only the calling thread can use it: because it can't be
+// stored, or because its file lacks the edits made in memory.
 struct TileSource {
     explicit TileSource(const Ref<IRasterDataset>& dataset);
     Variant value;
     bool stays = false;
 };
-// Likewise a table; one in memory, or of the host's own kind, belongs to this thread.
+// A table as an argument for commands. Tables in memory and hosts' own tables can be used by the calling thread only.
 struct TableSource {
     explicit TableSource(const Ref<ITable>& table);
     Variant value;
     bool stays = true;
 };
 
-// Who runs the commands of a host's object: workers of its own, or somebody else's.
+// The workers that execute the commands of an object: its own, or those of another executor.
 struct Workers {
-    int32_t count = 0;  // below 1: the calling thread
+    int32_t count = 0;  // 0: the calling thread does the work
     Ref<ICommandExecution> executor;
-    Ref<IUnknown> options;  // for workers that are started here
+    Ref<IUnknown> options;  // for the object's own workers
 
-    // `raster` is let go of by all of them at the end.
+    // All workers release `raster` at the end.
     CommandOptions commandOptions(const Variant& raster, bool stays, ITrackCancel* cancel) const;
 };
 
-// What the options of such an object tell commands about processors and models.
+// Copies those options that concern GPUs and inference into the arguments of the commands.
 void passOn(IPropertySet* options, IPropertySet* common);
 
-// A raster's cells in an area, which may lie on both sides of it: those of 179 to 181 degrees do. None of them is told twice.
+// The cells of a raster in an area. If the area crosses the end of the raster's longitudes, as from 179 to 181 degrees,
+// it has two parts. The returned windows don't overlap.
 std::vector<CellWindow> windowsIn(IEnvelope* area, ISpatialReference* reference, const GridGeometry& cells,
                                   CellCount count = CellCount::covering);
 

@@ -15,7 +15,7 @@
 namespace vexa {
 namespace {
 
-// Where blocks are mere lines, several are taken together.
+// Where a block is a single line, a tile contains several blocks.
 int32_t tileSide(int32_t block, int64_t factor, int32_t cells) {
     const int64_t one = std::max(block, 1), least = factor < 1 ? 1024 : 256;
     const int64_t side = std::max(one * std::max<int64_t>(factor, 1), (least + one - 1) / one * one);
@@ -58,7 +58,8 @@ TileRun TileSettings::runOver(const SourceShape& raster, size_t slices) const {
     passOn(options.get(), run.common.get());
     put(run, "AllowMaxBundleDownload", property(options.get(), "_allowMaxBundleDownload_", false));
     if (const Variant value = property(options.get(), "xf"); !value.empty()) put(run, "xf", value);
-    if (workers.count > 0 || workers.executor) {  // other threads have settings of their own
+    // Raster settings belong to a thread, so workers get them as arguments.
+    if (workers.count > 0 || workers.executor) {
         Variant heights;
         const auto environment = create<IRasterEnvironment>(classes::RasterEnvironment);
         if (!failed(environment->GetProperty(Bstr("_DEM"), heights.out())) && heights.object<IUnknown>())

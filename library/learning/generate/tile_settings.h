@@ -1,5 +1,5 @@
-// What a host says of rasters that are made, measured or merged tile by tile, and the runs that follow from it. A run never
-// changes it, so that the next one begins anew.
+// The settings with which rasters are generated, measured and merged tile by tile, and the tiles that follow from them.
+// Runs don't change the settings.
 #pragma once
 
 #include <vexa/raster.h>
@@ -13,19 +13,20 @@ namespace vexa {
 
 struct TileSettings {
     Workers workers;
-    int32_t factor = 4;  // a tile is so many blocks wide and high; below 1 as many as make 1024 cells
-    int32_t scale = 1;   // where a raster has slices up to so many times more
+    int32_t factor = 4;  // width and height of a tile in blocks; below 1: as many as give 1024 cells
+    int32_t scale = 1;   // tiles of rasters with slices are larger by up to this factor
     int32_t resampling = 0, level = -1;
     bool statistics = false;
     Ref<IPropertySet> options;
-    Ref<IUnknown> shape;  // an IRasterInfo for outputs that have no cells yet
+    Ref<IUnknown> shape;  // an IRasterInfo, for outputs that have no size yet
     Ref<ILog> log;
 
-    // `slices`: how many a tile holds; 0: the raster has none.
+    // `slices` is the number of slices in a tile; 0: the raster has none.
     TileRun runOver(const SourceShape& raster, size_t slices = 0) const;
-    // Tiles in which the dataset shows something: where the caller says, or where a catalog has images.
+    // The tiles in which the dataset has data: inside of the boundary that the caller gives or that a catalog has.
     std::vector<TilePlace> placesOf(const Ref<IRasterDataset>& dataset, const TileRun& run) const;
-    int32_t halvings() const { return std::clamp(level, -1, 30) + 1; }  // of the columns and rows that are read
+    // Factor of the pyramid level to read, as a power of two.
+    int32_t halvings() const { return std::clamp(level, -1, 30) + 1; }
     CommandOptions commandOptions(const TileSource& source, int32_t message, ITrackCancel* cancel) const;
 };
 
@@ -34,9 +35,9 @@ inline void put(const TileRun& run, const char* name, const Variant& value) {
 }
 
 SourceShape shapeOf(const Ref<IRasterDataset>& dataset);
-// One that chooses each band of a file whose bands are slices. None where several lie at one place.
+// A definition for each slice of a file that stores slices as bands; empty if several slices have the same position.
 std::vector<Ref<IMultidimensionalDefinition>> slicesIn(const Ref<IRasterDataset>& dataset);
-// Tiles that touch the area by which a caller has its bands clipped (IRasterMaskPrivate); without one all.
+// The tiles that touch the clipping mask of the dataset's bands (IRasterMaskPrivate); all tiles if there is no mask.
 std::vector<TilePlace> placesUnmasked(const Ref<IRasterDataset>& dataset, const TileRun& run);
 
 }  // namespace vexa

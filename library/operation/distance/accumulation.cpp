@@ -1,6 +1,6 @@
-// The least cost of coming from a source to each cell: over a cost raster, up and down a surface, with factors for
-// directions and slopes, in the plane or on the ground. The distance engine does the work inside of a block; here blocks
-// hear of each other, in rounds, so that the result is the same on any number of threads.
+// Cost distance: the least accumulated cost from a source to each cell, over a cost raster and a surface, with factors
+// for direction and slope, planar or geodesic. The distance engine solves single blocks. Here blocks exchange their
+// edge cells in rounds, so that the result is the same on any number of threads.
 #include "distance_engine/frame/engine.h"
 #include "operation/distance/factor_arguments.h"
 #include "operation/distance/source_characteristics.h"
@@ -21,7 +21,7 @@ namespace vexa {
 namespace {
 
 double metresPerUnit(const SpatialReference& reference) { return reference.isProjected() ? reference.unitFactor() : 1; }
-// Heights count in the unit of the map, unless they have a system of their own.
+// Heights have the map's unit, unless the reference has a vertical coordinate system.
 double metresPerHeight(const SpatialReference& reference) {
     return reference.verticalCode() ? reference.verticalUnitFactor() : metresPerUnit(reference);
 }
@@ -31,7 +31,7 @@ public:
     Accumulation() { blockSize = 4096; }
 
 private:
-    // What a block of the engine asks for.
+    // Gives the engine access to inputs and outputs for one block.
     class Host final : public fmm::Host {
     public:
         Host(const Accumulation& operation, const Box& block)
@@ -40,20 +40,20 @@ private:
         void readInput(fmm::Input input, const Box& box, fmm::InputPixels& pixels) override {
             operation_.readInput(input, box, pixels);
             if (input == fmm::Input::cost) read_ += box.cells();
-            tellRead();
+            reportReading();
         }
-        // Cells stay with their block until it is saved.
+        // Blocks stay in memory until they are saved, so their state is never written to files.
         void loadState(const Box&, fmm::StatePixels&) override { fail(E_UNEXPECTED, "Nothing was put aside."); }
         void saveState(const fmm::StatePixels&) override { fail(E_UNEXPECTED, "Nothing is put aside."); }
         void writeOutput(fmm::Output output, const Box& box, const fmm::OutputPixels& pixels) override {
             const_cast<Accumulation&>(operation_).writeOutput(output, box, pixels);
             written_ += box.cells();
-            tellShare(static_cast<double>(written_) / cells_ / operation_.outputCount());
+            reportProgress(static_cast<double>(written_) / cells_ / operation_.outputCount());
         }
         void progress(double done) override {
             if (++asked_ % 16 == 0) stopIfCancelled();
-            if (done < 0) tellRead();
-            else tellShare(reading + (1 - reading) * done);
+            if (done < 0) reportReading();
+            else reportProgress(reading + (1 - reading) * done);
         }
         void toGeographic(std::span<std::array<double, 2>> points) override { project(points, TransformForward); }
         void toMap(std::span<std::array<double, 2>> points) override { project(points, TransformReverse); }
@@ -65,11 +65,11 @@ private:
             operation_.toGeographic_->apply(places, nullptr, direction);
             for (size_t i = 0; i < points.size(); ++i) points[i] = {places[i].x, places[i].y};
         }
-        static constexpr double reading = 0.2;  // its part of a block's first run, or less
-        void tellRead() const { tellShare(reading * std::min(1.0, static_cast<double>(read_) / cells_)); }
+        static constexpr double reading = 0.2;  // estimated share of reading in a block's first run
+        void reportReading() const { reportProgress(reading * std::min(1.0, static_cast<double>(read_) / cells_)); }
 
         const Accumulation& operation_;
-        const double cells_;  // of the block
+        const double cells_;  // number of cells in the block
         std::atomic<int64_t> read_ = 0;
         int64_t written_ = 0;
         uint32_t asked_ = 0;
@@ -81,7 +81,7 @@ private:
         Host host;
         fmm::Tiles tiles;
     };
-    using News = std::map<int32_t, std::vector<fmm::StatePixels>>;  // by the block that they come from
+    using News = std::map<int32_t, std::vector<fmm::StatePixels>>;  // edge cells, by the block that sent them
 
     void bindInputs() override {
         withoutInput = E_INVALIDARG;
@@ -109,7 +109,7 @@ private:
         if (!values) settings_.sourceIds = readSourceIds(source, argument("ValueField"), {});
         choosePlaces(source, {}, values, inputs_[fmm::Input::cost]);
         defineFrom(*inputs_[fmm::Input::cost]);
-        // What callers tell those who share their work between processes; here nothing is shared by files.
+        // Accepts the arguments that processes with a shared working folder get. They have no effect here.
         for (const char* name : {"WorkData", "Messages", "MessageManager"}) argument(name);
         isWhole_ = argument("SingleBlock", false);
 
@@ -140,7 +140,7 @@ private:
         settings_.surfaceMetresPerUnit = heightsOf(fmm::Input::surface);
         settings_.verticalMetresPerUnit = heightsOf(fmm::Input::vertical);
 
-        // Taken by the letter; whatever else is said means the plane.
+        // The method's name is case-sensitive for hosts. Any unknown value means planar.
         const std::string method = word("DistanceMethod", {"PLANAR", "GEODESIC"});
         const bool seamless = argument("WrapAroundSupport", true);
         isTorn_ = isRound_ = false;
@@ -178,7 +178,7 @@ private:
         wanted.globalDirection = output("GlobalDirection", {.type = PT_U16, .noData = rangeOf(PT_U16).greatest});
         wanted.sourceLocation =
             output("SourceLocation", {.type = PT_S32, .noData = -1, .bands = 2, .bandNames = {"row", "col"}});
-        // Other ways lead between cells, not from one to the next.
+        // Backlinks exist only if paths run from cell to cell. Other paths may cross cells in any direction.
         hasLinks_ = settings_.networkDistance || argument("Backlink").empty();
         if (!hasLinks_ && isWritten())
             fail(withoutResult,
@@ -187,9 +187,9 @@ private:
         wanted.backlink = output("Backlink", {.type = PT_S16, .noData = -1}, hasLinks_);
     }
 
-    // Blocks are all that can be worked on at once, and a front takes a little longer to cross from one to the next: some
-    // four on a side give all cores their share. A block hears of what happens in its margin only from those beside it,
-    // so none is narrower than that.
+    // Blocks are the unit of parallel work, but each one delays the spreading of the result a little: about four along
+    // each side keep all cores busy. A block receives its margin only from direct neighbours, so it must not be
+    // narrower than the margin.
     BlockGrid grid(const Box2* extent) const override {
         BlockGrid grid = Operation::grid(extent);
         const BlockGrid whole{grid.area, std::max(1, grid.area.width), std::max(1, grid.area.height)};
@@ -231,7 +231,7 @@ private:
         const bool serial =
             std::ranges::any_of(inputs_, [](const auto& input) { return input.second->source->isSerial(); });
         settings_.threads = settings_.singleBlock && !serial ? threads_ : 1;
-        constexpr int64_t mostBytes = 128;  // that a cell takes, whatever is asked for
+        constexpr int64_t mostBytes = 128;  // upper limit for the engine's state per cell
         settings_.memoryBudget = std::max<int64_t>(1, takeMemory(grid.area.cells() * mostBytes) / grid.count());
         settings_.scratchFolder = Draft::folderOnDisk();
         const auto count = static_cast<size_t>(grid.count());
@@ -266,13 +266,13 @@ private:
         const fmm::RunReport report = fmm::RunDistance(cells_[at]->tiles, {first, strips, {}});
         if (report.valueWarning) raised_ = true;
         for (size_t side = 0; side < 8; ++side)
-            if (report.changes[side] > 0) tell(index, side);
+            if (report.changes[side] > 0) sendEdge(index, side);
         cells_[at]->tiles.rest();
         return {};
     }
 
-    // Hands the cells along one side or in one corner to the block there.
-    void tell(int32_t index, size_t side) {
+    // Sends the cells along one side or at one corner to the block there.
+    void sendEdge(int32_t index, size_t side) {
         static constexpr int32_t toColumn[] = {-1, 0, 1, 0, -1, 1, 1, -1}, toRow[] = {0, -1, 0, 1, -1, -1, 1, 1};
         int32_t column = index % blocks().columns() + toColumn[side];
         const int32_t row = index / blocks().columns() + toRow[side];
@@ -312,7 +312,7 @@ private:
         Operation::finish();
     }
 
-    // Of all that the cost of a move depends on.
+    // Fills the seam of a raster that covers all longitudes, for all inputs on which the cost of a move depends.
     void fillSeams() {
         seams_.clear();
         const Box& raster = settings_.raster;
@@ -331,7 +331,7 @@ private:
         }
     }
 
-    // Columns beyond a raster around the world are those of its other side.
+    // In a raster that covers all longitudes, columns beyond one side are read from the other side.
     void readInput(fmm::Input which, const Box& box, fmm::InputPixels& pixels) const {
         stopIfCancelled();
         pixels.values.assign(static_cast<size_t>(box.cells()), 0);
@@ -372,19 +372,19 @@ private:
 
     fmm::DistanceSettings settings_;
     std::map<fmm::Input, const OperationInput*> inputs_;
-    int32_t threads_ = 1;   // of a single block
-    bool isWhole_ = false;  // by the caller's will
-    bool isRound_ = false;  // goes around the world: its last column is a neighbour of its first
-    bool isTorn_ = false;   // goes around the world, and it isn't
+    int32_t threads_ = 1;   // for a raster that is processed as a single block
+    bool isWhole_ = false;  // requested by the caller
+    bool isRound_ = false;  // the raster covers all longitudes, so its first and last columns are neighbours
+    bool isTorn_ = false;   // the raster covers all longitudes, but its projection doesn't allow joining both sides
     bool hasLinks_ = true;
     std::optional<Projection> toGeographic_;
-    mutable std::optional<bool> severalSources_;  // once somebody has asked
+    mutable std::optional<bool> severalSources_;  // computed when it is first needed
     std::vector<std::unique_ptr<BlockCells>> cells_;
-    std::vector<News> inbox_, news_;  // of each block: for this round, for the next
+    std::vector<News> inbox_, news_;  // by block: received for this round, and for the next
     std::mutex mutex_;
     std::map<fmm::Input, WrapSeam> seams_;
     std::atomic<bool> raised_ = false;
-    std::atomic<int64_t> dropped_ = 0;  // cells of sources
+    std::atomic<int64_t> dropped_ = 0;  // number of source cells that were ignored
 };
 
 struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accumulation> {

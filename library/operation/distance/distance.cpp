@@ -1,5 +1,5 @@
-// How far each cell is from the nearest source, in which direction that lies, and which one it is. Sources are the cells of
-// "Source" with data; "Value" may give them other values, and where it has none they have 0.
+// Distance, direction and id of the nearest source for each cell. Sources are the cells of "Source" with data. "Value"
+// may assign other values to them; sources without a value there get 0.
 #include "operation/distance/ground_search.h"
 #include "operation/distance/source_characteristics.h"
 #include "operation/distance/source_table.h"
@@ -15,7 +15,7 @@ namespace vexa {
 namespace {
 
 class Distance final : public NearestSourceOperation {
-    // What can be told of a cell; results are made of these.
+    // The values that are computed for each cell, from which the results are composed.
     enum Fact : size_t { distance, direction, wholeDirection, value, sourceRow, sourceColumn, facts };
 
     void bindInputs() override {
@@ -26,7 +26,7 @@ class Distance final : public NearestSourceOperation {
         values_ = optionalInput("Value");
         const OperationInput& values = values_ ? *values_ : *sources_;
         if (!isReal(values.info().type)) fail(E_NOTIMPL, "The values of sources have to be real numbers.");
-        // What comes to the same by another road may end in another last digit.
+        // The tolerance allows for rounding differences between equally long paths.
         most_ = readSourceCharacteristics(*this, *sources_).all.capacity * (1 + 1e-12);
         ids_ = values_ ? std::nullopt : readSourceIds(*sources_, argument("ValueField"), {});
         choosePlaces(*sources_, chosenBy(*sources_, argument("Source.QueryFilter")), values_);
@@ -34,7 +34,7 @@ class Distance final : public NearestSourceOperation {
         cellLength = cellHeight() / cellWidth();
         reach = most_ / cellWidth();
 
-        // The method's name is taken by the letter; whatever else is said means the plane.
+        // The method's name is case-sensitive for hosts. Any unknown value means planar.
         const std::string method = word("DistanceMethod", {"PLANAR", "GEODESIC"});
         const bool seamless = argument("WrapAroundSupport", true);
         ground_ = nullptr;
@@ -74,7 +74,7 @@ class Distance final : public NearestSourceOperation {
         block.forEachOwn([&](size_t i) {
             if (!sources.plane().valid.isValid(i)) return;
             double found = std::trunc(static_cast<const double*>(sources.plane().pixels)[i]);
-            if (ids_) {  // values that the table doesn't have are sources without a number
+            if (ids_) {  // sources whose value isn't in the table get id 0
                 const auto id = ids_->find(static_cast<int64_t>(found));
                 found = id == ids_->end() ? 0 : static_cast<double>(id->second);
             }
@@ -84,7 +84,8 @@ class Distance final : public NearestSourceOperation {
         });
     }
 
-    // On the ground the sources of all blocks are looked through together. Those that lie among others are never nearest.
+    // In geodesic mode the sources of all blocks go into a single search. Sources that are surrounded by others are
+    // left out, as they are never the nearest.
     std::vector<int32_t> run(int32_t index, bool first) override {
         if (!ground_) return NearestSourceOperation::run(index, first);
         const OperationBlock block = sourcesOf(index);
@@ -145,7 +146,7 @@ class Distance final : public NearestSourceOperation {
                     planes[fact]->plane().valid.clearAll();
                 }
         size_t cell = 0;
-        const auto tell = [&](Fact fact, double what) {
+        const auto put = [&](Fact fact, double what) {
             if (!planes[fact]) return;
             static_cast<double*>(planes[fact]->plane().pixels)[cell] = what;
             planes[fact]->plane().valid.set(cell);
@@ -153,22 +154,22 @@ class Distance final : public NearestSourceOperation {
         const bool directed = planes[direction] || planes[wholeDirection];
         std::vector<GroundSearch::Found> row(static_cast<size_t>(block.own.width));
         for (int32_t r = block.own.row; r < block.own.endRow(); ++r) {
-            if (ground_) {  // a block takes half a minute
+            if (ground_) {  // a block may take half a minute
                 stopIfCancelled();
-                tellShare(static_cast<double>(r - block.own.row) / block.own.height);
+                reportProgress(static_cast<double>(r - block.own.row) / block.own.height);
             }
             if (ground_) findOnGround(block, r, directed, row);
             else findInPlane(block, r, directed, row);
             for (const GroundSearch::Found& found : row) {
                 if (found.distance >= 0) {
-                    tell(distance, found.distance);
-                    tell(direction, found.direction);
-                    // 0 is for the sources alone.
-                    tell(wholeDirection,
-                         found.distance > 0 && found.direction < 0.5 ? 360 : std::round(found.direction));
-                    tell(value, found.source.value);
-                    tell(sourceRow, found.source.row);
-                    tell(sourceColumn, found.source.column);
+                    put(distance, found.distance);
+                    put(direction, found.direction);
+                    // 0 is reserved for the sources themselves.
+                    put(wholeDirection,
+                        found.distance > 0 && found.direction < 0.5 ? 360 : std::round(found.direction));
+                    put(value, found.source.value);
+                    put(sourceRow, found.source.row);
+                    put(sourceColumn, found.source.column);
                 }
                 ++cell;
             }
@@ -179,7 +180,7 @@ class Distance final : public NearestSourceOperation {
             Operation::write(result.name, block.own, block.own, bands);
         }
     }
-    // Clockwise from north, which is 360: 0 marks the sources.
+    // Degrees clockwise from north, where north is 360: 0 marks the sources.
     static double bearing(double east, double south) {
         if (east == 0 && south == 0) return 0;
         const double degrees = std::atan2(east, -south) * fmm::degreesPerRadian;
@@ -191,11 +192,11 @@ class Distance final : public NearestSourceOperation {
         std::vector<Fact> bands;
     };
     const OperationInput *sources_ = nullptr, *values_ = nullptr;
-    std::optional<SourceIds> ids_;  // the numbers for the sources' values
+    std::optional<SourceIds> ids_;  // ids of the sources, by value
     rstPixelType allocationType_ = PT_S32;
     std::vector<Result> results_;
-    double most_ = 0;                       // the farthest that a source reaches, in map units
-    std::unique_ptr<GroundSearch> ground_;  // null in the plane
+    double most_ = 0;                       // the maximum distance from a source, in map units
+    std::unique_ptr<GroundSearch> ground_;  // null in planar mode
 };
 
 struct DistanceOperation final : OperationObject<DistanceOperation, Distance> {

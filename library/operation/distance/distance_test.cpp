@@ -16,7 +16,7 @@
 namespace vexa {
 namespace {
 
-// A row of cells of a metre with the sources 1, 2 and 3, of which a table knows more.
+// A row of 1 m cells with the sources 1, 2 and 3, and an attribute table with further fields.
 class SourceTable : public testing::Test {
 protected:
     SourceTable() {
@@ -58,13 +58,13 @@ TEST_F(SourceTable, sources_are_known_by_any_field) {
     EXPECT_THROW(runOperation(classes::DistanceOperation, {{"Source", path}, {"ValueField", "Kind"}}, {"Allocation"}),
                  Failure);
 
-    // The values are their own table where there is no other.
+    // A raster without an attribute table is treated as if its values were the table.
     const Variant plain = object(read(path), PT_U8);
     const Raster chosen = runOperation(
         classes::DistanceOperation, {{"Source", plain}, {"Source.QueryFilter", "Value = 3"}}, {"Distance"})["Distance"];
     for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(chosen.at(x, 0), std::abs(x - 20)) << x;
 
-    // What they impose is found by that field, too.
+    // Source characteristics are looked up by the same field.
     const Variant cost = object(Raster{30, 1, std::vector<double>(30, 1)}, PT_F32);
     const Raster cheapest = runOperation(
         classes::ZhaoDistanceOperation,
@@ -142,7 +142,7 @@ TEST(AccumulatedDistance, CellsAreAsWideAndHighAsTheyAre) {
 TEST(AccumulatedDistance, NarrowBlocksAndSourcesWithoutAValueLoseNothing) {
     Raster sources{23, 17, std::vector<double>(23 * 17, none)}, values = sources;
     sources.at(3, 3) = sources.at(11, 9) = sources.at(20, 15) = 1;
-    values.at(3, 3) = 30, values.at(20, 15) = 200;  // the one in between has none: its number is 0
+    values.at(3, 3) = 30, values.at(20, 15) = 200;  // the source in between has no value, so its id is 0
     const Arguments arguments{{"Source", object(sources, PT_U8)},
                               {"Value", object(values, PT_U8)},
                               {"Cost", object(Raster{23, 17, std::vector<double>(23 * 17, 1)}, PT_F32)}};
@@ -150,7 +150,7 @@ TEST(AccumulatedDistance, NarrowBlocksAndSourcesWithoutAValueLoseNothing) {
     EXPECT_EQ(whole["Distance"].at(11, 9), 0);
     EXPECT_EQ(whole["Allocation"].at(11, 9), 0);
     EXPECT_EQ(whole["Allocation"].at(4, 4), 30);
-    for (const Cut& cut : {Cut{1}, Cut{5, 4}, Cut{5, 2, 0}})  // the last with its cells in files
+    for (const Cut& cut : {Cut{1}, Cut{5, 4}, Cut{5, 2, 0}})  // the last one keeps its cells in files
         EXPECT_EQ(runOperation(classes::ZhaoDistanceOperation, arguments, {"Distance"}, cut)["Distance"],
                   whole["Distance"])
             << cut.block;
@@ -170,7 +170,7 @@ TEST(AccumulatedDistance, NumbersOfSourcesMayBeLong) {
     }
 }
 
-// As a truth it says what its name says; as a number the opposite.
+// A boolean works as the argument's name says; a number has the opposite meaning.
 TEST(AccumulatedDistance, MotionIsFromTheSourceOrToIt) {
     Raster source{3, 1, {none, 1, none}};
     const Variant even = object(Raster{3, 1, {1, 1, 1}}, PT_U8), east = object(Raster{3, 1, {90, 90, 90}}, PT_S16);
@@ -227,13 +227,13 @@ TEST(FlowDistance, IsAsLongAsTheWay) {
     }
 }
 
-// Hosts know the results by their places.
+// Hosts find the results by their index, so the index must not change if some results aren't requested.
 TEST(AccumulatedDistance, ResultsKeepTheirPlacesAndTellWhatIsMissing) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("places_");
     Raster source{9, 9, std::vector<double>(81, none)}, cost{9, 9, std::vector<double>(81, 1)};
     source.at(4, 4) = 1;
-    for (int32_t x = 0; x < 9; ++x) cost.at(x, 7) = none;  // nothing gets across
+    for (int32_t x = 0; x < 9; ++x) cost.at(x, 7) = none;  // a barrier
     const Ref<IPropertySet> arguments = newPropertySet();
     setProperty(arguments.get(), "Source", object(source, PT_U8));
     setProperty(arguments.get(), "Cost", object(cost, PT_F32));
@@ -262,7 +262,8 @@ TEST(AccumulatedDistance, ResultsKeepTheirPlacesAndTellWhatIsMissing) {
         if (result) check(result.query<IDataset>()->get_Name(name.out()));
         names += name.str() + ";";
     }
-    EXPECT_EQ(names, "Distance.tif;;;;SourceLocation.tif;;");  // moves that nobody made have no links
+    // There are no backlinks, as the paths don't run from cell to cell.
+    EXPECT_EQ(names, "Distance.tif;;;;SourceLocation.tif;;");
     EXPECT_FALSE(std::filesystem::exists(folder + "/Backlink.tif"));
     EXPECT_EQ(RasterSource::open(folder + "/Distance.tif")->info()->bands[0].noData, rangeOf(PT_F32).least);
     EXPECT_EQ(RasterSource::open(folder + "/Distance.tif")->info()->bands[0].pyramids,
@@ -273,7 +274,8 @@ TEST(AccumulatedDistance, ResultsKeepTheirPlacesAndTellWhatIsMissing) {
 }
 
 TEST(AccumulatedDistance, SourcesInSmallCellsArentLost) {
-    // Sixteen to a cell; each row of cells has one at another place, and the last one has two.
+    // Sixteen source cells to a cost cell. Each row of cost cells has one source at another position, and the last row
+    // has two.
     Raster fine{32, 64, std::vector<double>(2048, none)};
     for (int32_t i = 0; i < 16; ++i) fine.at(8 + i % 4, 4 * i + i / 4) = i + 1;
     fine.at(10, 62) = 99;
@@ -286,13 +288,14 @@ TEST(AccumulatedDistance, SourcesInSmallCellsArentLost) {
     }
 }
 
-// Hosts know what they say: what isn't understood is passed over, and some switches are set by being there. People don't.
+// Hosts rely on lenient parsing: unknown values are ignored, and some switches count by being present. Text that users
+// write is checked strictly.
 TEST(AccumulatedDistance, WhatPeopleWriteIsUnderstoodOrRefused) {
     ScratchFileHelper scratch;
     const Variant even = object(Raster{9, 9, std::vector<double>(81, 1)}, PT_F32);
     const struct {
         const char *name, *written;
-        const char* told;  // by the error; null: it is taken
+        const char* told;  // code in the error message; null: accepted
         const char* kept = nullptr;
     } cases[] = {
         {"DistanceMethod", "planar", nullptr, "PLANAR"},
@@ -358,7 +361,7 @@ TEST(AccumulatedDistance, ATornWorldIsTold) {
     EXPECT_EQ(notices(false), std::vector<int32_t>());
 }
 
-// On another part of the raster than the time before.
+// The second run uses another part of the raster.
 TEST(DistanceOnTheGround, IsTheSameWhenAnOperationRunsAgain) {
     const GridGeometry grid{-180, 2, 1, 1, 360, 4};
     const auto reference = SpatialReference::fromCode(4326);
@@ -403,7 +406,7 @@ TEST(Distance, ThoseWhoStayOnTheMapHaveOtherNeighbours) {
     }
 }
 
-// Thousands of sources, in all directions: the search mustn't look at most of them for each cell.
+// Thousands of sources in all directions: the search must not examine most of them for every cell.
 TEST(Distance, CoastsAreFoundOnTheGroundAsQuicklyAsWells) {
     const GridGeometry grid{-180, 90, 0.5, 0.5, 720, 360};
     const auto reference = SpatialReference::fromCode(4326);

@@ -15,7 +15,8 @@ constexpr std::pair<std::string_view, double FactorDescription::*> numbers[] = {
     {"Low", &FactorDescription::low},       {"Hi", &FactorDescription::hi},
     {"CosPow", &FactorDescription::cosPow}, {"SecPow", &FactorDescription::secPow}};
 
-// What each kind goes by, from 1 on. For what is missing 0 counts, which hardly anybody wants who writes by hand.
+// The parameters of each kind of factor, beginning with kind 1. Missing parameters count as 0, which is hardly ever
+// what users want.
 constexpr std::string_view binary[] = {"Zero", "Cut"}, forward[] = {"Zero", "Side"},
                            linear[] = {"Zero", "Cut", "Coefficient"}, table[] = {"Path"},
                            upToSlopes[] = {"Zero", "Low", "Hi"}, bySlope[] = {"Zero", "Low", "Hi", "Coefficient"},
@@ -62,8 +63,8 @@ auto factorOf(const Operation& operation, const std::string& factor, bool hasRas
     if (const Variant path = property(set.get(), "Path"); !path.empty()) description.path = path.text();
     try {
         return create(description);
-    } catch (const fmm::BellmanException& error) {  // a bad table
-        throw ToldFailure(E_INVALIDARG, "\"" + name + "\": " + error.what(), error.code);
+    } catch (const fmm::BellmanException& error) {  // an invalid table
+        throw NumberedFailure(E_INVALIDARG, "\"" + name + "\": " + error.what(), error.code);
     } catch (const std::invalid_argument& error) {
         fail(E_INVALIDARG, "\"" + name + "\": " + error.what());
     }

@@ -1,4 +1,5 @@
-// How callers describe horizontal and vertical factors: property sets with "Kind" and the numbers that it needs.
+// Reads the horizontal and vertical factors of cost distance from their arguments: property sets with "Kind" and the
+// parameters of that kind.
 #pragma once
 
 #include "distance_engine/frame/factor_builder.h"
@@ -8,8 +9,8 @@
 
 namespace vexa {
 
-// Of the arguments "HorizontalFactor" and "VerticalFactor"; none where there is no raster for it. Raises E_INVALIDARG for a
-// description that makes no factor, and for a missing one.
+// Read the arguments "HorizontalFactor" and "VerticalFactor". Return nothing if the corresponding raster is missing.
+// Raise E_INVALIDARG for an invalid description, or if the raster is there without a factor.
 std::optional<fmm::HorizontalFactor> horizontalFactorOf(const Operation& operation, bool hasRaster);
 std::optional<fmm::VerticalFactor> verticalFactorOf(const Operation& operation, bool hasRaster, double metresPerUnit);
 

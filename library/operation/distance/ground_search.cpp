@@ -21,8 +21,8 @@ Point inSpace(Coord degrees, const Ellipsoid& ellipsoid) {
     return {x, y, z};
 }
 
-// No way along the ground between two points is shorter: nowhere is the earth flatter than at its poles.
-double leastWay(double chord, const Ellipsoid& ellipsoid) {
+// A lower bound for the geodesic length of a chord: the earth's curvature is smallest at the poles.
+double leastGeodesicLength(double chord, const Ellipsoid& ellipsoid) {
     const double flattest = ellipsoid.semiMajorAxis / (1 - ellipsoid.flattening);
     return 2 * flattest * std::asin(std::min(1.0, chord / (2 * flattest))) * (1 - 1e-9);
 }
@@ -91,15 +91,15 @@ void GroundSearch::find(int32_t column, int32_t row, bool directed, std::span<Fo
         found[i] = {};
         if (tree_->points.empty() || !std::isfinite(places[i].x) || !std::isfinite(places[i].y)) continue;
         const Point here = inSpace(places[i], ellipsoid);
-        // Of equally near ones the least value counts, then the upper and the left one.
+        // Ties go to the source with the lowest value, then to the upper and the left one.
         std::tuple<double, double, int32_t, int32_t> best{std::numeric_limits<double>::infinity(), 0, 0, 0};
         double azimuth = 0;
         const auto search = [&](double widest) {
             const auto counts = [&](const Entry& entry) {
                 return std::abs(sources_[entry.second].column - cells[i].column) <= widest;
             };
-            // So many at once, and more only while one of them could still be nearer: one after the other the tree would
-            // sort all that lie around, for every cell.
+            // Fetches several candidates at once, and more only while another one could still be nearer. An incremental
+            // query would sort all sources in the vicinity for every cell.
             for (unsigned wanted = 4;; wanted *= 4) {
                 near.clear();
                 tree_->points.query(bg::index::nearest(here, wanted) && bg::index::satisfies(counts),
@@ -107,7 +107,7 @@ void GroundSearch::find(int32_t column, int32_t row, bool directed, std::span<Fo
                 const auto far = [&](const Entry& entry) { return bg::distance(here, entry.first); };
                 std::ranges::sort(near, {}, far);
                 for (const Entry& entry : near) {
-                    if (leastWay(far(entry), ellipsoid) > std::get<0>(best)) return;
+                    if (leastGeodesicLength(far(entry), ellipsoid) > std::get<0>(best)) return;
                     const Source& source = sources_[entry.second];
                     const bool same = source.column == cells[i].column && source.row == row;
                     const GeodesicLine line =

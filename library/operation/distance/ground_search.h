@@ -1,6 +1,6 @@
-// The nearest source of any cell, measured along the ground. In space the nearest is found quickly, and what is nearest
-// there is so on the ellipsoid too, but for a few that have to be measured. So there is no seam at 180 degrees, no pole,
-// and no way from cell to cell on which something gets lost.
+// Finds the geodesically nearest source for each cell. An R-tree over geocentric coordinates finds candidates by their
+// straight distance in space; only a few of them have to be measured on the ellipsoid. So the date line and the poles
+// need no special treatment.
 #pragma once
 
 #include "distance_engine/frame/grid.h"
@@ -21,30 +21,30 @@ public:
     };
     struct Found {
         Source source;
-        double distance = -1;  // in units of the map, or metres where it counts in angles; below 0: there is none
-        double direction = 0;  // in which the way to the source sets out on the map, clockwise; 0 to 360
+        double distance = -1;  // in map units, or in metres for geographic references; below 0: no source
+        double direction = 0;  // initial direction to the source on the map, in degrees clockwise from north, 0 to 360
     };
 
-    // Not `seamless`: sources count where they lie on the map, not across the line at which it ends, as long as there are
-    // others.
+    // With `seamless` off, sources are preferred that lie on the same side of the map's edge; others are used only if
+    // there are none.
     explicit GroundSearch(const SourceShape& shape, bool seamless = true);
     ~GroundSearch();
     void clear() { sources_.clear(); }
-    void add(std::span<const Source> sources);  // on any thread
-    void prepare();                             // when all are there
-    // For the cells of a row from `column` on, on any thread.
+    void add(std::span<const Source> sources);  // thread-safe
+    void prepare();                             // builds the index; call after the last add
+    // Finds the nearest sources for a row of cells, beginning at `column`. Thread-safe.
     void find(int32_t column, int32_t row, bool directed, std::span<Found> found) const;
 
 private:
     struct Tree;
-    std::vector<Coord> placesOf(std::span<const fmm::Position> cells) const;  // degrees
+    std::vector<Coord> placesOf(std::span<const fmm::Position> cells) const;  // in degrees
     double directionOf(Coord place, double azimuth) const;
 
     GridGeometry grid_;
     SpatialReference reference_;
     Projection toDegrees_;
     double degreesPerUnit_;
-    double widest_;  // in columns, between a cell and the sources that it looks for first
+    double widest_;  // greatest difference in columns between a cell and the sources that are searched first
     std::mutex mutex_;
     std::vector<Source> sources_;
     std::vector<Coord> places_;

@@ -19,7 +19,7 @@ std::optional<double> numberIn(const Variant& value) {
     return std::nullopt;
 }
 
-// What a host says by a truth, or a person by a word.
+// A boolean from a host, or a word such as "true" from a user.
 std::optional<bool> truthIn(const Variant& value, bool written) {
     if (value.type() == VT_BOOL) return value.as<bool>();
     if (!written || value.type() != VT_BSTR) return std::nullopt;
@@ -68,7 +68,7 @@ SourceCharacteristics readSourceCharacteristics(const Operation& operation, cons
         else if (const std::optional<double> number = numberIn(value)) characteristic.put(found.all, *number);
         else if (const int field = table ? table->schema().find(nameOf(value)) : -1; field >= 0)
             fields.push_back({static_cast<size_t>(field), &characteristic});
-        else if (operation.isWritten())  // other callers name fields that only some of their sources have
+        else if (operation.isWritten())  // other callers may name fields that only some of their rasters have
             fail(E_INVALIDARG, "\"" + std::string(characteristic.name) +
                                    "\" is a number, or a field in the table of \"" + source.name +
                                    "\", which has no \"" + nameOf(value) + "\".");

@@ -1,5 +1,5 @@
-// What sources impose on the cells that they reach, as callers say it: numbers for all sources, or the names of fields in
-// the source raster's attribute table. Lengths and costs are in map units.
+// Reads the source characteristics of cost distance, such as a start cost or capacity. They are given as numbers for
+// all sources, or as names of fields in the source raster's attribute table. Lengths and costs are in map units.
 #pragma once
 
 #include "distance_engine/frame/settings.h"
@@ -8,11 +8,11 @@
 namespace vexa {
 
 struct SourceCharacteristics {
-    fmm::SourceCharacteristicsEntry all;  // of those that have no row of their own
+    fmm::SourceCharacteristicsEntry all;  // for sources without a row of their own
     std::map<int64_t, fmm::SourceCharacteristicsEntry> bySource;
 };
 
-// Of the arguments "SourceCharacteristics", "MaximumDistance" and "ValueField", which may all be missing.
+// Reads the arguments "SourceCharacteristics", "MaximumDistance" and "ValueField", all of which are optional.
 SourceCharacteristics readSourceCharacteristics(const Operation& operation, const OperationInput& source);
 
 }  // namespace vexa

@@ -50,7 +50,7 @@ std::optional<SourceIds> readSourceIds(const OperationInput& source, const Varia
         if (isNumber(row.values[values]) && isNumber(row.values[numbers]))
             ids[static_cast<int64_t>(numberOf(row.values[values]))] =
                 static_cast<int64_t>(numberOf(row.values[numbers]));
-    if (hasRows && ids.empty())  // all sources would be 0
+    if (hasRows && ids.empty())  // otherwise all sources would get the id 0
         fail(E_INVALIDARG, "The field \"" + field + "\" of \"" + source.name + "\" has no numbers.");
     return ids;
 }

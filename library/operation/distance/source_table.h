@@ -1,4 +1,4 @@
-// What the attribute table of a raster says: which values count, and by what number each is known.
+// Reads the attribute table of a raster with sources: which values are selected, and the id of each.
 #pragma once
 
 #include "operation/framework/operation.h"
@@ -9,38 +9,41 @@
 
 namespace vexa {
 
-// Belongs to the thread that opened it.
+// The table may be used on the calling thread only.
 std::optional<Table> attributeTable(const OperationInput& input);
-std::string nameOf(const Variant& field);  // which callers name or give as an object
-// The place of a field, which callers name or give as an object. Raises E_INVALIDARG when there is no such field.
+std::string nameOf(const Variant& field);  // the field is given by name or as an object
+// Index of a field, which is given by name or as an object. Raises E_INVALIDARG if it doesn't exist.
 size_t fieldOf(const Table& table, const OperationInput& input, const Variant& field);
 
-// From the values of cells to the numbers of their sources.
+// Source ids by cell value.
 using SourceIds = std::unordered_map<int64_t, int64_t>;
 
-// `valueField` names the field with the numbers; `queryFilter`, a clause or a filter object, chooses rows. Both may be
-// missing; when nothing is left to look up, values are numbers. Without a table there is one of the values themselves.
+// `valueField` names the field with the ids. `queryFilter`, a where clause or a filter object, selects rows. Both are
+// optional; if nothing has to be looked up, the result is empty and cell values are used as ids. A raster without an
+// attribute table is treated as if its values were the table.
 std::optional<SourceIds> readSourceIds(const OperationInput& source, const Variant& valueField,
                                        const Variant& queryFilter);
 
-// The values of the cells that a filter chooses; nothing where it is missing.
+// The cell values that the filter selects; nothing without a filter.
 std::optional<SourceIds> chosenValues(const OperationInput& input, const Variant& queryFilter);
-std::function<bool(double)> chosenBy(const OperationInput& places, const Variant& queryFilter);  // as a question
-// An input's cells as PT_F64. Those with other values than the chosen ones have no data.
+// The cell values that the filter selects, as a predicate.
+std::function<bool(double)> chosenBy(const OperationInput& places, const Variant& queryFilter);
+// Reads an input's cells as PT_F64. Cells with values outside of `chosen` become invalid.
 void readChosen(const Operation& operation, const OperationInput& input, const std::optional<SourceIds>& chosen,
                 const Box& box, const Plane& target);
 
-// For results with these numbers or, without any, with the values of the input.
+// Histogram bins for a result with these ids, or with the input's values if there are no ids.
 std::optional<IntegerBins> binsLike(const OperationInput& values, const std::optional<SourceIds>& ids);
 
-// A result with the values of sources: of the nearest, say.
+// An output that contains the values or ids of sources, such as an allocation raster.
 OperationOutput ofSources(const OperationInput& values, const std::optional<SourceIds>& ids, rstPixelType type,
                           int32_t bands);
 
-// The smallest type for them from `type` on; no integer when they need more than 32 bits.
+// The smallest type, from `type` on, that can store the ids. A floating-point type if they need more than 32 bits.
 rstPixelType typeOf(const SourceIds& ids, rstPixelType type);
-// For a result with the numbers of sources, which are cut to whole ones: that of the integers that they are, or 32 bits, or
-// PT_F64 where some need more. `atLeast32`: for what else stands in the same file. May read all values.
+// The pixel type for a result with source ids, which are truncated to integers: the type of the ids if that is an
+// integer type, otherwise 32 bits, or PT_F64 if some ids need more. `atLeast32` is for results that share a file with
+// other bands. May have to read all values.
 rstPixelType typeForNumbers(const OperationInput& values, const std::optional<SourceIds>& ids, bool atLeast32 = false);
 
 }  // namespace vexa

@@ -20,7 +20,8 @@ WrapSeam::WrapSeam(const PlaneView<double>& west, const PlaneView<double>& east,
             double value = NAN;
             if (east.isValid(fromEast, row) && west.isValid(fromWest, row)) {
                 const double start = east.at(fromEast, row), end = west.at(fromWest, row);
-                const bool angles = directions && start >= 0 && end >= 0;  // below 0 there is none
+                // Negative values mean that there is no direction.
+                const bool angles = directions && start >= 0 && end >= 0;
                 value = start + part * (angles ? std::remainder(end - start, 360) : end - start);
                 if (angles) value = std::fmod(value + 360, 360);
             }

@@ -1,5 +1,6 @@
-// The first or the last column of a raster around the world may hold no data, where its edges nearly meet or overlap. That is
-// no wall: its cells get what lies between the nearest ones on both sides.
+// Fills gaps at the seam of a raster that covers all longitudes. Its first or last column may have no data, because the
+// edges almost meet or overlap. Such cells are interpolated from the nearest data on both sides, so that the seam is no
+// barrier.
 #pragma once
 
 #include "distance_engine/frame/grid.h"
@@ -11,15 +12,15 @@ namespace vexa {
 
 class WrapSeam {
 public:
-    // The first two and the last two columns over the raster's whole height. `gap`: how far its edges are apart, in cells.
-    // Directions, in degrees, have their middle on the shorter way from one to the other.
+    // `west` and `east` are the first two and the last two columns over the raster's full height. `gap` is the distance
+    // between its edges, in cells. `directions`: values are degrees, and are interpolated along the shorter arc.
     WrapSeam(const PlaneView<double>& west, const PlaneView<double>& east, double gap, bool directions);
 
-    // `box` is a part of the raster, `raster` all of it.
+    // `box` is the part of the raster that `cells` contains.
     void fill(const fmm::Box& box, const fmm::Box& raster, const PlaneView<double>& cells) const;
 
 private:
-    std::vector<double> first_, last_;  // by row, NaN where there's nothing; none when the column has data
+    std::vector<double> first_, last_;  // by row; not-a-number without data; empty if the column has data itself
 };
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// The engine as hosts see it.
+// The engine object with which hosts run operations.
 #include "operation/framework/host_operation.h"
 #include "operation/framework/operation_object.h"
 #include "operation/framework/rest_of_bar.h"
@@ -119,17 +119,17 @@ private:
         const auto known = queryAs<IOperationWork>(operation);
         try {
             return known ? &known->workForRun() : nullptr;
-        } catch (const ToldFailure& failure) {
+        } catch (const NumberedFailure& failure) {
             if (log_) check(log_->AddMessage(1, failure.message, Bstr(failure.text())));
             throw;
         }
     }
-    // Null for those of hosts.
+    // Null for operations that hosts implement.
     static Operation* workOf(IBellmanOperation* operation) {
         const auto known = queryAs<IOperationWork>(operation);
-        return known ? &known->work() : nullptr;  // the caller holds it
+        return known ? &known->work() : nullptr;  // the caller keeps the operation alive
     }
-    // In the reference of its raster; the caller may have another.
+    // Converts an extent to the reference of the operation's raster.
     static std::optional<Box2> partOf(IBellmanOperation* operation, IUnknown* extent) {
         if (!operation) fail(E_INVALIDARG, "There is no operation to run.");
         if (!extent) return std::nullopt;

@@ -1,4 +1,4 @@
-// How a raster is cut into blocks, which are numbered row by row.
+// The division of a raster into blocks, which are numbered row by row.
 #pragma once
 
 #include "distance_engine/frame/grid.h"
@@ -11,7 +11,7 @@ namespace vexa {
 using fmm::Box;
 
 struct BlockGrid {
-    Box area;  // all that is worked on
+    Box area;  // the cells to process
     int32_t blockWidth = 1, blockHeight = 1;
 
     int32_t columns() const { return (area.width + blockWidth - 1) / blockWidth; }
@@ -24,7 +24,7 @@ struct BlockGrid {
     int32_t blockOf(int32_t column, int32_t row) const {
         return (row - area.row) / blockHeight * columns() + (column - area.column) / blockWidth;
     }
-    // work(index) for every block that has cells in this box.
+    // Calls work(index) for each block that has cells in the box.
     template<class Work> void forEachIn(const Box& box, Work&& work) const {
         const Box part = fmm::intersection(area, box);
         if (part.empty()) return;
@@ -35,7 +35,7 @@ struct BlockGrid {
     }
 };
 
-// What is worked on when only an extent of a raster matters: the tiles that it touches. Null: all of the raster.
+// The cells to process if only an extent is of interest: all tiles that it touches. Null means the whole raster.
 Box touchedPart(const GridGeometry& cells, const Box2* extent, int32_t tileWidth, int32_t tileHeight);
 
 }  // namespace vexa

@@ -16,8 +16,8 @@
 namespace vexa {
 namespace {
 
-thread_local ITrackCancel* asked = nullptr;         // of the run that this thread works for
-thread_local std::atomic<double>* share = nullptr;  // of the block's run that is done
+thread_local ITrackCancel* currentCancel = nullptr;           // of the run that this thread works for
+thread_local std::atomic<double>* currentProgress = nullptr;  // of the block that this thread runs
 
 enum class Pass { run, save };
 
@@ -30,12 +30,12 @@ struct BlockTask {
     Pass pass = Pass::run;
     bool first = false;
     std::atomic<double>* share = nullptr;
-    std::vector<int32_t> news;  // what came of it
+    std::vector<int32_t> news;  // blocks that have to run as a consequence
     Clock::time_point sent = Clock::now();
     double seconds = 0;
 };
 
-// A block's run as the executor sees it. It can't be stored, so it goes to the worker itself.
+// A block's run as a command for the executor. It can't be serialised, so workers get the object itself.
 class BlockCommand final : public Object<BlockCommand, IRasterCommand3> {
 public:
     explicit BlockCommand(BlockTask task) : task(std::move(task)) {}
@@ -50,8 +50,8 @@ public:
     HRESULT put_MachineName(BSTR) override { return S_OK; }
     HRESULT get_CanExecute(VARIANT_BOOL* can) override { return give(can, true); }
     HRESULT Execute(VARIANT*) override {
-        asked = cancel_.get();
-        share = task.share;
+        currentCancel = cancel_.get();
+        currentProgress = task.share;
         const MemoryTurn turn(task.work->bytesFor(task.block));
         const Clock::time_point start = Clock::now();
         const HRESULT result = guarded([&] {
@@ -59,8 +59,8 @@ public:
             else task.news = task.work->run(task.block, task.first);
         });
         task.seconds = secondsSince(start);
-        asked = nullptr;
-        share = nullptr;
+        currentCancel = nullptr;
+        currentProgress = nullptr;
         return result;
     }
     PROPERTY_OBJECT(ITrackCancel, TrackCancel, cancel_);
@@ -69,7 +69,7 @@ private:
     Ref<ITrackCancel> cancel_;
 };
 
-// Which block runs when. All of it happens on the caller's thread.
+// Decides which block runs when. All methods run on the caller's thread.
 class Schedule final : public Object<Schedule, IRasterCommands> {
 public:
     Schedule(BlockWork& work, const BlockGrid& grid)
@@ -114,9 +114,10 @@ public:
         for (const int32_t index : task.news) add(index);
     }
 
-    static constexpr int64_t positions = 2000;  // half of them for saving
+    static constexpr int64_t positions = 2000;  // on the progress bar; half of them are for saving
 
-    // The first runs of a stage are most of its work; how often blocks run again, nobody knows. The bar never goes back.
+    // The position of the progress bar, which never decreases. Only the first run of each block counts, as the number
+    // of repeated runs is unknown.
     int64_t position() {
         double done = static_cast<double>(finished_);
         for (const std::atomic<double>& share : shares_) done += share;
@@ -154,11 +155,11 @@ private:
 
     BlockWork& work_;
     std::vector<Block> blocks_;
-    std::vector<std::atomic<double>> shares_;  // of the runs that are under way
+    std::vector<std::atomic<double>> shares_;  // progress of the runs that are under way
     const int64_t mostRuns_;
     std::deque<int32_t> queue_;
     size_t inFlight_ = 0;
-    int64_t finished_ = 0, reached_ = 0;  // blocks of this stage; the furthest position
+    int64_t finished_ = 0, reached_ = 0;  // finished blocks of this stage; the highest position so far
     int32_t stage_ = 0;
     Pass pass_ = Pass::run;
 };
@@ -167,16 +168,16 @@ private:
 
 void stopIfCancelled() {
     VARIANT_BOOL goOn = VARIANT_TRUE;
-    if (asked && (asked->Continue(&goOn) != S_OK || !goOn)) fail(E_ABORT, "The operation was stopped.");
+    if (currentCancel && (currentCancel->Continue(&goOn) != S_OK || !goOn)) fail(E_ABORT, "The operation was stopped.");
 }
 
-void tellShare(double done) {
-    if (share) *share = std::clamp(done, 0.0, 1.0);
+void reportProgress(double done) {
+    if (currentProgress) *currentProgress = std::clamp(done, 0.0, 1.0);
 }
 
 namespace {
 
-// Null when there is none yet and its source can tell so: the caller's bar moves meanwhile.
+// Waits for the next result, and keeps the caller's progress bar moving. Null if there is none yet.
 HRESULT nextResult(const Ref<IRasterCommandResults>& results, Ref<IRasterCommandResult>& result) {
     constexpr int32_t pause = 100;
     if (const auto patient = results.query<IRasterCommandResults3>()) {
@@ -216,7 +217,7 @@ void runBlocks(BlockWork& work, const BlockGrid& grid, ICommandExecution* worker
             status.FireMessage(text);
         }
     } catch (...) {
-        workers->Cancel();  // waits for those who still work on these blocks
+        workers->Cancel();  // waits until no worker uses these blocks
         throw;
     }
     work.finish();

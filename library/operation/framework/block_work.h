@@ -1,11 +1,11 @@
-// Work that goes over a raster block by block, again and again, until nothing changes:
+// Iterative work on the blocks of a raster:
 //
-//   1. every block runs once; a run tells which blocks have heard something new by it, and these run again;
-//   2. when nobody has news, `nextStage` says whether all that starts over for another stage;
-//   3. every block is saved.
+//   1. Every block runs once. A run returns the blocks that its changes affect, and these run again.
+//   2. When no block has to run, `nextStage` tells whether there is another stage, which begins with 1.
+//   3. Every block is saved.
 //
-// Blocks run on any thread, several at a time, but never one block twice at once. `prepare`, `nextStage` and `finish`
-// run on the caller's thread while no block runs. Whatever is thrown ends the whole.
+// Several blocks run at a time, on any threads, but the same block never runs twice at once. `prepare`, `nextStage` and
+// `finish` are called on the caller's thread while no block runs. An exception ends the work.
 #pragma once
 
 #include "operation/framework/block_grid.h"
@@ -22,30 +22,32 @@ public:
     virtual ~BlockWork() = default;
 
     virtual void prepare(const BlockGrid&) {}
-    // `first`: its first run in this stage. Answers the numbers of the blocks that have to run (again).
+    // `first` is true for the block's first run in this stage. Returns the numbers of the blocks that have to run or
+    // run again.
     virtual std::vector<int32_t> run(int32_t block, bool first) = 0;
     virtual bool nextStage() { return false; }
     virtual void save(int32_t block) = 0;
-    virtual int64_t bytesFor(int32_t) const { return 0; }  // that a thread needs to run or save this block
-    // For the caller's bar: how many stages there are, or 0 when nobody knows; and what the present one does.
+    virtual int64_t bytesFor(int32_t) const { return 0; }  // memory that a thread needs to run or save this block
+    // What the caller's progress bar shows: the number of stages, 0 if unknown, and a text for the current stage.
     virtual int32_t stages() const { return 1; }
     virtual std::string stageText() const { return {}; }
     virtual void finish() {}
 
-    // Of the latest run, in seconds: what all its blocks took together, without and with their way to the worker and back.
+    // Times of the last run in seconds, summed over all blocks: the work itself, and the work including the transport
+    // to workers.
     struct Effort {
         double working = 0, waiting = 0;
     };
     Effort effort;
 };
 
-// Long runs call it every million steps or so: it raises E_ABORT when the caller wants to stop.
+// To be called regularly by long runs, about every million steps. Raises E_ABORT if the caller has cancelled.
 void stopIfCancelled();
-// From a long run or while a block is saved: which part of that is done, from 0 to 1. It moves the caller's bar.
-void tellShare(double done);
+// Reports the progress of a block's run or save, from 0 to 1, to the caller's progress bar.
+void reportProgress(double done);
 
-// On the workers of an executor. `cancel` may be null; it is asked on the caller's thread, and its bar shows how far
-// things are.
+// Runs the blocks on the workers of an executor. `cancel` may be null. It is checked on the caller's thread, and also
+// provides the progress bar.
 void runBlocks(BlockWork& work, const BlockGrid& grid, ICommandExecution* workers, ITrackCancel* cancel = nullptr);
 void runBlocks(BlockWork& work, const BlockGrid& grid, int32_t threads, ITrackCancel* cancel = nullptr);
 

@@ -46,7 +46,7 @@ TEST(Operations, blocks_hand_over_their_cells_and_keep_them_in_files) {
     EXPECT_TRUE(cells.valid.isValid(5));
     EXPECT_FALSE(cells.valid.isValid(6));
 
-    // A box alone has no pixels, whatever was saved before.
+    // Creating a block discards its saved pixels.
     check(block->Create(0, 0, 5, 4, 0, PT_S16));
     EXPECT_EQ(block->CreateSubBlock(0, 0, 2, 2, 0, part.out()), E_PENDING);
 }
@@ -65,7 +65,7 @@ TEST(Operations, large_blocks_hold_their_edges_alone) {
     check(block.query<IBellmanBlock>()->SaveToFile(Bstr(scratch.makeFolder("blocks_"))));
     check(block->Read(100, 57, 10, 1, found.get(), nullptr));
     EXPECT_TRUE(std::equal(cells(row), cells(row) + 10, cells(found)));
-    EXPECT_EQ(block->Read(100, 53, 10, 1, found.get(), nullptr), E_POINTER);  // needs what all share
+    EXPECT_EQ(block->Read(100, 53, 10, 1, found.get(), nullptr), E_POINTER);  // needs data that all blocks share
     Ref<IPixelBlock> corner;
     int32_t column = 0, line = 0;
     check(block->get_EdgeBlock(6, &column, &line, corner.out()));
@@ -76,7 +76,7 @@ TEST(Operations, large_blocks_hold_their_edges_alone) {
 TEST(Operations, tasks_travel_with_their_operation) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("task_"), input = folder + "/in.tif", output = folder + "/out.tif";
-    // A raster that another operation makes, since arguments travel as names.
+    // Arguments are passed as names, so the input may be the result of another operation.
     const auto run = [](const Variant& surface, const std::string& fill, bool packs) {
         const auto arguments = newPropertySet(), task = newPropertySet();
         setProperty(arguments.get(), "Surface", surface);
@@ -90,7 +90,7 @@ TEST(Operations, tasks_travel_with_their_operation) {
         check(command.query<IRasterCommand3>()->putref_TrackCancel(create<ITrackCancel>(classes::TrackCancel).get()));
         Variant result;
         check(command.query<IRasterCommand3>()->Execute(result.out()));
-        EXPECT_TRUE(property(task.get(), "TrackCancel").empty());  // the task stays the caller's
+        EXPECT_TRUE(property(task.get(), "TrackCancel").empty());  // the caller's task object isn't modified
         EXPECT_EQ(result.isArray(), packs);
         const auto told = UnpackObject(result).query<IPropertySet>();
         EXPECT_EQ(property(told.get(), "URI").text(), fill);
@@ -101,7 +101,7 @@ TEST(Operations, tasks_travel_with_their_operation) {
     run(Variant(input), output, true);
     EXPECT_EQ(read(output), (Raster{5, 5, std::vector<double>(25, 7)}));
 
-    // A site's worker does the same with a request.
+    // A worker in a site's server handles requests in the same way.
     const auto site = newPropertySet(), arguments = newPropertySet(), task = newPropertySet();
     setProperty(site.get(), "DCSessionDir", folder);
     setProperty(arguments.get(), "Surface", input);

@@ -1,4 +1,4 @@
-// Tasks of operations as commands, and the handler that runs them on the workers of a site.
+// The command that runs a task of an operation, and the handler for such commands on the workers of a site.
 #include <vexa/operation.h>
 #include <vexa/stores.h>
 
@@ -29,13 +29,13 @@ public:
     static constexpr bool raisesErrors = true;
     static constexpr Versions versions = Versions::from(9);
 
-    // What came packed goes back packed.
+    // The result is serialised if the task was.
     HRESULT Execute(VARIANT* result) override {
         if (!result) return E_POINTER;
         return guarded([&] {
             const Ref<IBellmanOperation> operation = operationOf(state.argument);
             const Ref<IPropertySet> task =
-                copyOfValues(state.argument.object<IPropertySet>().get());  // it's the caller's
+                copyOfValues(state.argument.object<IPropertySet>().get());  // the original belongs to the caller
             if (cancel_) setProperty(task.get(), "TrackCancel", Variant(cancel_));
             takeOverDataStores(property(task.get(), dataStoreInfos));
             Variant answer;
@@ -63,12 +63,12 @@ private:
         check(own->putref_TrackCancel(cancel));
         Variant argument, result;
         check(command.get_Argument(argument.out()));
-        meetJob(operationOf(argument).get());
+        refreshStoresForJob(operationOf(argument).get());
         check(own->Execute(result.out()));
         return result;
     }
-    // A new job may use stores that were registered after this worker looked for them.
-    void meetJob(IBellmanOperation* operation) {
+    // Before a job's first task: looks again for data stores that were registered after this worker started.
+    void refreshStoresForJob(IBellmanOperation* operation) {
         Ref<IPropertySet> arguments;
         check(operation->get_Arguments(arguments.out()));
         const Variant job = property(arguments.get(), "PX.JobID");

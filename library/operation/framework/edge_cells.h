@@ -1,5 +1,5 @@
-// Something of every cell along the edges of all blocks, for work that joins them afterwards. Each block fills its own
-// part while others fill theirs.
+// Stores a value for each cell on the edges of all blocks, for joining the blocks afterwards. Blocks can fill in their
+// own parts in parallel.
 #pragma once
 
 #include "operation/framework/block_grid.h"
@@ -12,7 +12,7 @@ template<class T> class EdgeCells {
 public:
     explicit EdgeCells(const BlockGrid& grid) : grid_(grid), cells_(static_cast<size_t>(grid.count())) {}
 
-    // value(column, row) for each cell that lies on the edge of the block.
+    // Calls value(column, row) for each cell on the edge of the block.
     template<class Value> void fill(int32_t block, Value&& value) {
         const Box own = grid_.block(block);
         auto& cells = cells_[static_cast<size_t>(block)];
@@ -23,7 +23,7 @@ public:
         const int32_t block = grid_.blockOf(column, row);
         return cells_[static_cast<size_t>(block)][place(grid_.block(block), column, row)];
     }
-    // work(cell, other) for every two neighbours that lie in different blocks, each pair once.
+    // Calls work(cell, other) once for each pair of neighbours that lie in different blocks.
     template<class Work> void forEachPair(Work&& work) {
         for (int32_t block = 0; block < grid_.count(); ++block) {
             const Box own = grid_.block(block);

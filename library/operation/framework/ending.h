@@ -1,5 +1,5 @@
-// How the work of an operation ends, whoever wrote it: what its arguments want done with the results, and what becomes of
-// work that fails or is stopped.
+// The final steps of an operation, both for built-in ones and those of hosts: the statistics and pyramids that the
+// arguments request, and the clean-up after a failure or cancellation.
 #pragma once
 
 #include "platform/com/error.h"
@@ -13,7 +13,7 @@ struct Ending {
     int32_t levels;
     bool skipsFirst;
 
-    // argument(name, otherwise) reads one.
+    // argument(name, otherwise) returns an argument of the operation.
     template<class Argument> static Ending of(Argument&& argument) {
         return {argument("ComputeStatistics", true), argument("BuildPyramid", false),
                 static_cast<Resampling>(argument("PyramidResamplingType", int32_t{0})),
@@ -24,7 +24,7 @@ struct Ending {
     }
 };
 
-// `clean` runs after a run that didn't come to its end. Whoever stopped it hears E_ABORT.
+// Calls `clean` if the run fails or is cancelled. A cancelled run raises E_ABORT.
 template<class Run, class Clean> void runWhole(Run&& run, Clean&& clean) {
     try {
         run();

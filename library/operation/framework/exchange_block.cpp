@@ -1,5 +1,5 @@
-// Blocks of cells as operations hand them to each other. Boxes and pixels may come out of files, so whatever is copied is
-// cut to the pixels that are really there.
+// Blocks of cells that operations exchange. Their boxes and pixels may come from files, so every copy is clipped to the
+// pixels that exist.
 #include <vexa/operation_blocks.h>
 
 #include "operation/framework/block_grid.h"
@@ -23,7 +23,7 @@ struct PlacedBox {
     int32_t column = 0, row = 0, width = 0, height = 0;
     operator Box() const { return {column, row, width, height}; }
     void check() const {
-        constexpr int32_t most = 1 << 29;  // so that no sum of theirs overflows
+        constexpr int32_t most = 1 << 29;  // prevents overflow in sums of these numbers
         for (const int32_t place : {column, row})
             if (place < -most || place > most) fail(E_INVALIDARG, "A block lies too far away.");
         for (const int32_t size : {width, height})
@@ -42,7 +42,7 @@ Box coveredBy(IPixelBlock* pixels, const Box& box) {
     return {box.column, box.row, std::min(box.width, shape.width), std::min(box.height, shape.height)};
 }
 
-// What lies in both boxes.
+// Copies the pixels that lie in both boxes.
 void copyOverlap(IPixelBlock* from, const Box& fromBox, IPixelBlock* to, const Box& toBox) {
     const Box common = fmm::intersection(coveredBy(from, fromBox), coveredBy(to, toBox));
     if (common.empty()) return;
@@ -58,7 +58,7 @@ void copyOverlap(IPixelBlock* from, const Box& fromBox, IPixelBlock* to, const B
     }
 }
 
-// Where a block's pixels are while they aren't in memory.
+// Holds a block's pixels while they aren't in memory.
 class PixelFile {
 public:
     void save(const std::string& folder, std::span<const Ref<IPixelBlock>> blocks) {
@@ -72,7 +72,7 @@ public:
         const std::string path = joinPath(folder, GetUniqueName("block_") + ".dat");
         ScratchFileHelper file(path);
         replaceFile(path, {reinterpret_cast<const char*>(bytes), count}, 0600);
-        file_ = std::move(file);  // and the one before goes
+        file_ = std::move(file);  // the previous file is deleted
         path_ = path;
     }
     void load(std::span<Ref<IPixelBlock>> blocks) const {
@@ -97,8 +97,8 @@ private:
     ScratchFileHelper file_;
 };
 
-// What both kinds have in common. Self has `box()`, `pixels()` (one pixel block or one a side), and the rest of the
-// interface.
+// The common part of both kinds of blocks. `Self` provides `box()`, `pixels()` (a single pixel block, or one for each
+// side), and the rest of the interface.
 template<class Self> class ExchangeBlock : public IBellmanBlock {
 public:
     OBJECT_PART(IBellmanBlock);
@@ -117,7 +117,7 @@ public:
         return S_OK;
     }
     HRESULT get_Position(int32_t* column, int32_t* row) override {
-        // In halves of the box.
+        // The position of each side and corner, in halves of the box's width and height.
         static constexpr std::array<int32_t, sides> right{0, 1, 2, 1, 0, 2, 2, 0}, down{1, 0, 1, 2, 0, 0, 2, 2};
         const auto side = static_cast<uint32_t>(self().state.direction);
         if (side >= sides) return E_FAIL;
@@ -371,7 +371,7 @@ public:
     }
 
 private:
-    // Where these pixels lie; the strips are in memory afterwards.
+    // The box of these pixels. Makes sure that the strips are in memory.
     Box boxFor(int32_t column, int32_t row, int32_t width, int32_t height, IPixelBlock* pixels) {
         if (!pixels) fail(E_POINTER);
         const PlacedBox box{column, row, width, height};

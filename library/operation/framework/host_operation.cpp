@@ -26,7 +26,7 @@ namespace vexa {
 namespace {
 
 constexpr int32_t usualBlock = 1024;
-constexpr size_t mostInMemory = 24576;  // blocks that news wait for; what comes after goes to files
+constexpr size_t mostInMemory = 24576;  // number of blocks with pending messages; further messages are stored in files
 
 enum class Pass { initialization, assignment, iteration, joining, completion, done };
 constexpr const char* nameOf(Pass pass) {
@@ -35,7 +35,7 @@ constexpr const char* nameOf(Pass pass) {
     return names[static_cast<size_t>(pass)];
 }
 
-// Hosts write the operations that they need.
+// Methods of IBellmanOperation that a host doesn't implement return E_NOTIMPL.
 bool isWritten(HRESULT answer) { return answer != E_NOTIMPL && succeeded(check(answer)); }
 
 Ref<IPropertySet> argumentsOf(IBellmanOperation& operation) {
@@ -50,27 +50,27 @@ Ref<IRasterInfo> infoOf(IBellmanOperation& operation) {
     return info;
 }
 
-class ToldText final : public Object<ToldText, ILog> {
+class NumberedText final : public Object<NumberedText, ILog> {
 public:
     std::string text;
     HRESULT AddMessage(int32_t, int32_t, BSTR message) override { return keep(text, message); }
 };
 
-// As long as it lives nobody who listens to this thread can stop it.
-class Undisturbed {
+// While such an object exists, the status events of this thread can't cancel anything.
+class WithoutStatusEvents {
 public:
-    Undisturbed() : status_(create<IRasterStatus3>(classes::RasterStatus)) {
+    WithoutStatusEvents() : status_(create<IRasterStatus3>(classes::RasterStatus)) {
         check(status_->get_Suppressed(&before_));
         check(status_->put_Suppressed(VARIANT_TRUE));
     }
-    ~Undisturbed() { status_->put_Suppressed(before_); }
+    ~WithoutStatusEvents() { status_->put_Suppressed(before_); }
 
 private:
     const Ref<IRasterStatus3> status_;
     VARIANT_BOOL before_ = VARIANT_FALSE;
 };
 
-// All of it happens on the caller's thread; only the tasks themselves run elsewhere.
+// Runs on the caller's thread; only the tasks themselves are executed elsewhere.
 class HostRun final : public Object<HostRun, IRasterCommands> {
 public:
     HostRun(IBellmanOperation& operation, const Box2* extent, const HostOptions& options)
@@ -91,7 +91,7 @@ public:
 
     void run() {
         status_.FireStart(2 * steps, stageMessage_);
-        runWhole([this] { work(); }, [this] { letGo(); });
+        runWhole([this] { work(); }, [this] { endAfterFailure(); });
     }
 
     HRESULT Next(IRasterCommand** command) override {
@@ -107,19 +107,19 @@ public:
 
 private:
     struct Block {
-        std::string uri, machine;  // where it keeps its state
+        std::string uri, machine;  // where the block's state is stored
         Variant result;
-        std::vector<Ref<IBellmanBlock>> news;  // of its neighbours
+        std::vector<Ref<IBellmanBlock>> news;  // messages from neighbours
         int32_t labels = 0, firstLabel = -1;
-        std::optional<std::pair<int32_t, int32_t>> middle;  // where the four meet that it was made of
-        bool isFirst = true;                                // task of this stage
-        bool isDue = false;                                 // it has to run although nobody has news for it
-        int64_t turn = 0;                                   // among those that wait; 0: it doesn't
+        std::optional<std::pair<int32_t, int32_t>> middle;  // common corner of the four blocks that it was joined from
+        bool isFirst = true;                                // the next task is the first of this stage
+        bool isDue = false;                                 // has to run even without messages
+        int64_t turn = 0;                                   // position in the waiting order; 0: not waiting
         std::chrono::steady_clock::time_point sent{};
     };
     static constexpr int64_t steps = 1000;
 
-    // ---- the work as a whole
+    // ---- the run from start to end
 
     void work() {
         pass(Pass::initialization);
@@ -153,12 +153,12 @@ private:
         else results_ = runHere(this, cancel);
     }
 
-    // Whoever has a place hears that it is over, also when there is no result.
-    void letGo() noexcept {
+    // After a failure, all workers with state are told that the run has ended, so that they can release it.
+    void endAfterFailure() noexcept {
         try {
-            const Undisturbed undisturbed;
+            const WithoutStatusEvents undisturbed;
             if (workers_) {
-                workers_->Cancel();  // waits for those who are still at it
+                workers_->Cancel();  // waits for running tasks
                 Ref<IArray> left;
                 check(workers_->TakeResults(left.out()));
                 for (const auto& one : objectsOf<IRasterCommandResult>(left.get())) {
@@ -173,11 +173,11 @@ private:
             start(nullptr);
             for (Ref<IUnknown> next; check(results_->Next(next.out())) == S_OK;)
                 running_.erase(idOf(GetSubcommandResults(next.query<IRasterCommandResult>().get()).front()));
-        } catch (...) {}  // the first failure is the one to tell of
+        } catch (...) {}  // the first failure is the one to report
         results_ = nullptr;
     }
 
-    // Its own object is called by other threads only if it allows it.
+    // Other threads may only call the operation if it can be serialised or marshalled.
     void findWorkers() {
         if (!options_.executor && options_.workers < 1) return;
         if (operation_.query<IPersistStream>()) asArgument_ = PackObject(operation_.get());
@@ -189,7 +189,8 @@ private:
         workers_ = own;
     }
 
-    // The first runs are most of the work; how often blocks run again, nobody knows.
+    // The position of the progress bar. Mainly the first run of each block counts, as the number of repeated runs is
+    // unknown.
     int64_t position() {
         const auto all = static_cast<int64_t>(blocks_.size());
         if (pass_ == Pass::completion) reached_ = steps + steps * given_ / all;
@@ -212,8 +213,8 @@ private:
         block.turn = ++turns_;
         makeReady(index);
     }
-    // A block that went before those beside it that have waited longer would have to go again, for what these have to tell. In
-    // this order workers take no more tasks than the calling thread alone.
+    // A block waits until all neighbours that have queued up before it have run. Otherwise it would have to run again
+    // for their messages. With this order, workers need no more tasks than a single thread.
     void makeReady(int32_t index) {
         const int64_t turn = blocks_[static_cast<size_t>(index)].turn;
         bool isReady = turn > 0;
@@ -273,7 +274,7 @@ private:
                (pass_ == Pass::initialization && (type_ == 1 || type_ == 4 || type_ == 5));
     }
 
-    // ---- what comes of them
+    // ---- results and messages of tasks
 
     static int32_t idOf(const CommandResult& result) {
         int32_t id = 0;
@@ -305,7 +306,7 @@ private:
         }
         deliver(index, answer.get());
         if (pass_ != Pass::iteration) return;
-        add(index);  // it may have news by now
+        add(index);  // it may have received messages meanwhile
         forEachBeside(index, [this](int32_t other) { makeReady(other); });
     }
     void keepPlace(const CommandResult& result) {
@@ -317,8 +318,8 @@ private:
         if (const Variant uri = property(answerOf(result).get(), "URI"); !uri.empty()) block.uri = uri.text();
     }
 
-    // The cell of who is to hear of news. With cells of the sender they are for the block beside it, which may be narrower than
-    // the news reach.
+    // The cell that determines which block receives a message. If the message contains cells of its sender, it is for
+    // the adjoining block, which may be narrower than the message's cells.
     static std::pair<int32_t, int32_t> addressOf(IBellmanBlock& news, const Box& sender) {
         static constexpr std::array across{-1, 0, 1, 0, -1, 1, 1, -1}, down{0, -1, 0, 1, -1, -1, 1, 1};
         int32_t column = 0, row = 0, direction = 0;
@@ -343,7 +344,7 @@ private:
             if (wraps && column < 0) column += columns_;
             else if (wraps && column >= columns_) column -= columns_;
             column = std::clamp(column, 0, columns_ - 1), row = std::clamp(row, 0, rows_ - 1);
-            if (!grid_.area.contains(column, row)) continue;  // nobody works there
+            if (!grid_.area.contains(column, row)) continue;  // outside of the processed area
             const int32_t index = grid_.blockOf(column, row);
             Block& block = blocks_[static_cast<size_t>(index)];
             if (block.news.empty()) ++waiting_;
@@ -364,7 +365,7 @@ private:
             int32_t type = 0;
             check(message->get_Type(&type));
             if (type != 100) continue;
-            const Ref<ToldText> told = make<ToldText>();
+            const Ref<NumberedText> told = make<NumberedText>();
             check(message->Post(static_cast<ILog*>(told.get())));
             fail(E_FAIL, told->text);
         }
@@ -377,7 +378,7 @@ private:
         for (const Variant& value : values) check(list->Add(value));
         return list;
     }
-    // Those of all blocks, which are told once.
+    // Passes on the results of all blocks' last calls, and clears them.
     void setResults(IPropertySet* set, const Variant& otherwise = {}) {
         std::vector<Variant> all;
         for (Block& block : blocks_)
@@ -386,7 +387,7 @@ private:
         if (!all.empty()) setProperty(set, "CallResults", Variant(listOf(all)));
     }
 
-    Box prepareStage() {  // answers which part of the raster it is about; a negative width: all of it
+    Box prepareStage() {  // returns the part of the raster that the next stage concerns; negative width: all of it
         const Ref<IPropertySet> results = newPropertySet();
         setResults(results.get());
         Box part{0, 0, -1, -1};
@@ -412,7 +413,7 @@ private:
         }
         return true;
     }
-    // Each block's labels follow those of the blocks before it.
+    // Reserves a range of labels for each block, in the order of the blocks.
     void numberLabels() {
         int32_t next = 0;
         for (Block& block : blocks_) {
@@ -421,13 +422,13 @@ private:
         }
     }
 
-    // ---- small blocks, which have to tell each other too much
+    // ---- joining small blocks, which exchange too many messages
 
     bool areTooSmall() const {
         return type_ == 4 && pass_ == Pass::iteration && blocks_.size() > 1 &&
                given_ > 2 * static_cast<int64_t>(blocks_.size());
     }
-    // Four by four they become one, with all the news that the four had.
+    // Joins each square of four blocks into one, which receives all of their messages.
     void joinBlocks() {
         pass(Pass::done);
         const BlockGrid whole{grid_.area, std::min(2 * grid_.blockWidth, grid_.area.width),
@@ -448,7 +449,7 @@ private:
 
     // ---- results
 
-    // In the order of the blocks, so that sums don't depend on who was faster.
+    // Adds statistics in the order of the blocks, so that sums don't depend on the workers' speed.
     void addStatistics(int32_t index, Ref<IArray> found) {
         if (found) early_.emplace(index, std::move(found));
         while (!early_.empty() && (running_.empty() || early_.begin()->first < *running_.begin())) {
@@ -482,7 +483,7 @@ private:
         for (const auto& dataset : datasets)
             if (const auto file = dataset ? fileBehind(dataset) : nullptr) ending.buildPyramids(*file);
     }
-    // Where the operation has found none, the cells tell.
+    // Computes the statistics of datasets for which the operation returned none.
     void keepAllStatistics(const std::vector<Ref<IRasterDataset>>& datasets) {
         const auto found = objectsOf<IStatsHistogram3>(statistics_.get());
         for (size_t i = 0; i < datasets.size(); ++i) {
@@ -497,7 +498,8 @@ private:
             try {
                 computeStatisticsOf(datasets[i], Args(Variant()));
             } catch (const Failure& failure) {
-                if (failure.code() != E_FAIL) throw;  // else a band has no cells with data, and no statistics
+                // E_FAIL means that a band has no valid cells, and so no statistics
+                if (failure.code() != E_FAIL) throw;
             }
         }
     }
@@ -508,7 +510,7 @@ private:
     RasterStatusHelper status_;
     const Variant stores_ = packDataStores();
     Variant asArgument_{operation_};
-    Ref<ICommandExecution> workers_;  // null: the calling thread
+    Ref<ICommandExecution> workers_;  // null: tasks run on the calling thread
     int32_t type_ = 0, stages_ = 1, stage_ = 0, threadsOfTask_ = 0, columns_ = 0, rows_ = 0;
     Variant stageResult_;
     std::string stageMessage_;
@@ -516,17 +518,17 @@ private:
     BlockGrid grid_;
     std::vector<Block> blocks_;
     Pass pass_ = Pass::initialization;
-    std::set<std::pair<int64_t, int32_t>> ready_;  // the blocks that can go, by turn
+    std::set<std::pair<int64_t, int32_t>> ready_;  // blocks whose tasks can start, by waiting order
     int64_t turns_ = 0;
     std::set<int32_t> running_;
     Ref<IRasterCommandResults> results_;
-    int64_t given_ = 0, reached_ = 0;  // tasks of this pass; the furthest position so far
+    int64_t given_ = 0, reached_ = 0;  // tasks started in this pass; highest position so far
 
-    size_t waiting_ = 0;  // blocks that news wait for
+    size_t waiting_ = 0;  // number of blocks with pending messages
     ScratchFileHelper scratch_;
     std::string folder_;
 
-    Ref<IArray> statistics_;  // one a dataset
+    Ref<IArray> statistics_;  // by dataset
     std::map<int32_t, Ref<IArray>> early_;
     int64_t saved_ = 0, worked_ = 0;
     double waited_ = 0;
@@ -543,7 +545,7 @@ BlockGrid gridOf(IBellmanOperation& operation, const Box2* extent) {
     const Box area = touchedPart(shapeOf(info.get()).grid, extent, tileWidth, tileHeight);
     if (area.empty()) fail(E_INVALIDARG, "The operation's raster has no cells.");
 
-    // Whole tiles, which no two blocks write at once.
+    // Blocks are aligned with the output's tiles, so that no two of them write into the same tile.
     const auto inTiles = [](int64_t cells, int32_t tile) {
         return static_cast<int32_t>(std::max<int64_t>(1, cells / tile) * tile);
     };

@@ -1,5 +1,5 @@
-// Runs operations that hosts wrote. All that is known of one is its IBellmanOperation: the work on a block is a task, asked for
-// in a property set and answered in another, whose words operation.h explains to hosts.
+// Runs operations that hosts implement through IBellmanOperation. The work on a block is a task, described by a
+// property set and answered with another one; <vexa/operation.h> documents their properties.
 #pragma once
 
 #include <vexa/operation.h>
@@ -10,13 +10,13 @@
 namespace vexa {
 
 struct HostOptions {
-    int32_t workers = 0;              // below 1: the calling thread does all
-    Ref<ICommandExecution> executor;  // somebody's own workers instead
-    Ref<ILog> log;                    // may be null, as the next one
+    int32_t workers = 0;              // below 1: the calling thread does all work
+    Ref<ICommandExecution> executor;  // replaces own workers
+    Ref<ILog> log;                    // may be null, like `cancel`
     ITrackCancel* cancel = nullptr;
 };
 
-// How the operation's raster is cut, or the part of it that an extent touches.
+// The division into blocks of the operation's raster, or of the part that the extent touches.
 BlockGrid gridOf(IBellmanOperation& operation, const Box2* extent);
 void runHostOperation(IBellmanOperation& operation, const Box2* extent, const HostOptions& options);
 

@@ -11,11 +11,12 @@ namespace vexa {
 
 MappedCells::MappedCells(const fmm::Box& area)
     : area_(area), bytes_(static_cast<size_t>(area.cells()) * sizeof(int32_t)) {
-    ScratchFileHelper named;  // the name goes at once, the file with its last use
+    ScratchFileHelper named;  // deletes the file's name at once; the file itself exists until it is unmapped
     const std::string path = named.makeFolder("cells_") + "/cells";
     const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     if (file < 0) failWithErrno(path, "can't be made");
-    // All room at once: a disk that is full later would end the process.
+    // Reserves all disk space in advance. If the disk became full later, writing to the mapping would crash the
+    // process.
     errno = ::posix_fallocate(file, 0, static_cast<off_t>(bytes_));
     void* const memory = errno ? MAP_FAILED : ::mmap(nullptr, bytes_, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
     const int error = errno;

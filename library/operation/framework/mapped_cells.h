@@ -1,5 +1,5 @@
-// A number for every cell of a raster, for work that looks here and there. It lies in a file of its own, of which the
-// system keeps in memory what is used; so it may be larger than that.
+// An integer for each cell of a raster, with random access. The cells are in a memory-mapped temporary file, so the
+// raster may be larger than the main memory.
 #pragma once
 
 #include "distance_engine/frame/grid.h"
@@ -10,7 +10,7 @@ namespace vexa {
 
 class MappedCells {
 public:
-    explicit MappedCells(const fmm::Box& area);  // zeros
+    explicit MappedCells(const fmm::Box& area);  // initialised with 0
     ~MappedCells();
     MappedCells(const MappedCells&) = delete;
 

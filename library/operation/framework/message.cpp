@@ -17,7 +17,7 @@ public:
     struct State {
         int32_t type = 0;
         Variant message;
-        std::array<Variant, 4> arguments;  // those behind the first empty one don't count
+        std::array<Variant, 4> arguments;  // arguments after the first empty one are ignored
         void fields(auto& a) {
             a("Type", type);
             a("Message", message);
@@ -60,9 +60,9 @@ public:
                 texts.push_back(textOf(argument));
             }
             const std::vector<std::string_view> values(texts.begin(), texts.end());
-            // A text without values may hold any signs.
+            // A text without arguments may contain any characters, including placeholders.
             const std::string text = textOf(state.message), whole = values.empty() ? text : filledText(text, values);
-            if (collection)  // which knows the texts without values by their codes
+            if (collection)  // the log looks up texts without arguments by their code
                 return collection->AddMessage(state.type, codeOf(state.message),
                                               Bstr(codeOf(state.message) && values.empty() ? "" : whole));
             const int32_t level = state.type == 50                                              ? 2
@@ -96,7 +96,7 @@ public:
         int32_t label, other;
     };
     struct State {
-        std::vector<Entry> entries;  // by label
+        std::vector<Entry> entries;  // sorted by label
         void fields(auto& a) { a("Entries", entries, {.forms = inStream}); }
         void check() {
             std::ranges::stable_sort(entries, {}, &Entry::label);
@@ -106,7 +106,7 @@ public:
     };
     State state;
 
-    // What the table has already stays.
+    // Adds the loaded entries to the existing ones.
     HRESULT Load(IStream* stream) override {
         return guarded([&] {
             State all = PersistedState<BellmanTable>::load(stream, {});
@@ -134,7 +134,7 @@ public:
     HRESULT Clear() override { return state.entries.clear(), S_OK; }
     HRESULT Link(int32_t a, int32_t b) override {
         return guarded([&] {
-            // Every label leads to a lesser one, so this comes to an end whatever was linked before.
+            // Union-find: every label refers to a smaller one, so the loop ends whatever was joined before.
             for (int32_t next; a != b; a = next) {
                 if (a < b) std::swap(a, b);
                 if (Find(a, &next) != S_OK || next >= a) {

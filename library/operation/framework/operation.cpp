@@ -19,21 +19,22 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t tile = 256;  // extents reach to the next tile
+constexpr int32_t tile = 256;  // extents are enlarged to whole tiles
 
 bool isInRows(const OperationInput& input) {
     const auto& file = input.file;
     return file && file == input.source && file->info()->bands.at(0).blockWidth >= file->info()->columns;
 }
 
-// Positions in cells of another grid; what comes within a millionth of a cell's edge lies on it.
+// Snaps a position to a cell edge if it is within a millionth of a cell.
 double onEdge(double cells) { return std::abs(cells - std::round(cells)) < 1e-6 ? std::round(cells) : cells; }
 
 bool isElsewhere(const SourceShape& one, const SourceShape& other) {
     return one.reference.isKnown() && other.reference.isKnown() &&
            !one.reference.sameAs(other.reference, SpatialReference::exceptHeights);
 }
-// Whether each cell of a grid is one of another; a thousandth of a cell, which files may lack, is none.
+// Whether each cell of the first grid lies within one cell of the second. Deviations up to a thousandth of a cell are
+// ignored, as files may round coordinates.
 bool liesInCells(const GridGeometry& grid, const GridGeometry& cells) {
     const auto isWhole = [](Coord at) {
         return std::abs(at.x - std::round(at.x)) < 1e-3 && std::abs(at.y - std::round(at.y)) < 1e-3;
@@ -46,14 +47,14 @@ bool liesInCells(const GridGeometry& grid, const GridGeometry& cells) {
 bool hasCellsOf(const SourceShape& one, const SourceShape& other) {
     return !isElsewhere(one, other) && one.grid == other.grid;
 }
-// Whether each of a raster's cells is larger than those of the results, or as large.
+// Whether the cells of a raster are larger than those of the results, or as large if `orAsLarge` is set.
 bool coversCells(const SourceShape& places, const SourceShape& results, bool orAsLarge) {
     const MapWay way(places.grid, places.reference, nullptr, results.reference);
     const Coord placesACell = cellsAPixel(way, results.grid);
     return std::max(placesACell.x, placesACell.y) < (orAsLarge ? 1 + 1e-6 : 1 - 1e-6);
 }
 
-// All bands of an input in other cells.
+// Resamples all bands of an input to another grid.
 std::shared_ptr<const PixelSource> inCells(const OperationInput& input, const SourceShape& cells,
                                            rstResamplingTypes method) {
     std::vector<BandOfRaster> bands;
@@ -76,8 +77,9 @@ void Operation::choosePlaces(const OperationInput& places, std::function<bool(do
     };
     if (counts && !values) choose(nullptr, 1);
     if (!values) return;
-    // A place that covers several cells of the results has the value of each; one among several in a cell that of its spot.
-    // Places as large as the cells may lie half a cell off: they have the value of the one that they mark.
+    // A place that covers several result cells gets the value of each of them. If several places lie in one cell, each
+    // gets the value at its own position. Places as large as the cells may be shifted by half a cell; they get the
+    // value of the cell that they mark.
     const SourceShape& cells = *(results ? results : values)->shape;
     const bool marksValues = hasCellsOf(*values->shape, cells) && !hasCellsOf(*places.shape, cells);
     if (coversCells(*places.shape, cells, marksValues)) {
@@ -119,7 +121,7 @@ BlockGrid Operation::grid(const Box2* extent) const {
     const GridGeometry& cells = shape_.grid;
     const Box area = touchedPart(cells, extent, tile, tile);
     const int64_t size = std::max(1, blockSize);
-    // Many files hold whole rows: blocks beside each other would each read, and unpack, all of them.
+    // Many files store complete rows. Narrow blocks side by side would each read and decompress them all.
     const bool inRows = std::ranges::any_of(inputs_, [](const auto& input) { return isInRows(input.second); });
     const int64_t width = inRows ? std::clamp<int64_t>(area.width, size, 16 * size) : size;
     return {area, static_cast<int32_t>(width), static_cast<int32_t>(std::max<int64_t>(1, size * size / width))};
@@ -162,9 +164,9 @@ int64_t Operation::takeMemory(int64_t wanted) {
     return share_.emplace(wanted).bytes();
 }
 
-// The table says how often each value occurs; that isn't true any more.
+// Copies the description and attribute table of an input, without its cell counts, which don't apply to the result.
 void Operation::describeLike(const OperationInput& input, NewRaster& shape, AttributeTable& table) const {
-    const SourceBands band = toldBand(input.object);
+    const SourceBands band = describedBand(input.object);
     const std::vector<Description> all = band.source ? descriptionsOf(*band.source) : std::vector<Description>();
     if (all.empty()) return;
     Description own = all.at(static_cast<size_t>(band.first));
@@ -174,7 +176,7 @@ void Operation::describeLike(const OperationInput& input, NewRaster& shape, Attr
     shape.classNames = own.classNames;
     if (shape.type <= PT_U16) shape.colors = colorsOf(*band.source, band.first);
     table = std::move(own.table);
-    std::erase_if(table, [](const AttributeColumn& column) { return tellsCounts(column.name); });
+    std::erase_if(table, [](const AttributeColumn& column) { return isCountColumn(column.name); });
 }
 
 void Operation::abandon() {
@@ -211,7 +213,7 @@ void keepTable(RasterSource& made, const AttributeTable& table) {
         made.setTable(1, table);
     } catch (const Failure& failure) {
         if (failure.code() != E_NOTIMPL) throw;
-        writeValueTable(made, 1, tableInMemory(table));  // beside the file
+        writeValueTable(made, 1, tableInMemory(table));  // stored in a separate file
     }
 }
 
@@ -232,7 +234,7 @@ std::vector<StatisticsOfBand> storedStatistics(std::vector<BandStatistics>& band
 
 }  // namespace
 
-// Formats may have no place for it.
+// Fails if the format can't store the scale that the result shares with its input.
 void Operation::checkScale(const std::string& name, RasterSource& made) {
     const OperationInput* const like = outputs_.at(name).what.like;
     if (!like || like->scale.isPlain() || descriptionsOf(made).at(1).scale == like->scale.factor) return;
@@ -244,7 +246,7 @@ void Operation::finish() {
     for (const auto& [name, input] : inputs_)
         if (*input.seen == OperationInput::Seen::none)
             notice("No cell of \"" + name + "\" with data lies where the results are.");
-    // Cells that no block wrote hold no data.
+    // Cells that no block has written become NoData.
     const Ending ending = this->ending();
     for (const std::string& name : order_) {
         const auto wanted = outputs_.find(name);
@@ -271,7 +273,8 @@ void Operation::finish() {
 
 namespace {
 
-// Files often hold such cells without a word about it. They can't be compared: no operation has a use for them.
+// Invalidates not-a-number cells, which files often contain without declaring them as NoData. No operation can use
+// them.
 void leaveOutNaN(const Plane& plane) {
     if (isInteger(plane.type)) return;
     visitPlane(plane, [](const auto& view) {
@@ -280,7 +283,7 @@ void leaveOutNaN(const Plane& plane) {
     });
 }
 
-// Cells of a box that aren't worked on.
+// Invalidates the cells of a box that aren't processed.
 void clearOutside(const Box& box, const Box& inside, const BitMask& valid) {
     if (inside == box) return;
     for (int32_t row = box.row; row < box.endRow(); ++row) {
@@ -311,7 +314,7 @@ void Operation::read(const OperationInput& input, const Box& box, const Plane& t
     leaveOutNaN(target);
     clearOutside(box, fmm::intersection(box, blocks_.area), target.valid);
     if (*input.seen == OperationInput::Seen::some) return;
-    auto unread = OperationInput::Seen::unread;  // another block may have seen some in the meantime
+    auto unread = OperationInput::Seen::unread;  // another block may have found valid cells in the meantime
     if (target.valid.anyValid()) *input.seen = OperationInput::Seen::some;
     else input.seen->compare_exchange_strong(unread, OperationInput::Seen::none);
 }
@@ -327,7 +330,7 @@ void Operation::write(const std::string& name, const Box& part, const Box& box, 
         const Plane whole = std::exchange(band, cut.emplace_back(part.width, part.height, band.type).plane());
         copyPart(whole, part.column - box.column, part.row - box.row, band, 0, 0, part.width, part.height);
     }
-    // Here, where other blocks needn't wait for it.
+    // Invalid cells are filled and statistics computed before the writer is locked, so that other blocks needn't wait.
     std::optional<double> inHoles = cut.empty() ? std::nullopt : output.what.noData;
     for (const OwnedPlane& own : cut)
         if (inHoles && !fillInvalid(own.plane(), *inHoles)) inHoles.reset();

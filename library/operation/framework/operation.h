@@ -1,5 +1,5 @@
-// What operations on whole rasters stand on. One names its inputs and outputs, and writes what it does with a block; the
-// rest (grids, reading, writing, statistics, what crosses the edges of blocks) is done here:
+// The base classes for operations on whole rasters. A derived class names its inputs and outputs, and implements the
+// work on a block. The rest (grids, reading, writing, statistics, exchange between blocks) is done here:
 //
 //     class Ridge final : public StateOperation {
 //         void bindInputs() override {
@@ -15,11 +15,10 @@
 //         }
 //     };
 //
-// A block of a StateOperation holds its own cells and `margin` cells around them. Those around it belong to its neighbours:
-// it reads them and never changes them; after a run that changed the outer cells of one block, the others see them as
-// they are now and run again. So an operation whose cells follow from those beside them by a rule with one answer has the
-// same result however the raster is cut. Operations that want something else stand on `Operation` itself and say what a
-// block does in BlockWork's own terms.
+// A block of a StateOperation has its own cells and `margin` cells around them, which belong to its neighbours and are
+// read-only. After a run that changed cells near the edge of a block, its neighbours get the new values and run again.
+// So an operation whose cells follow from their neighbours by a rule with a unique solution has the same result however
+// the raster is divided. Other operations derive from `Operation` and implement BlockWork themselves.
 #pragma once
 
 #include <vexa/operation.h>
@@ -42,12 +41,12 @@
 
 namespace vexa {
 
-// What the cells of an input are, and so how they come onto those of the results where theirs are others.
+// What an input contains, which determines how it is resampled to the cells of the results.
 enum class InputKind {
-    numbers,  // as they are stored; each cell gets that of the one that its middle lies in
-    amounts,  // the same, in the values that they stand for (value_scale.h): what is measured or added up
-    surface,  // amounts that are mixed from the cells around
-    places,   // where something is: none gets lost (places_in_cells.h)
+    numbers,  // stored numbers; each cell gets the one at its centre
+    amounts,  // nearest neighbour as well, but scaled to true values (value_scale.h): measured or summed quantities
+    surface,  // true values, interpolated from the surrounding cells
+    places,   // locations of objects, of which none may get lost (places_in_cells.h)
 };
 
 struct OperationInput {
@@ -57,12 +56,12 @@ struct OperationInput {
     int32_t band = 1;
     const SourceBand& info() const { return shape->bands.at(static_cast<size_t>(band - 1)); }
     std::shared_ptr<const SourceShape> shape;
-    Ref<IUnknown> object;                // what the caller gave, opened
-    std::shared_ptr<RasterSource> file;  // which has its table and its statistics; null where pixels are computed
-    ValueScale scale;                    // what its numbers stand for; plain for amounts
-    SpatialReference reference;          // its own, also where it is read in that of the results
+    Ref<IUnknown> object;                // the caller's object, opened
+    std::shared_ptr<RasterSource> file;  // has the attribute table and statistics; null for computed pixels
+    ValueScale scale;                    // converts stored numbers to true values; identity for amounts
+    SpatialReference reference;          // the input's own, even if it is read in that of the results
     enum class Seen { unread, none, some };
-    std::shared_ptr<std::atomic<Seen>> seen = {};  // what a run has found of its cells with data so far
+    std::shared_ptr<std::atomic<Seen>> seen = {};  // whether a run has found valid cells so far
 };
 
 struct IntegerBins {
@@ -70,25 +69,26 @@ struct IntegerBins {
     int32_t count = 8192;
 };
 
-IntegerBins binsBetween(double least, double greatest);  // the usual ones where these are too many
-// For results with the values of an input, as far as somebody knows them. None for fractions.
+IntegerBins binsBetween(double least, double greatest);  // the default bins if there would be too many
+// Bins for a result with the values of an input, if their range is known. None for floating-point values.
 std::optional<IntegerBins> binsLike(const OperationInput& input);
 
 struct OperationOutput {
     rstPixelType type = PT_S32;
-    std::optional<double> noData;  // without one, a mask tells of cells without data
-    bool noDataMayGo = false;      // so it does where a cell has that value
+    std::optional<double> noData;  // without a NoData value, a mask marks invalid cells
+    bool noDataMayGo = false;      // a mask replaces the NoData value if a valid cell has that value
     int32_t bands = 1;
-    std::optional<IntegerBins> histogram;  // with a bin for each; there is none when the result has others, too
+    std::optional<IntegerBins> histogram;  // a bin for each integer; dropped if the result contains other values
     std::vector<std::string> bandNames = {};
-    const OperationInput* like =
-        nullptr;  // an input whose numbers it has: they mean the same, and have the same colours
+    // An input with the same meaning of values, whose colours and attribute table are copied.
+    const OperationInput* like = nullptr;
 };
 
-// Of arguments, with the number of the text that tells logs of it.
-class ToldFailure : public Failure {
+// An invalid argument, with the number of the message that goes into logs.
+class NumberedFailure : public Failure {
 public:
-    ToldFailure(HRESULT code, std::string text, int32_t message) : Failure(code, std::move(text)), message(message) {}
+    NumberedFailure(HRESULT code, std::string text, int32_t message)
+        : Failure(code, std::move(text)), message(message) {}
     int32_t message;
 };
 
@@ -96,80 +96,88 @@ class Operation : public BlockWork {
 public:
     static constexpr int32_t usualBlock = 1024;
 
-    // Raises what is wrong with the arguments: a raster that can't be opened, none to make. `written`: by a person, as
-    // IBellmanOperationHelp has it.
+    // Reads the arguments and opens the inputs. Throws if an argument is invalid or no output is requested. `written`
+    // means that a user wrote the arguments as text, as through IBellmanOperationHelp; they are then checked strictly.
     void bind(IPropertySet* arguments, bool written = false);
-    // Whether arguments, or the files of inputs, have changed since. Where the set names other results by now, it belongs to
-    // another operation: hosts may bind several with one set before they run the first.
+    // Whether the arguments, or the files of inputs, have changed since `bind`. False if the property set names other
+    // results by now: then it belongs to another operation, as hosts may bind several with one set before they run the
+    // first.
     bool hasNewArguments() const;
 
-    // Of the raster that comes out, or of the part of it that a map extent touches.
+    // The blocks of the result, or of the part that a map extent touches.
     virtual BlockGrid grid(const Box2* extent = nullptr) const;
     int32_t blockSize = usualBlock;
-    std::optional<int64_t> memory;  // for the states of blocks; else its share of what is free
+    std::optional<int64_t> memory;  // for the state of blocks; by default a share of the free memory
 
-    // What the states of blocks need in temporary files, in bytes: all together, and in the latest run.
+    // Size of temporary files for the state of blocks, in bytes: the expected maximum, and the size in the last run.
     virtual int64_t expectedTemporaryBytes() const { return 0; }
     virtual int64_t temporaryBytes() const { return 0; }
 
     const SourceShape& shape() const { return shape_; }
     const std::map<std::string, OperationInput>& inputs() const { return inputs_; }
-    int32_t threads() const { return argument("Threads", 0); }  // that the caller allows it; 0: he didn't say
+    int32_t threads() const { return argument("Threads", 0); }  // as allowed by the caller; 0: unspecified
     const OperationOutput& mainOutput() const { return outputs_.at(mainOutput_).what; }
-    // After `finish`, in the order in which the operation named them.
+    // The datasets that were written, in the order in which the operation defined its outputs. Available after
+    // `finish`.
     const std::vector<std::shared_ptr<RasterSource>>& results() const { return results_; }
     struct Notice {
-        int32_t type, code;  // as IBellmanMessage has them
+        int32_t type, code;  // as in IBellmanMessage
         std::vector<std::string> values;
-        std::string text;  // without a code
+        std::string text;  // used if there is no code
     };
-    const std::vector<Notice>& notices() const { return notices_; }  // for the caller, after `finish`
+    const std::vector<Notice>& notices() const { return notices_; }  // for the caller, available after `finish`
 
-    // Ask for all that the operation knows of in bindInputs: arguments that nobody asks for there are refused.
+    // The value of an argument. bindInputs must read every argument that the operation knows, as all others are
+    // refused.
     Variant argument(const std::string& name) const;
     template<class T> T argument(const std::string& name, T otherwise) const {
         const Variant value = argument(name);
         return value.empty() ? otherwise : as<T>(name, value);
     }
-    // One of some words, of which callers know the spelling. What a person wrote is brought to it, or refused.
+    // The value of an argument with a fixed set of words. The spelling of text that users write is corrected; unknown
+    // words are refused.
     std::string word(const std::string& name, std::initializer_list<std::string_view> known) const;
-    bool isThere(
-        const std::string& name) const;  // a switch that counts whatever its value is, but for a person's "false"
-    // A property set; or a text such as "Capacity=500, StartCost=20" for those who can only give texts. Null: not given.
+    // Whether the argument exists, whatever its value, except for "false" written by a user.
+    bool isThere(const std::string& name) const;
+    // A property set, which may also be given as text, such as "Capacity=500, StartCost=20". Null if the argument is
+    // missing.
     Ref<IPropertySet> namedValues(const std::string& name, std::span<const std::string_view> known) const;
     bool isWritten() const { return written_; }
 
     void prepare(const BlockGrid& grid) override;
     void finish() override;
-    // A part of an input, at the cells of the results; those outside of what is worked on are invalid. On any thread.
+    // Reads a part of an input in the cells of the results. Cells outside of the processed area are invalid.
+    // Thread-safe.
     void read(const OperationInput& input, const Box& box, const Plane& target) const;
-    void abandon();  // leaves no trace of outputs that aren't finished
+    void abandon();  // deletes unfinished outputs
 
 protected:
     virtual void bindInputs() = 0;
-    int64_t takeMemory(int64_t wanted);  // in `prepare`: how much of it, for as long as the work lasts
-    // What callers hear when an input is missing or can't be read, and when they want no result at all.
+    // To be called in `prepare`; returns how much memory the operation may use until it ends.
+    int64_t takeMemory(int64_t wanted);
+    // Result codes for a missing or unreadable input, and for a run without any requested output.
     HRESULT withoutInput = E_INPUT_RASTER, withoutResult = E_INVALIDARG;
-    bool resultsKeepPlaces = false;  // among the results stands null for each that isn't wanted
+    bool resultsKeepPlaces = false;  // the list of results has null for outputs that weren't requested
 
-    // For bindInputs. All inputs come before defineFrom.
+    // The following functions are for bindInputs. All inputs must be defined before defineFrom.
     const OperationInput& input(const std::string& name, InputKind kind = InputKind::numbers);
     const OperationInput* optionalInput(const std::string& name,
                                         InputKind kind = InputKind::numbers);  // null: not given
-    // Some of the places alone, by their values; and other values for them, of what lies there: where that is nothing, they
-    // have 0. Both may be missing. `results`: whose cells the results will have, if not those of the values.
+    // Restricts places to those whose value `counts` accepts, and gives them the value that `values` has at their
+    // position, or 0 if it has none. Both are optional. `results` is the input whose cells the results will have, if
+    // that isn't `values`.
     void choosePlaces(const OperationInput& places, std::function<bool(double)> counts,
                       const OperationInput* values = nullptr, const OperationInput* results = nullptr);
-    // The results have its cells and its reference, and all inputs are read in these.
+    // Takes over the cells and the reference of this input for the results. All other inputs are resampled to them.
     void defineFrom(const OperationInput& input);
-    // False when the caller doesn't want it, or can't have it.
+    // Defines an output. Returns false if the caller doesn't want it or if it can't be made.
     bool output(const std::string& name, const OperationOutput& output, bool canBeMade = true);
     bool wants(const std::string& name) const { return outputs_.contains(name); }
     int32_t outputCount() const { return static_cast<int32_t>(outputs_.size()); }
-    std::vector<double> numbers(const std::string& name) const;  // an array, one number, or a text such as "3, 5"
+    // Reads numbers from an array, a single number or a text such as "3, 5".
+    std::vector<double> numbers(const std::string& name) const;
 
-    // For runs, on any thread.
-    // A plane that covers `box`, of which `part` is written: a block, or one piece of it after the other.
+    // Thread-safe. `source` covers `box`, of which `part` is written: a whole block, or successive pieces of one.
     void write(const std::string& output, const Box& part, const Box& box, const Plane& source) {
         write(output, part, box, {&source, 1});
     }
@@ -180,10 +188,13 @@ protected:
     const BlockGrid& blocks() const { return blocks_; }
     void notice(const std::string& text) { notices_.push_back({50, 0, {}, text}); }
     void warn(int32_t code) { notices_.push_back({50, code, {}, {}}); }
-    void tell(int32_t code, std::vector<std::string> values) { notices_.push_back({0, code, std::move(values), {}}); }
+    void addNotice(int32_t code, std::vector<std::string> values) {
+        notices_.push_back({0, code, std::move(values), {}});
+    }
 
 private:
-    void readThrough(const OperationInput& input, std::shared_ptr<const PixelSource> source);  // instead of its own
+    // Replaces the input's source.
+    void readThrough(const OperationInput& input, std::shared_ptr<const PixelSource> source);
     template<class T> static T as(const std::string& name, const Variant& value) {
         try {
             return value.as<T>();
@@ -203,18 +214,18 @@ private:
         std::string path;
         std::unique_ptr<RasterWriter> writer;
         std::mutex mutex;
-        std::vector<BandStatistics> statistics;     // of each band
-        std::vector<std::vector<Moments>> moments;  // of each block and band, so that the order of blocks never matters
-        AttributeTable table;                       // of the classes that it shares with an input
+        std::vector<BandStatistics> statistics;     // by band
+        std::vector<std::vector<Moments>> moments;  // by block and band; merged in a fixed order at the end
+        AttributeTable table;                       // attribute table copied from an input
     };
 
     Ref<IPropertySet> arguments_;
-    Variant boundNames_, boundValues_;        // what the set held when it was bound
-    mutable std::vector<std::string> asked_;  // while it is bound
+    Variant boundNames_, boundValues_;        // the contents of the argument set when it was bound
+    mutable std::vector<std::string> asked_;  // names of the arguments that were read while binding
     bool binding_ = false, written_ = false;
     std::map<std::string, OperationInput> inputs_;
     std::map<std::string, Output> outputs_;
-    std::vector<std::string> order_;  // of all that there could be
+    std::vector<std::string> order_;  // names of all possible outputs
     std::string mainOutput_;
     SourceShape shape_;
     BlockGrid blocks_;
@@ -223,24 +234,24 @@ private:
     std::optional<MemoryShare> share_;
 };
 
-// A block's cells as a StateOperation sees them.
+// The cells of a block, as a StateOperation sees them.
 struct OperationBlock {
     int32_t index = 0;
-    Box own, box;       // its own cells; with those around it
-    bool first = true;  // in this stage
-    Planes planes;      // over `box`; those outside the raster are 0 and invalid
+    Box own, box;       // its own cells; these with the margin
+    bool first = true;  // first run in this stage
+    Planes planes;      // cover `box`; cells outside of the raster are 0 and invalid
 
     size_t at(int32_t column, int32_t row) const { return static_cast<size_t>(box.at(column, row)); }
     template<class T> T* cells(size_t plane) const { return static_cast<T*>(planes[plane].plane().pixels); }
     const BitMask& valid(size_t plane) const { return planes[plane].plane().valid; }
-    // work(index) for each of its own cells, row by row.
+    // Calls work(index) for each of the block's own cells, row by row.
     template<class Work> void forEachOwn(Work&& work) const {
         for (int32_t row = own.row; row < own.endRow(); ++row) {
             const size_t first = at(own.column, row);
             for (size_t i = first; i < first + static_cast<size_t>(own.width); ++i) work(i);
         }
     }
-    // How far the neighbour in a direction (0 to 7, clockwise from east) is away in the planes.
+    // Offset in the planes to the neighbour in a direction (0 to 7, clockwise from east).
     ptrdiff_t step(int direction) const {
         return fmm::rowStep[static_cast<size_t>(direction)] * ptrdiff_t{box.width} +
                fmm::columnStep[static_cast<size_t>(direction)];
@@ -254,16 +265,18 @@ public:
     void prepare(const BlockGrid& grid) override;
     std::vector<int32_t> run(int32_t block, bool first) final;
     void save(int32_t block) final;
-    int64_t bytesFor(int32_t block) const final { return 2 * stateBytes(blockOf(block).box.cells()); }  // and results
+    // The block's state, and as much again for its results.
+    int64_t bytesFor(int32_t block) const final { return 2 * stateBytes(blockOf(block).box.cells()); }
     void finish() override;
 
 protected:
     int32_t margin = 1;
-    size_t shared = 1;  // so many of the first planes are seen by the neighbours
+    size_t shared = 1;  // number of planes, from the first on, that neighbours receive
 
-    virtual std::vector<rstPixelType> layout() const = 0;  // the type says how wide a cell is; what it holds is yours
-    virtual void create(OperationBlock& block) = 0;        // all of its box; the planes are 0 and invalid before
-    virtual void relax(OperationBlock& block) = 0;         // until nothing changes inside of it
+    // Determines only the size of a cell; an operation may store other types of that size.
+    virtual std::vector<rstPixelType> layout() const = 0;
+    virtual void create(OperationBlock& block) = 0;  // initialises the whole box; the planes are 0 and invalid before
+    virtual void relax(OperationBlock& block) = 0;   // computes until nothing changes inside of the block
     virtual void writeResults(const OperationBlock& block) = 0;
 
     void write(const std::string& output, const OperationBlock& block, const Plane& source) {
@@ -277,12 +290,12 @@ private:
     };
     int64_t stateBytes(int64_t cells) const;
     OperationBlock blockOf(int32_t index) const;
-    std::map<int32_t, Strip> strips(const OperationBlock& block) const;  // what each neighbour sees of it
+    std::map<int32_t, Strip> strips(const OperationBlock& block) const;  // the parts that each neighbour receives
     bool takeNews(OperationBlock& block);
 
     std::unique_ptr<StateStore> store_;
     int64_t filed_ = 0;
-    std::vector<std::map<int32_t, Strip>> news_;  // for each block, by its neighbours
+    std::vector<std::map<int32_t, Strip>> news_;  // by receiving block and sender
     std::mutex newsMutex_;
 };
 

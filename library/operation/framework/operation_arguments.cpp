@@ -1,4 +1,4 @@
-// What an operation finds among its arguments. Names that it never asks for are refused.
+// Reads the arguments of an operation. Arguments that the operation doesn't know are refused.
 #include "operation/framework/operation.h"
 
 #include "platform/com/numbers.h"
@@ -9,7 +9,7 @@
 namespace vexa {
 namespace {
 
-// What every operation can be told.
+// Arguments that all operations have.
 constexpr const char* common[] = {"ComputeStatistics", "BuildPyramid",     "PyramidResamplingType",
                                   "PyramidLevels",     "PyramidSkipFirst", "Threads",
                                   "PX.JobID"};
@@ -25,7 +25,7 @@ std::string listOf(const auto& names, std::string_view last) {
 
 constexpr auto between = ", ;";
 
-// Where the next NAME= begins: values may have blanks and commas in them, as paths do. The text's end when there is none.
+// Position of the next NAME=, or the end of the text. Values such as paths may contain blanks and commas.
 size_t nextName(const std::string& text, size_t from) {
     for (size_t at = from; at < text.size();) {
         const size_t end = std::min(text.find_first_of(", ;=", at), text.size());
@@ -114,7 +114,7 @@ Ref<IPropertySet> Operation::namedValues(const std::string& name, std::span<cons
     return set;
 }
 
-// For the person who has to guess otherwise: the operation's own arguments, in the order in which it looks for them.
+// Lists the operation's own arguments for error messages, in the order in which they are read.
 std::string Operation::knownNames() const {
     std::string names;
     for (auto name = asked_.begin() + std::size(common); name != asked_.end(); ++name)
@@ -122,7 +122,7 @@ std::string Operation::knownNames() const {
     return names;
 }
 
-// A misspelt name would change the result, and nobody would notice.
+// Raises an error for unknown arguments: a misspelt one would otherwise be ignored and change the result.
 void Operation::refuseUnknown() const {
     Variant names, values;
     check(arguments_->GetAllProperties(names.out(), values.out()));
@@ -140,7 +140,8 @@ const OperationInput* Operation::optionalInput(const std::string& name, InputKin
         const Ref<IUnknown> object = openedInput(value);
         SourceBands bands = shownPixels(Variant(object));
         ValueScale scale = scaleOf(object);
-        // Numbers are at least in the order of what they stand for. Places are known by theirs as they are.
+        // With a negative scale factor, stored numbers are in reverse order of the true values, so the true values are
+        // used. Places keep their stored values.
         if (kind == InputKind::amounts || kind == InputKind::surface ||
             (kind == InputKind::numbers && scale.factor < 0))
             bands = trueValues(bands, std::exchange(scale, {}));
@@ -154,7 +155,7 @@ const OperationInput* Operation::optionalInput(const std::string& name, InputKin
 
 const OperationInput& Operation::input(const std::string& name, InputKind kind) {
     if (const OperationInput* found = optionalInput(name, kind)) return *found;
-    Variant names, values;  // a misspelt one is among them
+    Variant names, values;  // includes misspelt names
     check(arguments_->GetAllProperties(names.out(), values.out()));
     std::vector<std::string> given;
     for (size_t i = 0; i < countOf(names); ++i) given.push_back(elementOf(names, i).text());

@@ -1,10 +1,10 @@
-// The object that hosts see of an operation. A class names itself and its work:
+// The object through which hosts use an operation. A derived class defines its names and the class that does the work:
 //
 //     struct FillOperation final : OperationObject<FillOperation, Fill> {
 //         static constexpr Guid clsid = classes::FillOperation;
 //         static constexpr auto className = "FillOperation";
 //         static constexpr auto purpose = "raises the cells ...";
-//         static constexpr auto usage = "Surface [Mask] -> Fill";  // all that it asks for: what may be missing in brackets
+//         static constexpr auto usage = "Surface [Mask] -> Fill";  // all arguments; optional ones in brackets
 //         static constexpr auto details = "  Mask    ...\n";         // lines on single arguments; may be missing
 //     };
 //     REGISTER_CLASS(FillOperation);
@@ -19,21 +19,21 @@
 
 namespace vexa {
 
-// Between the engine and the operations alone: it hands over a C++ object.
+// Internal to the library: gives the engine access to the C++ object.
 struct IOperationWork : IUnknown {
     static constexpr Guid iid{"5B0B3F0E-5C55-4B0C-9D6E-2D6C3C7E1A01"};
     virtual Operation& work() = 0;
-    // For a run: bound again where arguments or inputs may be others than when it was bound.
+    // Prepares a new run: binds the operation again if arguments or inputs may have changed since it was bound.
     virtual Operation& workForRun() = 0;
 };
 
-Ref<IArray> datasetsOf(const Operation& operation);   // its results, opened
-Ref<IArray> inputsOf(const Operation& operation);     // those that are datasets
-Ref<IRasterInfo> infoOf(const Operation& operation);  // of its results, as a single block
-// The whole operation as the task of its only block, for those who run operations by IBellmanOperation::Operate.
+Ref<IArray> datasetsOf(const Operation& operation);   // the results, opened
+Ref<IArray> inputsOf(const Operation& operation);     // all inputs that are datasets
+Ref<IRasterInfo> infoOf(const Operation& operation);  // of the result, as a single block
+// Runs the whole operation as the task of a single block, for hosts that call IBellmanOperation::Operate directly.
 Ref<IPropertySet> runTask(IOperationWork& operation, IPropertySet* task, int32_t block);
 
-// It is stored as its name and its arguments, and bound to them when it is needed.
+// The object is stored with its class and its arguments, which are bound when it is first used.
 template<class Self, class Work>
 class OperationObject : public Object<Self, IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp,
                                       IOperationWork, StreamForm<Self>, VersionForm<Self>> {
@@ -79,7 +79,7 @@ public:
     HRESULT get_StageCount(int32_t* count) override { return give(count, 1); }
     HRESULT PrepareForNextStage(IPropertySet*, int32_t* stage, BSTR*, int32_t*, int32_t*, int32_t*, int32_t*,
                                 VARIANT*) override {
-        return give(stage, 1);  // there is no other
+        return give(stage, 1);  // there is a single stage
     }
 
     HRESULT get_EstimatedTempMB(uint32_t* megabytes) override {

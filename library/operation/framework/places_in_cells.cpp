@@ -11,16 +11,17 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t tile = 256;   // cells a side that are looked at together
-constexpr int32_t most = 2048;  // of the places' cells a side that are read at once
+constexpr int32_t tile = 256;   // side of the tiles in which results are computed
+constexpr int32_t most = 2048;  // largest side of the parts in which places are read
 
-// A place on the edge between two cells belongs to the one before it, and a middle on the edge between two places to the
-// one behind it: so cells of the same size that are half a cell off find each other one for one.
+// The rounding is asymmetric: a place on the edge between two cells belongs to the first one, and a cell centre on the
+// edge between two places belongs to the second one. So if both grids have equal cells, but are half a cell apart, each
+// place marks exactly one cell.
 constexpr double onEdge = 1e-6;
 int64_t cellWith(double place) { return static_cast<int64_t>(std::ceil(place - onEdge)) - 1; }
 int64_t placeBelow(double middle) { return static_cast<int64_t>(std::floor(middle + onEdge)); }
 
-// The places' cells that middles of the results' cells lie in, with those around them.
+// The range of places that contain the centres of the result cells, enlarged by the margin.
 CellWindow around(std::span<const Coord> middles, Coord margin, const GridGeometry& grid) {
     double left = std::numeric_limits<double>::infinity(), top = left, right = -left, bottom = -left;
     for (const Coord& at : middles) {
@@ -52,10 +53,11 @@ const SourceBand& bandOf(const PixelSource& source, int32_t band) {
 
 }  // namespace
 
-// The best place that a cell has so far.
+// The best place found for a cell so far.
 struct PlacesInCells::Mark {
     static constexpr int64_t nothing = std::numeric_limits<int64_t>::max(), covered = nothing - 1;
-    int64_t far = nothing;  // in millionths of a square cell, so that the last digits of a sum never decide
+    // Squared distance to the cell's centre in millionths of a cell, so that rounding errors don't decide.
+    int64_t far = nothing;
     int64_t row = 0, column = 0;
     double value = 0;
 
@@ -104,7 +106,7 @@ void PlacesInCells::mark(const CellWindow& window, std::span<Mark> marks) const 
                 const int64_t row = part.row + static_cast<int64_t>(i) / part.columns,
                               column = part.column + static_cast<int64_t>(i) % part.columns;
                 Coord place = at[i];
-                // Such places are found between others. Where an edge is near, only the exact one will do.
+                // Projected positions are interpolated. Near the edge of a cell, the exact position is computed.
                 const auto isNear = [](double x) { return std::abs(x - std::round(x)) < 0.06; };
                 if (!toCells_.isStraight() && (isNear(place.x) || isNear(place.y))) {
                     place = grid_.centreOf(column, row);

@@ -1,6 +1,7 @@
-// Places are cells with data that say where something is: a well, a sink, a road, a wall. In other cells each of them marks
-// the one that its middle lies in, however small it is; and one that is larger marks all whose middles it covers. Of several
-// in a cell the one nearest to its middle counts, and of equally near ones the first, row by row.
+// Resamples places, which are cells that mark the location of something: a well, a sink, a road, a wall. In another
+// grid, a place marks the cell that contains its centre, however small it is. A place larger than the cells marks all
+// cells whose centres it covers. If a cell contains several places, the one nearest to its centre is used; ties go to
+// the first one, row by row.
 #pragma once
 
 #include "pixel/map_way.h"
@@ -12,7 +13,7 @@ namespace vexa {
 
 class PlacesInCells final : public CellSource {
 public:
-    // One band of places, in any cells and any reference.
+    // `places` may have any grid and any reference. One of its bands is used.
     PlacesInCells(std::shared_ptr<const PixelSource> places, int32_t band, const GridGeometry& cells,
                   const SpatialReference& reference);
 
@@ -29,16 +30,17 @@ private:
 
     const std::shared_ptr<const PixelSource> places_;
     const int32_t band_;
-    const GridGeometry grid_;  // of the places
+    const GridGeometry grid_;  // grid of the places
     const std::shared_ptr<const SourceShape> shape_;
     const MapWay toPlaces_, toCells_;
     const Coord placesACell_;
 };
 
-// Places that are no others than before, but not all of them, or with other values.
+// Places with the same cells, but restricted to some of them or with other values.
 class ChosenPlaces final : public CellSource {
 public:
-    // `counts` may be missing; so may `values`, a band of the same cells: where it has no data a place has the value 0.
+    // `counts` and `values` are optional. `values` is a band with the same cells; where it has no data, a place gets
+    // the value 0.
     ChosenPlaces(std::shared_ptr<const PixelSource> places, int32_t band, std::function<bool(double)> counts,
                  std::shared_ptr<const PixelSource> values, int32_t valuesBand);
 

@@ -38,7 +38,7 @@ public:
 private:
     const Ref<ITrackCancel> cancel_;
     const Ref<IStepProgressor> bar_;
-    const int32_t first_, last_;  // on the caller's bar
+    const int32_t first_, last_;  // range on the caller's progress bar
     int32_t least_ = 0, greatest_ = 100, step_ = 1, position_ = 0;
 };
 

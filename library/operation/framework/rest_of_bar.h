@@ -1,4 +1,5 @@
-// The bar of a caller who has moved it already: a run that is one part of his work goes on from where it stands.
+// Shares a progress bar that the caller has already moved, for a run that is one of several steps. The run uses the
+// remaining part of the bar.
 #pragma once
 
 #include <vexa/ref.h>
@@ -6,7 +7,8 @@
 
 namespace vexa {
 
-// What to run with instead: an object that shares out the rest of the bar, or the given one where a bar is still to begin.
+// Returns a cancel object for the run, which maps its progress to the rest of the bar. If the bar hasn't been started
+// yet, returns the given object.
 Ref<ITrackCancel> withRestOfBar(ITrackCancel* cancel);
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// Operations whose blocks hand what they share to their neighbours until nothing changes.
+// Implements operations whose blocks exchange the state of their edge cells until nothing changes.
 #include "operation/framework/operation.h"
 
 #include <algorithm>
@@ -12,7 +12,7 @@ OperationBlock StateOperation::blockOf(int32_t index) const {
 }
 
 int64_t StateOperation::stateBytes(int64_t cells) const {
-    int64_t eighths = 0;  // of a cell's bytes: each plane has a bit that tells whether it is valid
+    int64_t eighths = 0;  // size of a cell in bits; each plane has an additional validity bit
     for (const rstPixelType type : layout()) eighths += 8 * bytesPerPixel(type) + 1;
     return cells * eighths / 8;
 }

@@ -1,5 +1,5 @@
-// What blocks keep between their runs. It stays in memory as long as there is room; the rest lies in a folder that
-// belongs to this run alone and goes with it.
+// Stores the state of blocks between their runs. It stays in memory if there is room, otherwise in a temporary folder
+// that is deleted after the run.
 #pragma once
 
 #include "platform/core/scratch.h"
@@ -19,7 +19,7 @@ public:
         : kept_(blocks), inFile_(blocks), fileBytes_(blocks), memory_(static_cast<size_t>(memory)) {}
 
     void put(int32_t block, Planes planes);
-    Planes take(int32_t block);  // no longer there afterwards; empty when there was nothing
+    Planes take(int32_t block);  // removes the state from the store; empty if there is none
 
     int64_t bytesInFiles() const { return std::accumulate(fileBytes_.begin(), fileBytes_.end(), int64_t{0}); }
 

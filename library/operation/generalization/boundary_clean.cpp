@@ -1,5 +1,6 @@
-// Smooths the boundaries between zones: each grows into its neighbours and shrinks back, and what was too thin to come back
-// is gone. Where zones meet, the one with the greater priority wins, and in a second run the one with the lesser.
+// Smooths the boundaries between zones by morphological closing: zones expand into their neighbours and shrink back, so
+// that thin parts vanish. Where zones meet, the one with the higher priority wins; a second run gives precedence to the
+// lower priority.
 #include "operation/framework/operation_object.h"
 #include "operation/generalization/zone_smoothing.h"
 
@@ -51,7 +52,7 @@ class BoundaryClean final : public Operation {
         return words;
     }
 
-    std::vector<int32_t> run(int32_t, bool) override { return {}; }  // blocks know all that they need
+    std::vector<int32_t> run(int32_t, bool) override { return {}; }  // blocks don't depend on each other's results
 
     void save(int32_t index) override {
         const Box own = blocks().block(index), box = own.grown(4);
@@ -81,7 +82,7 @@ class BoundaryClean final : public Operation {
 
     const OperationInput* raster_ = nullptr;
     bool twice_ = true;
-    std::map<double, double> priorities_, zones_;  // of zones, and the other way round
+    std::map<double, double> priorities_, zones_;  // priority by zone, and zone by priority
 };
 
 struct BoundaryCleanOperation final : OperationObject<BoundaryCleanOperation, BoundaryClean> {

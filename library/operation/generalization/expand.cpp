@@ -1,5 +1,5 @@
-// Lets zones grow over the cells around them, or shrink: then all others and NoData grow over theirs. Where two zones are
-// equally near, the lesser one wins.
+// Expands zones over the surrounding cells, or shrinks them by expanding all other zones and NoData over them. Where
+// two zones are equally near, the one with the lower value wins.
 #include "operation/framework/operation_object.h"
 #include "operation/generalization/nearest_source.h"
 

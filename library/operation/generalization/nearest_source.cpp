@@ -8,10 +8,10 @@ namespace vexa {
 BlockGrid NearestSourceOperation::grid(const Box2* extent) const {
     BlockGrid grid = Operation::grid(extent);
     const int64_t cells = int64_t{grid.blockWidth} * grid.blockHeight, width = std::max(1, grid.area.width);
-    // Each block keeps two rows of sources, so in very wide rasters there must not be thousands of blocks.
+    // Each block keeps two rows of sources, which limits the number of blocks in very wide rasters.
     const double fewest = std::sqrt(grid.area.height) / 3;
     int64_t height = std::max<int64_t>({cells / width, static_cast<int64_t>(fewest), 1});
-    // A tile that lies in two blocks is unpacked for both.
+    // Blocks are aligned with the tiles of the inputs, as a tile that lies in two blocks is decompressed twice.
     for (const auto& [name, input] : inputs())
         if (const int64_t tile = input.shape->blockHeight; tile > 1 && tile * width <= 4 * cells)
             height = (height + tile - 1) / tile * tile;
@@ -53,7 +53,7 @@ std::vector<int32_t> NearestSourceOperation::run(int32_t index, bool) {
     return {};
 }
 
-// Each block has told its last sources, which those below it hear of, and its first ones.
+// Passes the last sources of each block down to the blocks below it, and the first ones up to those above it.
 bool NearestSourceOperation::nextStage() {
     const auto pass = [](std::vector<Edge>& passed, std::vector<Edge>& edge) {
         passed.resize(edge.size());
@@ -100,10 +100,12 @@ void NearestSourceOperation::findNearest(const OperationBlock& block, int32_t ro
     const size_t first = block.at(block.own.column, row);
     const int32_t* const rows = block.cells<int32_t>(rowsBelow) + first;
     const double* const values = block.cells<double>(sourceValue) + first;
-    const double rowSquare = cellLength * cellLength;  // whole numbers stay exact, and so do their ties
+    // Square numbers of whole cells are exact, so that ties are recognised.
+    const double rowSquare = cellLength * cellLength;
     const auto upDown = [&](const Source& source) { return rowSquare * source.rows * source.rows; };
 
-    // Whether a column's source is better than one to its left, for the cell at x. It is for all cells from some place on.
+    // Whether the source of the right column is better than that of the left one for the cell at x. If so, it is better
+    // for all cells to the right as well.
     const auto isBetter = [&](const Source& right, const Source& left, double x) {
         const double a = std::abs(x - right.column), b = std::abs(x - left.column);
         const double farA = a * a + upDown(right), farB = b * b + upDown(left);
@@ -112,15 +114,14 @@ void NearestSourceOperation::findNearest(const OperationBlock& block, int32_t ro
         if (fewestStepsFirst && stepsA != stepsB) return stepsA < stepsB;
         return right.value != left.value ? right.value < left.value : right.rows < left.rows;
     };
-    // The first cell for which it is.
+    // The first cell for which the right source is better.
     const auto takeover = [&](const Source& right, const Source& left) {
         const double r = right.column, l = left.column;
-        double x =
-            std::floor((r + l + (upDown(right) - upDown(left)) / (r - l)) / 2);  // both are about equally far there
+        double x = std::floor((r + l + (upDown(right) - upDown(left)) / (r - l)) / 2);  // the point at equal distance
         while (!isBetter(right, left, x)) ++x;
         return x;
     };
-    std::vector<std::pair<Source, double>> best;  // with the first cell that takes it
+    std::vector<std::pair<Source, double>> best;  // each source with the first cell that it is nearest to
     const int32_t start = block.own.column, end = block.own.endColumn();
     for (int32_t column = start; column < end; ++column) {
         const auto i = static_cast<size_t>(column - start);

@@ -1,7 +1,7 @@
-// Operations that give cells what is known of the nearest source cell, by straight lines between centres. The answer is
-// exact: first each cell looks up and down its column, then along its row for the column that knows best. A block
-// is therefore as wide as the raster. All of them tell their first and last source in each column; then each has all that
-// it needs, and looks at its sources once more: that takes less time and memory than to keep them.
+// The base class of operations that assign the nearest source to each cell, by exact Euclidean distance. It works in
+// two passes (Meijster et al. 2000): first along the columns, then along each row, where it combines the columns'
+// results. Therefore a block is as wide as the raster. Blocks first exchange the outermost source of each column. Then
+// each block computes its columns again, which is faster than to store them.
 #pragma once
 
 #include "operation/framework/operation.h"
@@ -17,33 +17,33 @@ public:
     void save(int32_t block) override;
 
 protected:
-    // What NoData counts as where it spreads; less than every other value.
+    // The value of NoData where it expands like a zone; lower than any other value.
     static constexpr double noValue = -std::numeric_limits<double>::infinity();
 
     struct Source {
-        int32_t column, rows;  // in cells of the raster, and how many rows it lies below the cell that asks
+        int32_t column, rows;  // column in the raster, and number of rows below the current cell
         double value;
     };
-    static constexpr int32_t unreached = 1 << 30;  // the rows of a source that isn't there
+    static constexpr int32_t unreached = 1 << 30;  // `rows` of a missing source
 
-    // Of equally near sources the one with the least value counts; or first the one that is fewer steps away along rows
-    // and columns. Equal values leave it to the upper one, then to the left one.
+    // Of equally near sources, the one with the lowest value wins, then the upper one, then the left one. If this is
+    // set, the number of steps along rows and columns decides before the value.
     bool fewestStepsFirst = false;
-    // All lengths are in widths of a cell.
-    double cellLength = 1;                                   // from a row to the next one
-    double reach = std::numeric_limits<double>::infinity();  // cells farther away have no source
+    // Lengths are in cell widths.
+    double cellLength = 1;                                   // height of a cell
+    double reach = std::numeric_limits<double>::infinity();  // cells farther away get no source
 
-    // addSource(cell, value) for the cells of the block. It is asked twice.
+    // Calls addSource(cell, value) for the sources in the block. It is called twice for each block.
     virtual void findSources(const OperationBlock& block,
                              const std::function<void(size_t cell, double value)>& addSource) = 0;
-    // `nearest`: the value of each cell's source, where it has one.
+    // `nearest` contains the value of each cell's nearest source.
     virtual void writeNearest(const OperationBlock&, const Plane& /*nearest*/) {}
-    // Who wants to know more than the values overrides this, and asks for the sources of each row's cells.
+    // Operations that need more than the value override this, and call findNearest for each row.
     virtual void writeResults(const OperationBlock& block);
     void findNearest(const OperationBlock& block, int32_t row, std::span<Source> nearest) const;
 
-    // What a block's planes hold: how many rows the source in the same column lies below, and its value. In `sourcesOf` only
-    // the sources themselves have one.
+    // Planes of a block: the number of rows to the nearest source in the same column, and its value. In the result of
+    // `sourcesOf`, only the sources themselves have valid cells.
     enum : size_t { rowsBelow, sourceValue };
     OperationBlock sourcesOf(int32_t index);
 
@@ -53,7 +53,7 @@ private:
         double value = 0;
     };
     struct Edges {
-        std::vector<Edge> above, below;  // of each column: the nearest source on either side of the block
+        std::vector<Edge> above, below;  // by column: the nearest source beyond the block's edge
     };
     void lookUpAndDown(OperationBlock& block, const Edges& edges) const;
 

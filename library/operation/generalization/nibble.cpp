@@ -1,5 +1,5 @@
-// Replaces the cells outside of a mask by the nearest ones inside of it. Of equally near ones that counts which is fewer
-// steps away along rows and columns, then the one with the lesser value.
+// Replaces the cells outside of a mask by the nearest cell inside of it. Among equally near cells, the one with fewer
+// steps along rows and columns is used, then the one with the lower value.
 #include "operation/distance/source_table.h"
 #include "operation/framework/operation_object.h"
 #include "operation/generalization/nearest_source.h"
@@ -24,7 +24,8 @@ class Nibble final : public NearestSourceOperation {
                           .histogram = binsLike(*raster_),
                           .like = raster_});
     }
-    // Within zones, what is nearest depends on ways through them, which no block knows by itself.
+    // With zones, the nearest cell depends on paths through the zone, which may cross many blocks. So there is a single
+    // block.
     BlockGrid grid(const Box2* extent) const override {
         if (!zones_) return NearestSourceOperation::grid(extent);
         const Box area = Operation::grid(extent).area;
@@ -69,19 +70,19 @@ class Nibble final : public NearestSourceOperation {
         Operation::write("Nibble", block.own, block.own, owned.plane());
     }
 
-    // Each cell learns from those beside it in the same zone where their source is, until nobody learns anything new.
+    // Repeatedly takes over the nearest source of neighbours in the same zone, until nothing changes.
     void findInZones(const Box& all, const PlaneView<double>& values, const BitMask& mask,
                      const PlaneView<double>& found) {
         const OwnedPlane owned(all.width, all.height, PT_F64);
         read(*zones_, all, owned.plane());
         const PlaneView<double> zones = owned.plane().as<double>();
         constexpr int32_t unreached = 1 << 30;
-        struct Away {
+        struct SourceOffset {
             int32_t columns = unreached, rows = unreached;
             int64_t far() const { return int64_t{columns} * columns + int64_t{rows} * rows; }
             int64_t steps() const { return std::abs(int64_t{columns}) + std::abs(int64_t{rows}); }
         };
-        std::vector<Away> away(values.size());
+        std::vector<SourceOffset> away(values.size());
         found.valid.clearAll();
         for (size_t i = 0; i < values.size(); ++i) {
             if (!mask.isValid(i) || (!values.valid.isValid(i) && !spreadNoData_)) continue;
@@ -99,9 +100,9 @@ class Nibble final : public NearestSourceOperation {
             for (int32_t y = 0; y < all.height; ++y) {
                 if (y % 64 == 0) {
                     stopIfCancelled();
-                    // How many passes it takes, nobody knows: each is a quarter of what may be left.
+                    // The number of passes is unknown; each counts as a quarter of the remaining progress.
                     const double part = static_cast<double>(y) / all.height;
-                    tellShare(1 - std::pow(0.75, pass) * (1 - part / 4));
+                    reportProgress(1 - std::pow(0.75, pass) * (1 - part / 4));
                 }
                 for (int32_t x = 0; x < all.width; ++x) {
                     const int32_t column = pass & 1 ? all.width - 1 - x : x, row = pass & 2 ? all.height - 1 - y : y;
@@ -112,8 +113,8 @@ class Nibble final : public NearestSourceOperation {
                         if (c < 0 || r < 0 || c >= all.width || r >= all.height) continue;
                         const size_t n = found.index(c, r);
                         if (!found.valid.isValid(n) || !sameZone(i, n)) continue;
-                        const Away offer{away[n].columns + fmm::columnStep[k], away[n].rows + fmm::rowStep[k]};
-                        const auto rank = [](const Away& a, double value) {
+                        const SourceOffset offer{away[n].columns + fmm::columnStep[k], away[n].rows + fmm::rowStep[k]};
+                        const auto rank = [](const SourceOffset& a, double value) {
                             return std::tuple(a.far(), a.steps(), value);
                         };
                         if (found.valid.isValid(i) && rank(offer, found.pixels[n]) >= rank(away[i], found.pixels[i]))
@@ -129,7 +130,7 @@ class Nibble final : public NearestSourceOperation {
     }
 
     const OperationInput *raster_ = nullptr, *mask_ = nullptr, *zones_ = nullptr;
-    std::optional<SourceIds> chosen_;  // values; the others hold no data
+    std::optional<SourceIds> chosen_;  // selected values; other cells count as NoData
     bool spreadNoData_ = true, replaceNoData_ = false;
 };
 

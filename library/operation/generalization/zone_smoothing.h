@@ -1,6 +1,6 @@
-// Zones that grow into their neighbours and shrink back, or the other way round: what is too thin doesn't come back. Of
-// several the greatest grows, and the least one shrinks last. Each step is right but for one more ring of cells at the edge
-// of the box: take two more on every side for each of them.
+// Morphological closing and opening of zones. When several zones meet, the highest value expands, and the lowest one
+// survives shrinking. Each step invalidates a ring of two cells at the edge of the box, so the box needs a margin of
+// two cells for each step.
 #pragma once
 
 #include "distance_engine/frame/grid.h"
@@ -17,8 +17,8 @@ struct Zones {
     std::vector<double> values;
     std::vector<uint8_t> valid;
 
-    // work(index) for the neighbours inside of the raster and the box; false ends it.
-    template<class Work> bool all(int32_t column, int32_t row, Work&& work) const {
+    // Calls work(index) for the neighbours inside of the raster and the box, until it returns false.
+    template<class Work> bool allNeighbours(int32_t column, int32_t row, Work&& work) const {
         for (size_t k = 0; k < 8; ++k) {
             const int32_t c = column + fmm::columnStep[k], r = row + fmm::rowStep[k];
             if (raster.contains(c, r) && box.contains(c, r) && !work(static_cast<size_t>(box.at(c, r)))) return false;
@@ -36,7 +36,7 @@ struct Zones {
         std::vector<uint8_t> reached = valid;
         const Box inside = fmm::intersection(box, raster);
         forEach(inside, [&](int32_t column, int32_t row, size_t i) {
-            all(column, row, [&](size_t n) {
+            allNeighbours(column, row, [&](size_t n) {
                 if (valid[n] && (!reached[i] || values[n] > grown[i])) grown[i] = values[n], reached[i] = 1;
                 return true;
             });
@@ -44,8 +44,8 @@ struct Zones {
         forEach(fmm::intersection(box.grown(-1), raster), [&](int32_t column, int32_t row, size_t i) {
             if (!reached[i]) return;
             const double own = values[i];
-            const bool gives = valid[i] ? all(column, row, [&](size_t n) { return grown[n] != own; })
-                                        : all(column, row, [&](size_t n) { return reached[n] != 0; });
+            const bool gives = valid[i] ? allNeighbours(column, row, [&](size_t n) { return grown[n] != own; })
+                                        : allNeighbours(column, row, [&](size_t n) { return reached[n] != 0; });
             if (gives) values[i] = grown[i], valid[i] = 1;
         });
     }
@@ -54,7 +54,7 @@ struct Zones {
         std::vector<uint8_t> left = valid;
         const Box inside = fmm::intersection(box, raster);
         forEach(inside, [&](int32_t column, int32_t row, size_t i) {
-            all(column, row, [&](size_t n) {
+            allNeighbours(column, row, [&](size_t n) {
                 if (!valid[n]) left[i] = 0;
                 else if (valid[i] && values[n] < shrunk[i]) shrunk[i] = values[n];
                 return true;
@@ -62,8 +62,8 @@ struct Zones {
         });
         forEach(fmm::intersection(box.grown(-1), raster), [&](int32_t column, int32_t row, size_t i) {
             if (!left[i]) {
-                if (all(column, row, [&](size_t n) { return !left[n]; })) valid[i] = 0;
-            } else if (all(column, row, [&](size_t n) { return left[n] && shrunk[n] == shrunk[i]; })) {
+                if (allNeighbours(column, row, [&](size_t n) { return !left[n]; })) valid[i] = 0;
+            } else if (allNeighbours(column, row, [&](size_t n) { return left[n] && shrunk[n] == shrunk[i]; })) {
                 values[i] = shrunk[i];
             }
         });

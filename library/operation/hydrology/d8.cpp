@@ -13,8 +13,9 @@ namespace {
     fail(E_INVALIDARG, "\"" + input.name + "\" holds no flow directions: they are whole numbers.");
 }
 
-// Of low land, whose heights could all be codes. Few of them are single directions, as of any numbers, but so it is with the
-// codes of flats. These scatter from cell to cell, though, where heights fill a range and hardly change.
+// Refuses the heights of low land, all of which could be flow codes. Only a few such values are single directions, but
+// that is also true for the codes of flat areas. The difference: codes vary strongly from cell to cell, while heights
+// fill a range and change gradually.
 void checkNoHeights(const OperationInput& input, const Plane& codes) {
     const auto isTold = [](uint8_t code) { return code != 0 && code != undecided; };
     const auto view = codes.as<uint8_t>();
@@ -73,7 +74,8 @@ OwnedPlane readCodes(const Operation& operation, const OperationInput& input, co
     const rstPixelType type = input.info().type;
     if (!isInteger(type)) refuseFractions(input);
     const size_t bands = input.shape->bands.size();
-    if (type == PT_U8 && input.band == 1 && (bands == 8 || bands == 10))  // a part of the flow could pass for a code
+    // Refuses bands with the shares of divided flow, as their values would be taken for codes.
+    if (type == PT_U8 && input.band == 1 && (bands == 8 || bands == 10))
         fail(E_INVALIDARG, "\"" + input.name + "\" holds how flow is split, and not " +
                                (bands == 8 ? "in a form that is followed: \"Partition\" or \"Dinfinity\" are."
                                            : "one direction for each cell, as it has to here."));

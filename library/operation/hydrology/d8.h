@@ -1,5 +1,5 @@
-// Flow directions as rasters hold them. A direction k (0 to 7, clockwise from east) has the code 2^k. Any other value, such
-// as a sum of codes, says that the cell has no single way out.
+// Flow directions in the D8 model (O'Callaghan and Mark 1984), as stored in rasters. Direction k (0 to 7, clockwise
+// from east) has the code 2^k. Any other value, such as a sum of codes, means that the flow direction is undecided.
 #pragma once
 
 #include "operation/framework/operation.h"
@@ -12,22 +12,23 @@
 
 namespace vexa::d8 {
 
-inline constexpr uint8_t undecided = 255;  // what cells get from which no way leads down
+inline constexpr uint8_t undecided = 255;  // code of cells without a lower neighbour
 
-// The direction of a code; -1 for what is none.
+// The direction for a code; -1 for all other values.
 inline int directionOf(uint8_t code) { return std::has_single_bit(code) ? std::countr_zero(code) : -1; }
 inline uint8_t codeOf(int direction) { return static_cast<uint8_t>(1u << direction); }
 
-// Degrees counterclockwise from east.
+// The angle of a direction, in degrees counterclockwise from east.
 inline double angleOf(int direction) { return direction == 0 ? 0 : (8 - direction) * 45; }
 
-// Raises E_INVALIDARG for a part of a raster that holds heights, say, which would be followed to somewhere. One value beyond the
-// greatest direction may mark holes that its file doesn't tell of; several don't.
+// Raises E_INVALIDARG if part of a raster obviously contains no flow directions, but heights, for example. A single
+// value above `greatest` is accepted, as it may be an undeclared NoData value; several aren't.
 void checkDirections(const OperationInput& input, const Plane& values, double greatest);
-// The same for angles in degrees. Codes that were stored as fractions are refused, too: as angles they lead elsewhere.
+// The same check for angles in degrees. Also refuses D8 codes that were stored as floating-point numbers, which would
+// be misread as angles.
 void checkAngles(const OperationInput& input, const Plane& angles);
 
-// The codes of a part of a raster, whatever integers it holds: what isn't one of 1 to 255 becomes 0.
+// Reads the codes in part of a raster of any integer type. Values outside of 1 to 255 become 0.
 OwnedPlane readCodes(const Operation& operation, const OperationInput& input, const Box& box);
 
 class Codes {
@@ -37,11 +38,12 @@ public:
     bool isValid(int32_t column, int32_t row) const {
         return box_.contains(column, row) && plane_.plane().valid.isValid(static_cast<size_t>(box_.at(column, row)));
     }
-    // -1 where there is no single one, or no data.
+    // -1 if the direction is undecided or the cell has no data.
     int direction(int32_t column, int32_t row) const {
         return box_.contains(column, row) ? directions_[box_.at(column, row)] : -1;
     }
-    // Without a single way out, or in a loop of two or three cells. The box has to hold the two cells beside this one.
+    // Whether the cell's direction is undecided, or it lies on a loop of two or three cells. The box must contain the
+    // two cells beside this one.
     bool isSink(int32_t column, int32_t row) const {
         const int64_t i = box_.at(column, row);
         if (directions_[i] < 0) return plane_.plane().valid.isValid(static_cast<size_t>(i));
@@ -54,7 +56,8 @@ public:
         return false;
     }
 
-    // Whether the way from a cell comes back to it after so many cells at most. The box has to hold half as many around it.
+    // Whether the flow from a cell returns to it within `most` cells. The box must contain half as many cells on each
+    // side.
     bool isOnLoop(int32_t column, int32_t row, int most) const {
         int64_t i = box_.at(column, row);
         for (int left = most - 1, east = 0, south = 0; left >= 0; --left) {
@@ -72,7 +75,7 @@ public:
 private:
     Box box_;
     OwnedPlane plane_;
-    int8_t* directions_;  // in place of the codes
+    int8_t* directions_;  // stored in the memory of the codes
     std::array<int64_t, 8> steps_;
 };
 

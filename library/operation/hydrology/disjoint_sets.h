@@ -1,4 +1,4 @@
-// Sets of numbers that are joined one after the other. The least number stands for its set.
+// Disjoint sets with union-find. The lowest member represents its set.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,4 @@
-// Raises the cells of depressions to the level at which water would spill out of them. Cells at the edge of the data keep
-// their height.
+// Fills depressions up to the level at which water would overflow. Cells at the edge of the data keep their height.
 #include "operation/framework/operation_object.h"
 #include "operation/hydrology/flooded_surface.h"
 #include "platform/core/messages.h"

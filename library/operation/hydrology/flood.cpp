@@ -3,7 +3,7 @@
 namespace vexa {
 
 std::vector<double> basinLevels(size_t basins, const std::vector<Saddle>& saddles) {
-    // The saddles of each basin, one basin after the other.
+    // Sorts the saddles by basin.
     std::vector<size_t> first(basins + 1);
     for (const Saddle& saddle : saddles) ++first[static_cast<size_t>(saddle.a)], ++first[static_cast<size_t>(saddle.b)];
     size_t before = 0;

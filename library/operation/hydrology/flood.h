@@ -1,9 +1,10 @@
-// The level to which water rises on a surface before it finds a way off it, block by block.
+// Depression filling with a block-wise priority flood (Barnes 2016): finds the level to which water rises in each cell
+// before it can leave the surface.
 //
-// A block floods itself from its edges inwards, as if water left it there. Each cell remembers through which part of the
-// edge it drains; where two such basins touch, it costs the height of the saddle to go from one to the other. From the
-// saddles of all blocks follows how high each basin really stands, and a cell's level is the higher of its own and that of
-// its basin. Levels are heights of cells of the surface, never sums: the result is exact, however the raster is cut.
+// Each block is flooded from its edges inwards, as if water could leave it there. Cells that drain through the same
+// part of the edge form a basin, and where two basins touch, the lowest saddle between them is recorded. The saddles of
+// all blocks give the final level of each basin. The level of a cell is the higher one of its own and its basin's. All
+// levels are heights that occur in the surface, never sums, so the result is exact and doesn't depend on the blocks.
 #pragma once
 
 #include "operation/framework/edge_cells.h"
@@ -16,13 +17,13 @@
 namespace vexa {
 
 struct Saddle {
-    int32_t a, b;  // basins
+    int32_t a, b;  // the adjoining basins
     double height;
 };
 
-// `box` is one cell larger on every side than `own`, the cells to flood; `heights` and `valid` cover it. A cell beside one
-// without data lets water off the surface: its basin is 0. Others count from 1; cells without data have -1. `heights`
-// become levels.
+// `own` contains the cells to flood. `box`, which `heights` and `valid` cover, is larger by one cell on each side. Next
+// to cells without data, water leaves the surface: such cells belong to basin 0. Other basins are numbered from 1;
+// cells without data get -1. On return, `heights` contains the levels.
 template<class Number> struct BlockFlood {
     int32_t basins = 1;
     std::vector<Saddle> saddles;
@@ -47,8 +48,8 @@ template<class Number> struct BlockFlood {
                 if (outlet || edge) queue.add(heights[i], static_cast<uint32_t>(i));
             }
 
-        std::unordered_map<uint64_t, Number> lowest;  // saddle between two basins
-        std::vector<uint32_t> pit;                    // cells below the water: they needn't queue
+        std::unordered_map<uint64_t, Number> lowest;  // height of the saddle between two basins
+        std::vector<uint32_t> pit;                    // cells below the water level, which needn't be queued
         while (!pit.empty() || !queue.empty()) {
             uint32_t i;
             if (pit.empty()) i = queue.take();
@@ -69,7 +70,7 @@ template<class Number> struct BlockFlood {
                         queue.add(heights[n], static_cast<uint32_t>(n));
                     }
                 } else if (there == waiting) {
-                    basin[n] = here;  // it is in the queue already
+                    basin[n] = here;  // the cell is queued already
                 } else {
                     const uint64_t pair = uint64_t(std::min(here, there)) << 32 | uint32_t(std::max(here, there));
                     const Number height = std::max(level, heights[n]);
@@ -84,7 +85,8 @@ template<class Number> struct BlockFlood {
     }
 };
 
-// How high water stands in each basin before it reaches basin 0; infinite where it never does.
+// The water level of each basin at which it overflows into basin 0, directly or through others; infinite if it never
+// does.
 std::vector<double> basinLevels(size_t basins, const std::vector<Saddle>& saddles);
 
 }  // namespace vexa

@@ -6,8 +6,8 @@
 namespace vexa {
 namespace {
 
-// The lowest bottom that each cell drains to without going up, within a block. Those around the block say what theirs are.
-// A cell that drains off the surface has the lowest number there is.
+// Finds the lowest pit that each cell of a block can reach without going uphill. Cells around the block hold the result
+// of its neighbours. Cells from which water leaves the surface get the lowest possible number.
 template<class Number>
 void findBottoms(const OperationBlock& block, const Number* heights, const BitMask& valid, Number* bottoms) {
     constexpr Number unknown = std::numeric_limits<Number>::max(), off = std::numeric_limits<Number>::lowest();
@@ -19,7 +19,7 @@ void findBottoms(const OperationBlock& block, const Number* heights, const BitMa
         return block.own.contains(block.box.column + static_cast<int32_t>(i % width),
                                   block.box.row + static_cast<int32_t>(i / width));
     };
-    for (size_t i = 0; i < valid.size(); ++i)  // what the neighbours found
+    for (size_t i = 0; i < valid.size(); ++i)  // results of the neighbours
         if (valid.isValid(i) && !isOwn(i) && bottoms[i] != unknown) sources.push_back({bottoms[i], uint32_t(i)});
     block.forEachOwn([&](size_t i) {
         if (!valid.isValid(i)) return;
@@ -63,7 +63,7 @@ void FloodedSurface::bindSurface(InputKind kind) {
     mask_ = optionalInput("Mask");
     const rstPixelType type = surface_->info().type;
     if (!isReal(type)) fail(E_NOTIMPL, "A surface has one real number a cell.");
-    wide_ = type == PT_U32 || type == PT_S32 || type == PT_F64;  // a float holds every integer of 24 bits
+    wide_ = type == PT_U32 || type == PT_S32 || type == PT_F64;  // floats represent integers exactly up to 24 bits
     limit_ = argument("ZLIMIT").empty() ? std::optional<double>() : argument("ZLIMIT", 0.0) / surface_->scale.factor;
     shared = limit_ ? 1 : 0;
 }

@@ -1,6 +1,6 @@
-// What stands on the level of water on a surface: filling depressions and finding them. A block's planes hold the bottom
-// that each cell drains to (when there is a limit), its height, its level and its basin (flood.h); after the first stage
-// `findLevels` gives the level that counts.
+// The base class for filling and for finding depressions. A block has planes for the height of the pit that each cell
+// drains to (only used with a limit), the cell's height, its level and its basin (see flood.h). After the first stage,
+// `findLevels` computes the final levels.
 #pragma once
 
 #include "operation/hydrology/flood.h"
@@ -16,11 +16,12 @@ protected:
     void prepare(const BlockGrid& grid) override;
     void relax(OperationBlock& block) override;
     bool nextStage() override;
-    // The levels of the block's own cells: their heights where nothing is to be filled. Whether any is higher.
+    // Computes the final levels of the block's own cells; cells that aren't filled get their height. Returns whether
+    // any cell was raised.
     bool findLevels(const OperationBlock& block) const;
 
     const OperationInput *surface_ = nullptr, *mask_ = nullptr;
-    bool wide_ = false;  // planes hold doubles, not floats
+    bool wide_ = false;  // planes contain doubles instead of floats
     std::optional<double> limit_;
 
 private:
@@ -28,7 +29,7 @@ private:
     void create(OperationBlock& block) override;
     template<class Number> void flood(OperationBlock& block);
     template<class Number> bool levelsOf(const OperationBlock& block) const;
-    // Each block has counted its basins from 1.
+    // Converts a basin number within a block to a global one.
     int32_t basinOf(int32_t block, int32_t basin) const {
         return basin > 0 ? basin + firstBasin_[static_cast<size_t>(block)] : basin;
     }

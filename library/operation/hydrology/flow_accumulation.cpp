@@ -1,9 +1,9 @@
-// The weight of all cells that drain into each cell.
+// Flow accumulation: the summed weight of all cells that drain into each cell.
 //
-// Where every cell has one way out, a block adds up what flows inside of it, and notes at which cell of its edge that
-// leaves which comes in at another. From this follows at once how much comes in everywhere; then each block adds up again.
-// Where flow is split, blocks hear of each other's sums until nothing changes, and add up again only what lies below the cells
-// that get another amount. Cells on a loop don't feed each other.
+// If every cell has a single flow direction (D8), a block first sums up its inner flow, and records for each inflow at
+// its edge where it leaves the block again. That determines the inflow of all blocks, and each block then sums up
+// again. With divided flow, blocks exchange their sums until nothing changes, and only update the cells downstream of a
+// change. Cells on a loop don't contribute to each other.
 #include "operation/framework/edge_cells.h"
 #include "operation/framework/operation_object.h"
 #include "operation/hydrology/flow_field.h"
@@ -38,7 +38,7 @@ class FlowAccumulation final : public StateOperation {
         edges_ = std::make_unique<EdgeCells<Edge>>(grid);
     }
 
-    // What each cell gives beside what it gets: nothing where there is no weight.
+    // The contribution of each cell itself; 0 where the weight raster has no positive value.
     std::vector<double> weightsOf(const Box& box) const {
         std::vector<double> weights(static_cast<size_t>(box.cells()), weights_ ? 0.0 : 1.0);
         if (!weights_) return weights;
@@ -53,19 +53,19 @@ class FlowAccumulation final : public StateOperation {
         return weights;
     }
 
-    // One way out of each cell.
+    // Single flow directions
 
     struct Edge {
-        double out = 0;       // what the cell passes on, without what comes into the block from outside
-        double in = 0;        // what other blocks pass to it
-        int32_t leaves = -1;  // where what comes in here leaves the block again: a column and a row
+        double out = 0;       // outflow of the cell, without inflow from other blocks
+        double in = 0;        // inflow from other blocks
+        int32_t leaves = -1;  // column and row where inflow at this cell leaves the block again
         int32_t leavesRow = -1;
-        int8_t way = -1;      // to a cell of another block
-        bool onLoop = false;  // comes back to itself through other blocks
-        int32_t waiting = 0;  // ways in whose flow isn't known yet
+        int8_t way = -1;      // flow direction, if it leads into another block
+        bool onLoop = false;  // the flow returns through other blocks
+        int32_t waiting = 0;  // number of inflows that are still unknown
     };
 
-    // The cells of a block, with their ways inside of it.
+    // The cells of a block, with the flow inside of it.
     struct Ways {
         Ways(const FlowAccumulation& operation, const Box& own)
             : own(own),
@@ -77,7 +77,7 @@ class FlowAccumulation final : public StateOperation {
             return valid().isValid(i) ? d8::directionOf(static_cast<const uint8_t*>(plane.plane().pixels)[i]) : -1;
         }
         const BitMask& valid() const { return plane.plane().valid; }
-        // The next cell; none when the way leaves the block or ends.
+        // The next cell downstream; `none` if the flow leaves the block or ends.
         static constexpr size_t none = ~size_t{0};
         size_t next(size_t i) const {
             const int k = direction(i);
@@ -89,7 +89,7 @@ class FlowAccumulation final : public StateOperation {
             const size_t n = static_cast<size_t>(row) * width + static_cast<size_t>(column);
             return valid().isValid(n) ? n : none;
         }
-        // `cut`: cells that pass nothing on inside of the block.
+        // Sums up the flow from upstream to downstream. Cells marked in `cut` pass nothing on within the block.
         void addUp(const std::vector<bool>& cut = {}) {
             std::vector<uint8_t> waiting(sums.size());
             for (size_t i = 0; i < sums.size(); ++i)
@@ -156,7 +156,8 @@ class FlowAccumulation final : public StateOperation {
             for (int32_t block = 0; block < blocks().count(); ++block)
                 EdgeCells<Edge>::forEach(blocks().block(block), work);
         };
-        // Where what a cell passes to another block leaves that one again.
+        // Follows the flow into cell `to` through its block. Returns the edge cell where it leaves the block again;
+        // null when it ends there.
         const auto leaves = [&](const fmm::Position& to) -> Edge* {
             const Edge& in = edges_->at(to.column, to.row);
             return in.leaves < 0 ? nullptr : &edges_->at(in.leaves, in.leavesRow);
@@ -207,17 +208,17 @@ class FlowAccumulation final : public StateOperation {
         result.plane().valid.copy(0, ways.valid(), 0, ways.sums.size());
         put(block.own, block.own, result.plane());
     }
-    // Files round to the nearest integer, but what is only begun doesn't count here.
+    // For integer results, fractions are truncated, because writing would round them.
     void put(const Box& own, const Box& box, const Plane& sums) {
         if (argument<rstPixelType>("PIXELTYPE", PT_F64) == PT_S32)
             sums.as<double>().forEachValid([](double& sum) { sum = std::trunc(sum); });
         Operation::write("Accumulation", own, box, sums);
     }
 
-    // Flow that is split.
+    // Divided flow
 
-    // What a block keeps of it: the sums, from which neighbours each of its own cells gets something (a bit a direction), the
-    // flow, and the weights.
+    // The planes of a block: the sums, the neighbours that contribute to each of its own cells (a bit for each
+    // direction), the flow, and the weights.
     struct SplitFlow {
         SplitFlow(const FlowAccumulation& operation, OperationBlock& block)
             : block(block),
@@ -231,7 +232,7 @@ class FlowAccumulation final : public StateOperation {
             FlowField::read(operation, *operation.directions_, block.box, flowPlanes);
             block.valid(0).copy(0, flow.valid(), 0, flow.valid().size());
             if (weights) std::ranges::copy(operation.weightsOf(block.box), weights);
-            // Two cells that point at each other give each other nothing.
+            // Two cells that flow into each other don't contribute to each other.
             block.forEachOwn([&](size_t i) {
                 if (!flow.valid().isValid(i)) return;
                 for (int k = 0; k < 8; ++k)
@@ -249,7 +250,7 @@ class FlowAccumulation final : public StateOperation {
             }
             return sum;
         }
-        // work(cell) for each of the block's own cells that gets something of this one.
+        // Calls work(cell) for each of the block's own cells that receives flow from this one.
         template<class Work> void forEachTaker(size_t i, Work&& work) const {
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + size_t(block.step(k));
@@ -262,13 +263,13 @@ class FlowAccumulation final : public StateOperation {
         uint8_t* const givers;
         const std::span<OwnedPlane> flowPlanes;
         const FlowField flow;
-        double* const weights;  // null: each is 1
+        double* const weights;  // null: all weights are 1
     };
 
     void relax(OperationBlock& block) override {
         if (oneWay_) return;
         const SplitFlow split(*this, block);
-        // Of each cell that has to be added up, how many of those that give to it come before it.
+        // For each cell to update: `listed`, plus the number of contributing cells that must be updated first.
         constexpr uint8_t listed = 16;
         std::vector<uint8_t> waiting(split.flow.valid().size());
         std::vector<size_t> cells;
@@ -306,7 +307,7 @@ class FlowAccumulation final : public StateOperation {
             });
         }
         if (!block.first) return;
-        // What still waits lies on a loop or below one.
+        // Cells that are still waiting lie on a loop or downstream of one.
         std::erase_if(cells, [&](size_t i) { return waiting[i] == 0; });
         for (const size_t i : cells)
             for (int k = 0; k < 8; ++k)

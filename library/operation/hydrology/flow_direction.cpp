@@ -1,5 +1,5 @@
-// The way that water takes from each cell of a surface. Where the ground is flat, it takes the shortest way to a cell from
-// which it gets on; cells beside the edge of the data let it out there unless one of their neighbours is lower.
+// Flow directions of a surface. On flat areas, water takes the shortest path to a cell from which it can descend. Cells
+// at the edge of the data drain outwards, unless a neighbour is lower.
 #include "operation/framework/operation_object.h"
 #include "operation/hydrology/d8.h"
 #include "operation/hydrology/flow_estimate.h"
@@ -9,18 +9,19 @@
 namespace vexa {
 namespace {
 
-// Lengths of ways over flats are whole numbers, so that their sums don't depend on the order: so many for the shorter side of
-// a cell. With them the ratio of 1393, a square's corner, is the root of 2 but for 4e-7.
+// Path lengths over flat areas are integers, so that sums don't depend on the order of additions. The unit is 1/985 of
+// the cell's shorter side, because 1393/985 approximates the square root of 2 to within 4e-7.
 constexpr uint32_t sideLength = 985, endless = 0xFFFFFFFF;
 
 class FlowDirection final : public StateOperation {
-    // The length of a cell's way to where it gets down, and how far down that is.
+    // Planes: length of the path over flat ground to a cell with a lower neighbour, the drop there, height and
+    // direction.
     enum : size_t { length, drop, height, way };
-    // What `way` holds: the direction of cells that lie on no flat, counted from 1.
+    // `way` contains the direction plus 1, or 0 for cells on flat areas.
     static constexpr uint8_t flat = 0;
 
     void bindInputs() override {
-        surface_ = &input("Surface");  // as it is stored, where equal heights and drops are equal
+        surface_ = &input("Surface");  // unscaled, so that equal heights and drops compare as equal
         defineFrom(*surface_);
         const rstPixelType type = surface_->info().type;
         if (!isReal(type)) fail(E_NOTIMPL, "A surface has one real number a cell.");
@@ -77,7 +78,7 @@ class FlowDirection final : public StateOperation {
         }
         return drops;
     }
-    // Of a cell that doesn't lie on a flat or in a pit.
+    // The descent from a cell that isn't on a flat area or in a pit.
     template<class Number> Descent descent(const OperationBlock& block, const Number* heights, size_t i) const {
         const Drops drops = dropsOf(block, heights, i);
         const Descent down = steepest(drops, steps_);
@@ -96,7 +97,7 @@ class FlowDirection final : public StateOperation {
         float* const drops = block.cells<float>(drop);
         const uint8_t* const ways = block.cells<uint8_t>(way);
         MonotoneQueue<uint32_t, uint32_t> queue;
-        // Takes over a way that leads through a neighbour when it is better.
+        // Takes over the path through neighbour `n` if it is better.
         const auto improve = [&](size_t i, size_t n, int back) {
             if (!valid.isValid(i) || ways[i] != flat || heights[i] != heights[n]) return;
             const uint32_t length = lengths[n] + lengths_[size_t(back)];
@@ -207,9 +208,9 @@ class FlowDirection final : public StateOperation {
 
     const OperationInput* surface_ = nullptr;
     bool wide_ = false, force_ = false;
-    double side_ = 1;                  // the shorter one of a cell
-    std::array<double, 8> steps_;      // by direction, in such sides
-    std::array<uint32_t, 8> lengths_;  // the same on ways over flats
+    double side_ = 1;                  // the shorter side of a cell
+    std::array<double, 8> steps_;      // length by direction, in units of the shorter side
+    std::array<uint32_t, 8> lengths_;  // the same as integers, for paths over flat areas
 };
 
 struct FlowDirectionOperation final : OperationObject<FlowDirectionOperation, FlowDirection> {

@@ -1,5 +1,5 @@
-// How far each cell is from the sink that it drains to, along its way: in height or in length. Where flow is split, the
-// ways of the parts make a minimum, a maximum or a mean.
+// The distance from each cell to the sink that it drains to, measured along the flow, horizontally or vertically. With
+// divided flow, it is the minimum, maximum or mean over all paths.
 #include "operation/distance/source_table.h"
 #include "operation/framework/edge_cells.h"
 #include "operation/framework/operation_object.h"
@@ -34,7 +34,8 @@ class FlowDistance final : public StateOperation {
         StateOperation::prepare(grid);
         if (!vertical_ && shape().reference.isGeographic()) warn(message::notProjected);
     }
-    // Distances, heights, the directions in which each of the block's own cells flows (a bit each; none for sinks), the flow.
+    // Planes: distances, heights, the directions of each own cell's flow (a bit for each; 0 for sinks), and the flow
+    // itself.
     std::vector<rstPixelType> layout() const override {
         std::vector<rstPixelType> planes{PT_F64, PT_F64, PT_U8};
         std::ranges::copy(FlowField::layout(*directions_), std::back_inserter(planes));
@@ -88,8 +89,8 @@ class FlowDistance final : public StateOperation {
             return distance && !(known.isValid(i) && distances[i] == *distance);
         };
 
-        // Cells wait to be looked at whenever one that they flow to has changed; at first all do, later those above the cells
-        // of the edge that hear something new.
+        // Cells are updated when a cell downstream has changed: all of them at first, later those upstream of edge
+        // cells with new values.
         enum : uint8_t { idle, queued };
         std::vector<uint8_t> state(known.size());
         std::vector<size_t> cells;
@@ -110,8 +111,7 @@ class FlowDistance final : public StateOperation {
                     if (const size_t n = cells[next] + size_t(block.step(k)); flows(n, fmm::opposite(k))) list(n);
             std::ranges::sort(cells);
         }
-        // In the order of the flow each cell is looked at once, after all that it flows to; what goes round in circles comes
-        // last.
+        // Updates cells in the order of the flow, each after the cells downstream of it. Cells on loops come last.
         constexpr uint8_t done = 255;
         std::deque<size_t> queue;
         std::vector<uint8_t> ahead(known.size());

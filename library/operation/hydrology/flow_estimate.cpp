@@ -26,7 +26,7 @@ Slope infiniteDirections(const Drops& drops, double cellWidth, double cellHeight
     const double diagonal = std::hypot(cellWidth, cellHeight);
     for (int corner = 1; corner < 8; corner += 2)
         for (const int side : {corner - 1, (corner + 1) % 8}) {
-            // From the cell to its side neighbour, and from there to the corner.
+            // The legs of the triangle: from the cell to its side neighbour, and from there to the corner.
             const double run = side % 4 == 0 ? cellWidth : cellHeight, across = side % 4 == 0 ? cellHeight : cellWidth;
             const double along = drops[side] / run, aside = (drops[corner] - drops[side]) / across;
             if (std::isnan(along) || std::isnan(aside)) continue;
@@ -35,7 +35,7 @@ Slope infiniteDirections(const Drops& drops, double cellWidth, double cellHeight
             if (turn < 0) turn = 0, slope = along;
             else if (turn > widest) turn = widest, slope = drops[corner] / diagonal;
             if (!(slope > best.slope)) continue;
-            // Square cells have their corners at 45 degrees; others count a corner as such, too.
+            // Scales the angle so that the corner neighbour is always at 45 degrees, even if cells aren't square.
             const double degrees = turn / widest * 45;
             const double sideAngle = side == 0 ? 0 : (8 - side) * 45;
             const bool counterclockwise = (side + 7) % 8 == corner;

@@ -14,7 +14,7 @@ struct Descent {
     int direction = -1;  // none is lower
     double drop = 0;
 };
-// The steepest one, where steps have these lengths; of equal ones the first, clockwise from east.
+// The steepest descent, for steps of the given lengths; of equal ones the first, clockwise from east.
 Descent steepest(const Drops& drops, const std::array<double, 8>& lengths);
 
 struct Slope {

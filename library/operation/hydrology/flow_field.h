@@ -1,5 +1,5 @@
-// Where the water of each cell goes, whatever raster tells of it: codes of one direction each, angles (32-bit floats) that
-// split the flow between two neighbours, or ten bands with the shares of all eight, as flow direction writes them.
+// The flow out of each cell, in any of the forms in which flow directions are stored: a D8 code, an angle (32-bit
+// float) that divides the flow between two neighbours, or ten bands with the shares of all eight neighbours.
 #pragma once
 
 #include "operation/hydrology/d8.h"
@@ -16,7 +16,7 @@ public:
         return isInteger(input.info().type) ? codes : angles;
     }
 
-    // The planes that hold the flow of a box, for those who keep them, and what fills them.
+    // Types of the planes that store the flow in a box, for operations that keep them.
     static std::vector<rstPixelType> layout(const OperationInput& input) {
         const Kind kind = kindOf(input);
         return std::vector<rstPixelType>(kind == shares ? 8 : 1, kind == angles ? PT_F32 : PT_U8);
@@ -45,7 +45,7 @@ public:
     }
 
     const BitMask& valid() const { return planes_[0].plane().valid; }
-    // Which part of a cell's flow goes to its neighbour in a direction.
+    // The share of a cell's flow that goes to its neighbour in a direction.
     double share(size_t i, int direction) const {
         if (!valid().isValid(i)) return 0;
         if (kind_ == codes) return cells<uint8_t>(0)[i] == d8::codeOf(direction);
@@ -60,7 +60,7 @@ private:
     template<class T> const T* cells(size_t plane) const {
         return static_cast<const T*>(planes_[plane].plane().pixels);
     }
-    // The size of std::remainder(degrees, 360), which takes many times as long.
+    // The absolute value of std::remainder(degrees, 360), which is much slower.
     static double fromZero(double degrees) {
         const double size = std::abs(degrees);
         return size <= 180 ? size : std::abs(size <= 540 ? size - 360 : std::remainder(size, 360));

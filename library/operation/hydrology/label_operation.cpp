@@ -15,10 +15,10 @@ void LabelOperation::prepare(const BlockGrid& grid) {
 
 namespace {
 
-// What stands in a cell before it has its label.
+// Values of cells without a label.
 enum : int32_t { none = -1, unseen = -2, onWay = -3 };
 
-std::array<size_t, 8> stepsOf(const OperationBlock& block) {  // modulo the size of the address space
+std::array<size_t, 8> stepsOf(const OperationBlock& block) {  // as unsigned offsets, which wrap around
     std::array<size_t, 8> steps;
     for (int k = 0; k < 8; ++k) steps[static_cast<size_t>(k)] = static_cast<size_t>(block.step(k));
     return steps;
@@ -26,7 +26,8 @@ std::array<size_t, 8> stepsOf(const OperationBlock& block) {  // modulo the size
 
 }  // namespace
 
-// Cells get the numbers of sets first, which grow together as the block is looked through, and then those of its pieces.
+// Cells first get numbers of sets, which are joined while the block is scanned, and then the numbers of the block's
+// pieces.
 void LabelOperation::create(OperationBlock& block) {
     std::vector<int8_t> ways(static_cast<size_t>(block.box.cells()), nothing);
     trace(block, ways);
@@ -41,7 +42,8 @@ void LabelOperation::create(OperationBlock& block) {
     followWays(block, ways, sets);
     numberPieces(block, ways, ends, sets);
     edges_->fill(block.index, [&](int32_t column, int32_t row) { return labels[block.at(column, row)]; });
-    block.planes.erase(block.planes.begin() + 1, block.planes.end());  // pieces know the labels of their ends
+    // Drops the planes that aren't needed any more: the labels of path ends are stored with the pieces now.
+    block.planes.erase(block.planes.begin() + 1, block.planes.end());
 }
 
 void LabelOperation::joinEnds(OperationBlock& block, const std::vector<int8_t>& ways, DisjointSets& sets) {
@@ -58,7 +60,7 @@ void LabelOperation::joinEnds(OperationBlock& block, const std::vector<int8_t>& 
             int32_t label = none;
             constexpr size_t above = 6;
             if (way == end && ways[i + steps[above]] == end)
-                label = labels[i + steps[above]];  // one with all beside it
+                label = labels[i + steps[above]];  // the cell above is joined with all its neighbours already
             for (size_t k = 4; k < 8 && label < 0; ++k) {
                 if (!joinsWith(i + steps[k])) continue;
                 label = labels[i + steps[k]];
@@ -88,7 +90,7 @@ void LabelOperation::followWays(OperationBlock& block, const std::vector<int8_t>
             i += steps[static_cast<size_t>(ways[i])];
         }
         int32_t label = labels[i];
-        if (label == onWay) label = sets.add();  // a loop
+        if (label == onWay) label = sets.add();  // the path is a loop
         if (label == none) {
             const auto width = static_cast<size_t>(block.box.width);
             const int32_t column = block.box.column + static_cast<int32_t>(i % width),
@@ -100,7 +102,8 @@ void LabelOperation::followWays(OperationBlock& block, const std::vector<int8_t>
     });
 }
 
-// Without gaps. The least number of a set stands for it, and the first `ends` numbers are those of ends.
+// Numbers the sets of a block without gaps. The lowest number represents a set, and the first `ends` sets are those of
+// path ends.
 void LabelOperation::numberPieces(OperationBlock& block, const std::vector<int8_t>& ways, size_t ends,
                                   DisjointSets& sets) {
     Part& part = parts_[static_cast<size_t>(block.index)];

@@ -1,8 +1,8 @@
-// Operations that give cells the label of the place where a way from them ends: sinks, basins, links of streams.
+// The base class of operations that label each cell by the end of its flow path: sinks, basins, stream links.
 //
-// Each cell says where its way goes on, or that it ends there. A block follows the ways inside of it; where one leaves the
-// block it notes with which cell it goes on, and when all blocks are through, the pieces are put together once. Labels count
-// from 1, in the order in which their first cells lie in the raster, row by row: they don't depend on how it was cut.
+// Each cell either names the next cell of its path or is an end. A block follows the paths inside of it, and records
+// the cell where a path continues in another block. When all blocks are done, the pieces are joined. Labels count from
+// 1 in the order of their first cells, row by row, so they don't depend on the blocks.
 #pragma once
 
 #include "operation/framework/edge_cells.h"
@@ -14,25 +14,26 @@ class DisjointSets;
 
 class LabelOperation : public StateOperation {
 protected:
-    enum : int8_t {    // where a way goes on, beside the directions 0 to 7
-        nothing = -1,  // the cell has no label
-        end = -2,      // it ends here, and is one with the ends beside it
-        ownEnd = -3,   // it ends here, and is one only with those ends beside it that join everybody
+    enum : int8_t {    // the next cell of a path: a direction from 0 to 7, or one of these
+        nothing = -1,  // the cell gets no label
+        end = -2,      // the path ends here; adjoining ends share a label
+        ownEnd = -3,   // the path ends here; shares its label only with adjoining cells marked `end`
     };
     LabelOperation() {
         margin = 1;
         shared = 0;
     }
 
-    // For the block's own cells, and for ends beside them. Where a way leads to a cell without one, there is no label.
+    // Sets `ways`, the next cell of each path, for the block's own cells and for ends beside them. A path that leads to
+    // a cell with `nothing` gets no label.
     virtual void trace(const OperationBlock& block, std::vector<int8_t>& ways) = 0;
-    // The label of a way's end, where they aren't counted.
+    // The label of an end, if labels aren't counted.
     virtual double labelOf(const OperationBlock&, size_t) { return 0; }
 
-    bool givesLabels = false;    // by `labelOf`
-    bool keepsLoops = true;      // ways that never end have a label, too
-    bool hasLongLabels = false;  // they need more than 32 bits
-    std::string result;          // the name of the output
+    bool givesLabels = false;    // labels come from `labelOf`
+    bool keepsLoops = true;      // loops get labels, too
+    bool hasLongLabels = false;  // labels may exceed 32 bits
+    std::string result;          // name of the output
 
 private:
     std::vector<rstPixelType> layout() const override { return {PT_S32}; }
@@ -46,22 +47,22 @@ private:
     void followWays(OperationBlock& block, const std::vector<int8_t>& ways, DisjointSets& sets);
     void numberPieces(OperationBlock& block, const std::vector<int8_t>& ways, size_t ends, DisjointSets& sets);
 
-    struct Piece {  // of one label, in one block
+    struct Piece {  // cells with a common label within a block
         int64_t firstCell = -1;
         bool ends = false;
         double label = 0;
     };
     struct Join {
-        int32_t piece, column, row;  // with what this cell of another block belongs to
+        int32_t piece, column, row;  // a piece, and the cell of another block that belongs to it
     };
     struct Part {
         std::vector<Piece> pieces;
         std::vector<Join> joins;
-        int32_t first = 0;  // number of its first piece among all
+        int32_t first = 0;  // global number of the block's first piece
     };
     std::vector<Part> parts_;
     std::unique_ptr<EdgeCells<int32_t>> edges_;
-    std::vector<std::optional<double>> labels_;  // of all pieces
+    std::vector<std::optional<double>> labels_;  // by global number of the piece
 };
 
 }  // namespace vexa

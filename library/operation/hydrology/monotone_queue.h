@@ -1,5 +1,5 @@
-// A priority queue for values that never fall below the last one taken, as when water rises: adding and taking cost a few
-// steps whatever its size.
+// A radix heap (Ahuja et al. 1990): a priority queue whose added values are never below the last one taken, as in a
+// priority flood. The cost of an operation doesn't depend on the size of the queue.
 #pragma once
 
 #include <bit>
@@ -10,7 +10,7 @@
 
 namespace vexa {
 
-// Its order is that of the numbers; -0 counts as less than 0.
+// Maps a number to an unsigned integer with the same order. -0 comes before 0.
 template<class Number> auto orderedBits(Number number) {
     using Bits = std::conditional_t<sizeof(Number) == 4, uint32_t, uint64_t>;
     if constexpr (std::is_unsigned_v<Number>) return Bits{number};
@@ -29,7 +29,7 @@ public:
         buckets_[bucketOf(bits)].push_back({bits, item});
         ++count_;
     }
-    // One with the least number; the order among equal ones means nothing.
+    // Removes an item with the lowest number. Ties are in no particular order.
     Item take() {
         if (buckets_[0].empty()) refill();
         const Item item = buckets_[0].back().second;
@@ -39,7 +39,7 @@ public:
     }
 
 private:
-    // By the highest bit in which a number differs from the last one taken.
+    // The bucket is the highest bit in which the number differs from the last one taken.
     size_t bucketOf(Bits bits) const { return static_cast<size_t>(std::bit_width(static_cast<Bits>(bits ^ last_))); }
     void refill() {
         size_t i = 1;

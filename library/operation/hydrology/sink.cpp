@@ -1,4 +1,4 @@
-// Labels the cells from which no water flows on; those beside each other share a label.
+// Labels sinks, the cells from which no water flows on. Adjoining sinks share a label.
 #include "operation/framework/operation_object.h"
 #include "operation/hydrology/d8.h"
 #include "operation/hydrology/label_operation.h"

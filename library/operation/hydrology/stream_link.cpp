@@ -1,5 +1,4 @@
-// Cuts streams into links. One starts where no other stream cell flows into a cell, or more than one does, and runs down to
-// where the next one starts.
+// Divides streams into links. A link begins at a spring or at a confluence, and ends where the next link begins.
 #include "operation/framework/operation_object.h"
 #include "operation/hydrology/d8.h"
 #include "operation/hydrology/label_operation.h"

@@ -1,5 +1,5 @@
-// Gives each cell the label of the place that it drains to: of the first cell of "Sink" on its way, or, without such a
-// raster, of the sink or the outlet where its way ends.
+// Labels each cell with the place that it drains to. With a raster "Sink", that is the first sink cell on its path;
+// otherwise the sink or outlet where the path ends.
 #include "operation/distance/source_table.h"
 #include "operation/framework/operation_object.h"
 #include "operation/hydrology/d8.h"
@@ -26,7 +26,7 @@ class Watershed final : public LabelOperation {
     }
 
     void trace(const OperationBlock& block, std::vector<int8_t>& ways) override {
-        constexpr int mostOnLoop = 13;  // cells; a larger loop is a basin by itself, whatever lies beside it
+        constexpr int mostOnLoop = 13;  // larger loops are basins of their own, separate from adjoining sinks
         const d8::Codes codes(*this, *directions_, block.box.grown(mostOnLoop / 2 + 1));
         std::optional<OwnedPlane> sinks;
         if (sinks_) read(*sinks_, block.box, sinks.emplace(block.box.width, block.box.height, PT_F64).plane());
@@ -52,7 +52,7 @@ class Watershed final : public LabelOperation {
                 }
             }
     }
-    // 0 for what the table doesn't have.
+    // 0 for values that aren't in the table.
     double idOf(double value) const {
         const auto id = ids_->find(static_cast<int64_t>(value));
         return id == ids_->end() ? 0 : static_cast<double>(id->second);
@@ -63,7 +63,7 @@ class Watershed final : public LabelOperation {
     }
 
     const OperationInput *directions_ = nullptr, *sinks_ = nullptr;
-    std::optional<SourceIds> ids_;  // the numbers of the sinks, where a field has them
+    std::optional<SourceIds> ids_;  // ids of the sinks, if a field contains them
 };
 
 struct WatershedOperation final : OperationObject<WatershedOperation, Watershed> {

@@ -22,7 +22,7 @@
 namespace vexa {
 namespace {
 
-std::optional<std::vector<double>> sixOf(const Json& model, const char* name) {
+std::optional<std::vector<double>> sixNumbersIn(const Json& model, const char* name) {
     if (!model.contains(name)) return std::nullopt;
     const std::vector<double> values = numbersIn(model, name);
     if (values.size() < 6) fail(E_INVALIDARG, std::string("An adjusted model has too few ") + name + ".");
@@ -31,7 +31,7 @@ std::optional<std::vector<double>> sixOf(const Json& model, const char* name) {
 
 Ref<IGeodataXform> polynomial(const Json& model, ISpatialReference* map) {
     const std::vector<double> values = numbersIn(model, names::parameters);
-    const int64_t order = integerIn(model, names::order).value_or(1);  // wide: a file may say anything
+    const int64_t order = integerIn(model, names::order).value_or(1);  // 64 bits, as a file may hold any number
     const size_t terms = order == 0 ? 3 : static_cast<size_t>((order + 1) * (order + 2) / 2);
     if (order < 0 || order > 3 || (values.size() != 2 * terms && values.size() != 4 * terms))
         fail(E_INVALIDARG, "An adjusted polynomial has another number of coefficients than its order asks for.");
@@ -54,7 +54,7 @@ Ref<IGeodataXform> rational(const Json& model) {
         return xform;
     }
     if (p.size() != 6) fail(p.empty() ? E_INVALIDARG : E_FAIL, "An adjusted rational model has 90 numbers, or 6.");
-    // By how much the image points of the old model move; lines count down.
+    // The six numbers tell how far the old model's image points move. Lines count down, image points up.
     const double x[]{p[0], p[1] + 1, -p[2]}, y[]{-p[3], -p[4], p[5] + 1};
     const Variant reverse = tableOf({x, y});
     const auto xform = create<IPolynomialXform>(classes::PolynomialXform);
@@ -62,7 +62,8 @@ Ref<IGeodataXform> rational(const Json& model) {
     return xform;
 }
 
-// Engines turn the camera about its own axes while a picture is taken, the transform about those of the film.
+// Converts the rates of a rolling shutter. Engines rotate the camera about its own axes while a picture is taken, the
+// transform about those of the film.
 std::vector<double> rollingRates(std::vector<double> six) {
     six.resize(6);
     constexpr double degree = std::numbers::pi / 180;
@@ -78,7 +79,7 @@ std::vector<double> rollingRates(std::vector<double> six) {
 Ref<IGeodataXform> camera(const Json& model, ISpatialReference* map) {
     const auto xform = create<IFrameXform5>(classes::FrameXform);
     if (map) check(xform->putref_SpatialReference(map));
-    if (const auto place = sixOf(model, names::exterior)) {
+    if (const auto place = sixNumbersIn(model, names::exterior)) {
         const Json& elements = model[names::exterior];
         const bool clockwise = elements.size() < 7 || !elements[6].is_boolean() || elements[6].get<bool>();
         const auto& v = *place;
@@ -100,13 +101,13 @@ Ref<IGeodataXform> camera(const Json& model, ISpatialReference* map) {
             check(xform->putref_PrincipalPoint(newPoint({numberIn(interior, names::x0).value_or(0), *y}).get()));
         check(xform->put_AverageZ(-9999));
     }
-    if (const auto s = sixOf(model, names::exteriorAccuracy)) {
+    if (const auto s = sixNumbersIn(model, names::exteriorAccuracy)) {
         check(xform->PutPosterioriAccuracyXYZ((*s)[0], (*s)[1], (*s)[2]));
         check(xform->put_PosterioriAccuracyofOmega((*s)[3]));
         check(xform->put_PosterioriAccuracyofPhi((*s)[4]));
         check(xform->put_PosterioriAccuracyofKappa((*s)[5]));
     }
-    if (const auto rates = sixOf(model, names::exteriorDelta)) {
+    if (const auto rates = sixNumbersIn(model, names::exteriorDelta)) {
         const bool rolls = std::any_of(rates->begin(), rates->begin() + 6, [](double rate) { return rate != 0; });
         if (rolls) check(xform->put_RollingShutterCorrection(Variant(rollingRates(*rates))));
         check(xform->put_RollingShutter(rolls ? VARIANT_TRUE : VARIANT_FALSE));

@@ -1,4 +1,4 @@
-// The model that an engine found for an image, as a transform: {"type": "Frame", "exterior elements": [...], ...}.
+// Makes a transform of the model that an engine found for an image: {"type": "Frame", "exterior elements": [...], ...}.
 #pragma once
 
 #include <vexa/xform.h>
@@ -8,8 +8,8 @@
 
 namespace vexa {
 
-// `map` is what the engine's places count in; unknown where it isn't told. Raises E_INVALIDARG for a model without its numbers,
-// E_FAIL for one of another type than "Frame", "RPC" and "Polynomial".
+// `map` is the reference of the engine's places, null when it is unknown. Raises E_INVALIDARG for a model without its
+// numbers, E_FAIL for one of another type than "Frame", "RPC" and "Polynomial".
 Ref<IGeodataXform> adjustedModel(const Json& model, ISpatialReference* map);
 
 }  // namespace vexa

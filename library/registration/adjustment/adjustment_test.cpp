@@ -43,7 +43,7 @@ protected:
                " \"${2%.bao}.brf\"");
     }
 
-    // A program in place of one that adjusts.
+    // Writes a script that stands in for an engine.
     void engine(const std::string& script) {
         replaceFile(path("engine"), "#!/bin/sh\n" + script + "\n", 0755);
         engines_ = newEngineManager({{"Frame", path("engine"), "nowhere"}});
@@ -65,7 +65,7 @@ protected:
             {.catalog = city.get(), .filter = newQueryFilter(where).get(), .mode = mode, .solution = solution_.get()});
     }
 
-    // What a perfect engine answers: the true cameras, and the points where they are.
+    // Writes the answer of a perfect engine: the true cameras and the true places of points.
     void writeTruth(int images) {
         Json truth{{"adjustments", Json::array()}, {"quality", {{"rms", 0.25}}}, {"messages", {"done"}}};
         for (int i = 0; i < images; ++i) {
@@ -95,7 +95,7 @@ protected:
         replaceFile(path("truth.brf"), bytes);
     }
 
-    // How far the ground lies from where images show it, in metres.
+    // The largest distance between the ground and where images show it, in metres.
     static double worstMiss(const Ref<IMosaicDataset>& city) {
         double worst = 0;
         const CatalogImages images(city.get());
@@ -153,7 +153,7 @@ TEST_F(AdjustmentTest, PutsImagesWhereTheGroundIsAndBack) {
         EXPECT_LT(std::hypot(middle.x - x, middle.y - y), 3) << image.id;
     }
 
-    // What can't be moved is told, and one adjustment keeps another one out.
+    // Images that can't be moved are reported, and an adjustment keeps another one out while it runs.
     SolutionTable(solution_.get()).insert({.image = 2, .rms = 0.25});
     SolutionTable(solution_.get()).insert({.image = 3, .rms = noPlaceRMS});
     const auto leftOut = applyAdjustment(
@@ -182,7 +182,7 @@ TEST_F(AdjustmentTest, PutsImagesWhereTheGroundIsAndBack) {
     for (size_t i = 0; i < back.size(); ++i) EXPECT_EQ(storedPlace(back[i]), before[i]) << i;
 }
 
-// Engines know one way alone, from true places onto the film.
+// Engines only know the distortion from true places onto the film. These lenses are described the other way round.
 TEST_F(AdjustmentTest, DescribesLensesThatLeadOffTheFilm) {
     const auto city = writeTestCatalog(path(""), 2, [](int image) {
         const Ref<IFrameXform5> camera = testCamera(image);
@@ -201,7 +201,8 @@ TEST_F(AdjustmentTest, DescribesLensesThatLeadOffTheFilm) {
     EXPECT_NEAR(found, film, 0.1);
 }
 
-// Its receiver may have told where it was switched on last: all others would be stretched in the map of that place.
+// The first photo's receiver may have recorded where it was last switched on. In a map of that place, all other photos
+// would be stretched.
 TEST_F(AdjustmentTest, FirstPhotoWithAWrongPlaceDoesntChooseTheMap) {
     const auto city = writeTestCatalog(path(""), 4, [](int image) {
         const Ref<IFrameXform5> camera = testCamera(image);
@@ -217,7 +218,7 @@ TEST_F(AdjustmentTest, FirstPhotoWithAWrongPlaceDoesntChooseTheMap) {
     EXPECT_TRUE(made.elsewhere.empty());
 }
 
-// What the engine reads is all that it needs to find each point in each image.
+// The description tells all that an engine needs to find each point in each image.
 TEST_F(AdjustmentTest, DescribesTheBlock) {
     const auto city = writeTestCatalog(path(""));
     writeTestPoints(tiePoints_.get(), 10);
@@ -267,7 +268,7 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     for (const auto& [id, point] : truth) rays += point.seenBy.size();
     EXPECT_EQ(told.size(), rays);
 
-    // Other engines get other images, or none at all.
+    // Engines for other types get other images, or none at all.
     const auto of = [&](const char* type) {
         BlockToAdjust other = block;
         other.type = type;
@@ -284,7 +285,7 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     EXPECT_FALSE(flat.contains("XF"));
     EXPECT_EQ(flat["tiepoints"][0]["x"], truth.at(flat["tiepoints"][0]["pointId"]).ground[0]);
 
-    // The file of numbers says the same, and so do the places on the ground alone.
+    // The file of measurements says the same as the document, and so do rows that only have places on the ground.
     tableBehind(tiePoints_.get()).remove({.where = "PointID = 7"});
     std::erase_if(told, [](const auto& one) { return one.first.first == 7; });
     PointTable rows(tiePoints_.get());
@@ -327,7 +328,8 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     EXPECT_EQ(cameras[0]["focalLength"], 5 * TestBlock::focalLength + 7);
 }
 
-// An adjustment begins with where an image lay before the last one, so that it can be made again with points that were measured since.
+// An adjustment starts from where an image lay before the last one, so that it can be repeated with points that were
+// measured since.
 TEST_F(AdjustmentTest, PointsOfAdjustedMapsAreWhereTheyWere) {
     const OwnedPlane picture(50, 50, PT_U8);
     writeTestMap(path("map.tif"), {.left = 500000, .top = 5200000, .columns = 50, .rows = 50}, picture.plane());
@@ -337,7 +339,8 @@ TEST_F(AdjustmentTest, PointsOfAdjustedMapsAreWhereTheyWere) {
     ASSERT_EQ(applyAdjustmentXform(job(), image.get(), found.get(), 3, nullptr, -9999), S_OK);
     PointTable points(tiePoints_.get());
     points.insert({.image = 1, .point = 1, .place = {500017, 5199986, NAN}, .v1 = 500010, .v2 = 5199990});
-    points.insert({.image = 1, .point = 2, .place = {500017, 5199986, NAN}});  // as others write them
+    // Other programs write points without a place in the image.
+    points.insert({.image = 1, .point = 2, .place = {500017, 5199986, NAN}});
     writeDescription(path("map.bai"), {city.get(), nullptr, tiePoints_.get(), nullptr, nullptr, "POLYORD0"}, {},
                      nullptr);
     const Json seen = parseJson(readFile(path("map.bai")))["images"][0]["tiepoints"];
@@ -346,7 +349,7 @@ TEST_F(AdjustmentTest, PointsOfAdjustedMapsAreWhereTheyWere) {
     EXPECT_EQ(seen[1]["x"], 500017);
 }
 
-// Flat blocks are solved in metres, whatever the table of points counts in, and have no file of points.
+// Maps are adjusted in metres, whatever unit the table of points has, and without a file of points.
 TEST_F(AdjustmentTest, BringsMetresIntoTheMapOfThePoints) {
     const SpatialReference feet = SpatialReference::fromCode(2227);
     const auto points =
@@ -375,7 +378,7 @@ TEST_F(AdjustmentTest, BringsMetresIntoTheMapOfThePoints) {
         1);
 }
 
-// What an adjustment leaves out takes no part in the next one, until somebody wants it back.
+// Points and images that one adjustment leaves out take no part in the next one, until somebody reactivates them.
 TEST_F(AdjustmentTest, ChoosesPointsAndImages) {
     const auto city = writeTestCatalog(path(""), 3);
     writeTestPoints(tiePoints_.get(), 10);
@@ -417,8 +420,8 @@ TEST_F(AdjustmentTest, ChoosesPointsAndImages) {
     EXPECT_NEAR(rows.first({.where = "ImageID = 3"})->place.x, place.x, 5);
 }
 
-// Whatever an engine does wrong is told as a failure, and the tables stay as they are.
-// A map is true around one place alone. An image that shares points with others is where they are, whatever it says itself.
+// A map projection is only true around one place. An image that shares points with others is taken to be where these
+// are, whatever it says itself.
 TEST_F(AdjustmentTest, FlightsFarFromEachOtherHaveMapsOfTheirOwn) {
     const auto city = writeTestCatalog(path(""), 7, [](int image) {
         const Ref<IFrameXform5> camera = testCamera(image);
@@ -445,6 +448,7 @@ TEST_F(AdjustmentTest, FlightsFarFromEachOtherHaveMapsOfTheirOwn) {
     EXPECT_EQ(property(messages_.get(), "Messages[2]").text(), "[Info]done");
 }
 
+// Whatever an engine does wrong is reported as a failure, and the tables stay as they are.
 TEST_F(AdjustmentTest, BearsBadEngines) {
     const auto city = writeTestCatalog(path(""), 2);
     writeTestPoints(tiePoints_.get());
@@ -498,7 +502,7 @@ TEST_F(AdjustmentTest, BearsBadEngines) {
         EXPECT_EQ(answer(), E_FAIL);
     }
 
-    // One that never ends is ended with the caller's wish.
+    // An engine that doesn't end is stopped when the caller cancels.
     struct Impatient final : Object<Impatient, ITrackCancel> {
         HRESULT Cancel() override { return S_OK; }
         HRESULT Reset() override { return S_OK; }
@@ -591,7 +595,7 @@ TEST(Rig, GroupsWhatExposesTogether) {
     ASSERT_EQ(rig.boresights.size(), 2u);
     EXPECT_NEAR(std::fabs(rig.boresights[0].phi), 30, 1);
     EXPECT_EQ(rig.boresights[1].phi, 0);
-    // The last exposure has no picture straight down; its own place is known all the same.
+    // The last exposure has no picture that looks straight down, but its orientation is known all the same.
     EXPECT_LT(std::fabs(anglesOf(rig.exposures[2].rotation, true).phi), 6);
     EXPECT_EQ(Rig::of(images, true).boresights.size(), images.size());
 }

@@ -1,4 +1,4 @@
-// An adjustment on its way into the images of a catalog, and out of them again.
+// Applies an adjustment to the images of a catalog, and takes it back.
 #include <vexa/camera.h>
 #include <vexa/mosaic.h>
 
@@ -21,20 +21,20 @@
 namespace vexa {
 namespace {
 
-enum : int32_t { notAdjusted = 0, measured = 1, adjusted = 2 };  // what "Alignment" says of an image
+enum : int32_t { notAdjusted = 0, measured = 1, adjusted = 2 };  // values of the field "Alignment"
 
-// The outline of an image's footprint as its own pixels, where it stays while the image moves.
+// The outline of an image's footprint in the image's own pixels, which stay the same when the image moves.
 class Outline {
 public:
     Outline(const CatalogImage& image) : shape_(image.footprint) {
         if (shape_.isEmpty()) return;
-        constexpr size_t enough = 24;  // for the ground's and the lens' bends
+        constexpr size_t enough = 24;  // vertices that follow the relief and the lens
         if (shape_.points.size() < enough) shape_ = densified(shape_, lengthOf(shape_) / enough);
         shape_.z.clear();
         for (const Coord& p : shape_.points) pixels_.push_back({p.x, p.y, noHeight});
         image.view().toPixels(pixels_);
     }
-    // Empty where a part of it shows no ground.
+    // The footprint as the image lies now; empty when a part of it shows no ground.
     Shape now(const CatalogImage& image) {
         std::vector<WKSPointZ> places = pixels_;
         for (WKSPointZ& place : places) place.z = noHeight;
@@ -51,7 +51,7 @@ private:
     std::vector<WKSPointZ> pixels_;
 };
 
-// The model as the solution has it, with how exact it is; null where there is none.
+// The adjusted model in a row of the solution, with its accuracy; null when there is none.
 Ref<IGeodataXform> modelOf(const SolutionRow& row) {
     if (row.data.empty()) return nullptr;
     const auto model = UnpackObject(Variant(row.data)).query<IGeodataXform>();
@@ -77,7 +77,7 @@ Ref<IGeodataXform> modelOf(const SolutionRow& row) {
     return model;
 }
 
-// Whether an image that couldn't be adjusted knows its place well enough without that.
+// Whether the recorded place of an image that couldn't be adjusted is exact enough by itself.
 bool isMeasured(const CatalogImage& image) {
     const auto dataset = image.dataset();
     const SensorView view = dataset ? SensorView(dataset.get()) : SensorView();
@@ -122,20 +122,108 @@ void reactivate(const Job& job, const Application& application) {
     all.commit();
 }
 
+// Moves the images of a catalog one by one, and notes in their rows what has become of each.
+class ImageMover {
+public:
+    ImageMover(const Job& job, const Application& application, const Table& catalog, std::optional<PointTable>& points)
+        : job_(job),
+          application_(application),
+          catalog_(catalog),
+          points_(points),
+          alignment_(catalog.schema().find("Alignment")),
+          resets_(application.mode == Application::reset),
+          movesFootprints_(job.args().flag("AdjustFootprints")),
+          movesPoints_(job.args().flag("AdjustTiepoints")) {
+        if (application.solution && !resets_) solutions_ = solutionsOf(application.solution);
+    }
+
+    void move(const CatalogImage& image) {
+        const auto found = solutions_.find(image.id);
+        const SolutionRow* const solution = found == solutions_.end() ? nullptr : &found->second;
+        Change change{catalog_.newRow(), {}};
+        change.row.id = image.id;
+        if (solution && solution->rms >= noPlaceRMS) {
+            setAlignment(change, isMeasured(image) ? measured : notAdjusted);
+            leaveOut(image, "The points don't settle its place.");
+        } else if (solution || resets_ || (!application_.solution && application_.elevation)) {
+            place(image, solution, change);
+        }
+        if (!change.fields.empty()) catalog_.update(change.row, change.fields);
+    }
+    void leaveOut(const CatalogImage& image, const std::string& why) {
+        if (!leftOut_) leftOut_ = newPropertySet();
+        setProperty(leftOut_.get(), numberText(image.id), why);
+        if (traces(1)) writeTrace("Raster.ImageRegistration.ApplyAdjustment", image.name + ": " + why);
+    }
+    // The reasons why images stayed where they were, by their ids; null if all were moved.
+    const Ref<IPropertySet>& leftOut() const { return leftOut_; }
+
+private:
+    struct Change {
+        Row row;
+        std::vector<int> fields;  // of the row, which are written
+    };
+
+    void setAlignment(Change& change, int32_t state) const {
+        change.row.values[static_cast<size_t>(alignment_)] = int64_t{state};
+        change.fields.push_back(alignment_);
+    }
+    void place(const CatalogImage& image, const SolutionRow* solution, Change& change) {
+        const auto dataset = image.dataset();
+        if (!dataset) return leaveOut(image, "It has no raster.");
+        const Ref<IGeodataXform> model = solution ? modelOf(*solution) : nullptr;
+        if (solution && !model) return leaveOut(image, "The solution has no model for it.");
+
+        std::optional<Outline> outline;
+        if (movesFootprints_) outline.emplace(image);
+        if (const auto camera = model.query<IFrameXform5>()) {
+            const SensorView view(dataset.get());
+            check(camera->put_ImageWidth(view.columns()));
+            check(camera->put_ImageHeight(view.rows()));
+        }
+        keepQuality(dataset.query<IRasterKeyProperties>(), solution);
+        const double level = solution ? solution->level : NAN;
+        if (applyAdjustmentXform(job_, dataset.get(), model.get(), application_.mode, application_.elevation,
+                                 application_.zOffset, level) != S_OK) {
+            if (!resets_) leaveOut(image, "It has no transform that can be adjusted.");
+            return;
+        }
+        if (solution) setAlignment(change, adjusted);
+        if (resets_) setAlignment(change, notAdjusted);
+        if (outline) {
+            change.row.shape = outline->now(image);
+            if (!change.row.shape.isEmpty()) change.fields.push_back(Table::shapePlace);
+        }
+        if (points_ && movesPoints_) updateTiePointLocations(*points_, image, resets_);
+    }
+    void keepQuality(const Ref<IRasterKeyProperties>& properties, const SolutionRow* solution) const {
+        const Bstr quality("AdjustmentQuality");
+        if (!properties) return;
+        if (resets_) properties->RemoveProperty(quality);
+        else if (solution && !std::isnan(solution->quality))
+            check(properties->SetProperty(quality, Variant(solution->quality)));
+    }
+
+    const Job& job_;
+    const Application& application_;
+    Table catalog_;
+    std::optional<PointTable>& points_;
+    const int alignment_;  // the field
+    const bool resets_, movesFootprints_, movesPoints_;
+    std::map<int32_t, SolutionRow> solutions_;  // by the ids of the images
+    Ref<IPropertySet> leftOut_;
+};
+
 Ref<IPropertySet> moveImages(const Job& job, const Application& application) {
     const bool resets = application.mode == Application::reset;
-    const bool movesFootprints = job.args().flag("AdjustFootprints"), movesPoints = job.args().flag("AdjustTiepoints");
-    std::map<int32_t, SolutionRow> solutions;
-    if (application.solution && !resets) solutions = solutionsOf(application.solution);
-
     const CatalogImages images(application.catalog, application.filter);
     if (images.table().schema().find("Alignment") < 0)
         addField(images.catalog().query<ITable>().get(),
                  {.name = "Alignment", .type = FieldType::integer, .defaultValue = int64_t{notAdjusted}});
-    Table catalog = tableBehind(images.catalog().get());
-    const int alignment = catalog.schema().find("Alignment");
+    const Table catalog = tableBehind(images.catalog().get());
     std::optional<PointTable> points;
     if (application.tiePoints) points.emplace(application.tiePoints);
+    ImageMover mover(job, application, catalog, points);
 
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(images.size()),
@@ -143,66 +231,13 @@ Ref<IPropertySet> moveImages(const Job& job, const Application& application) {
     TableChanges all;
     all.add(catalog);
     if (points) all.add(points->table());
-    Ref<IPropertySet> leftOut;
-    const auto leaveOut = [&](const CatalogImage& image, const std::string& why) {
-        if (!leftOut) leftOut = newPropertySet();
-        setProperty(leftOut.get(), numberText(image.id), why);
-        if (traces(1)) writeTrace("Raster.ImageRegistration.ApplyAdjustment", image.name + ": " + why);
-    };
-    const auto move = [&](const CatalogImage& image) {
-        const auto found = solutions.find(image.id);
-        const bool isSolved = found != solutions.end();
-        Row row = catalog.newRow();
-        row.id = image.id;
-        std::vector<int> written;
-        const auto tell = [&](int32_t state) {
-            row.values[static_cast<size_t>(alignment)] = int64_t{state};
-            written.push_back(alignment);
-        };
-        if (isSolved && found->second.rms >= noPlaceRMS) {
-            tell(isMeasured(image) ? measured : notAdjusted);
-            leaveOut(image, "The points don't settle its place.");
-        } else if (isSolved || resets || (!application.solution && application.elevation)) {
-            const auto dataset = image.dataset();
-            const Ref<IGeodataXform> model = isSolved ? modelOf(found->second) : nullptr;
-            if (!dataset) {
-                leaveOut(image, "It has no raster.");
-            } else if (isSolved && !model) {
-                leaveOut(image, "The solution has no model for it.");
-            } else {
-                std::optional<Outline> outline;
-                if (movesFootprints) outline.emplace(image);
-                if (const auto camera = model.query<IFrameXform5>()) {
-                    const SensorView view(dataset.get());
-                    check(camera->put_ImageWidth(view.columns()));
-                    check(camera->put_ImageHeight(view.rows()));
-                }
-                if (const auto properties = dataset.query<IRasterKeyProperties>()) {
-                    constexpr auto quality = "AdjustmentQuality";
-                    if (resets) properties->RemoveProperty(Bstr(quality));
-                    else if (isSolved && !std::isnan(found->second.quality))
-                        check(properties->SetProperty(Bstr(quality), Variant(found->second.quality)));
-                }
-                if (applyAdjustmentXform(job, dataset.get(), model.get(), application.mode, application.elevation,
-                                         application.zOffset, isSolved ? found->second.level : NAN) == S_OK) {
-                    if (isSolved) tell(adjusted);
-                    if (resets) tell(notAdjusted);
-                    if (outline)
-                        if (row.shape = outline->now(image); !row.shape.isEmpty()) written.push_back(Table::shapePlace);
-                    if (points && movesPoints) updateTiePointLocations(*points, image, resets);
-                } else if (!resets) {
-                    leaveOut(image, "It has no transform that can be adjusted.");
-                }
-            }
-        }
-        if (!written.empty()) catalog.update(row, written);
-    };
     for (const CatalogImage& image : images) {
         try {
-            move(image);
-        } catch (const Failure& failure) {  // one file that is gone or damaged mustn't keep all others where they are
+            mover.move(image);
+        } catch (const Failure& failure) {
+            // While images are reset, a missing or damaged file mustn't keep the others from it.
             if (!resets || failure.code() == E_CANCELLED) throw;
-            leaveOut(image, failure.text());
+            mover.leaveOut(image, failure.text());
         }
         status.FireSteps();
     }
@@ -210,7 +245,7 @@ Ref<IPropertySet> moveImages(const Job& job, const Application& application) {
     else if (points && application.solution && application.solutionPoints)
         adjustPointStatus(application.solutionPoints, application.tiePoints, job.cancel);
     all.commit();
-    return leftOut;
+    return mover.leftOut();
 }
 
 }  // namespace

@@ -14,7 +14,8 @@
 namespace vexa {
 namespace {
 
-// How many pixels of the colours a pixel of the fine grey is; 0 where there are no two.
+// The number of columns of a pansharpened image's colour bands, divided by that of its panchromatic band; 0 for other
+// images.
 double scaleOfColours(IUnknown* dataset) {
     const std::vector<SharpenedParts> sharpened = sharpenedParts(dataset);
     if (sharpened.empty()) return 0;
@@ -23,7 +24,7 @@ double scaleOfColours(IUnknown* dataset) {
     return many > 0 ? static_cast<double>(columns(sharpened[0].colours)) / many : 0;
 }
 
-// The same correction where pixels count in another size.
+// Converts a correction for an image whose number of columns is `scale` times as large.
 Ref<IGeodataXform> scaled(const Ref<IPolynomialXform>& polynomial, double scale) {
     const auto copy = copyOf(polynomial);
     int32_t order = 1;
@@ -61,7 +62,7 @@ HRESULT applyAdjustmentXform(const Job& job, IUnknown* dataset, IUnknown* xform,
         if (name.empty()) check(named->put_Name(Bstr(adjustmentName)));
     }
     if (mode == Application::byTransform) {
-        const bool isModel = !!innerXform(terms.xform.get(), ISensorXform::iid);  // not all of them have names
+        const bool isModel = !!innerXform(terms.xform.get(), ISensorXform::iid);  // not all models have names
         const bool isOfMap = terms.xform && !isModel && (name.empty() || isAdjustmentKind(name, "POLY"));
         mode = isOfMap ? ApplyOptions::atEnd : ApplyOptions::beforeSensor;
     }

@@ -34,7 +34,7 @@ Ref<IGeodataXform> named(Ref<IGeodataXform> xform) {
     if (const auto info = xform.query<IGeodataXformInfo>()) check(info->put_Name(Bstr("ADJUSTMENT/Own")));
     return xform;
 }
-// Image points move so far to the right when they come back from the map.
+// A correction that moves image points to the right on their way back from the map.
 Ref<IGeodataXform> correction(double right) {
     return named(adjustedModel({{"type", "RPC"}, {"parameters", {right, 0, 0, 0, 0, 0}}}, nullptr));
 }
@@ -75,7 +75,7 @@ protected:
     }
 };
 
-// Whatever stands around an image's model, an adjustment finds it, and an undo leaves no trace.
+// An adjustment finds an image's model whatever functions stand around it, and a reset leaves no trace.
 TEST_F(ApplyXformTest, FindsTheModelInAnyChain) {
     writeTestPhotos(path(""), 1);
     const auto moved = testCamera(0);
@@ -120,7 +120,7 @@ TEST_F(ApplyXformTest, FindsTheModelInAnyChain) {
             }
             std::vector<WKSPointZ> ground{{320, 240, 300}};
             SensorView(own.get()).toMap(ground);
-            // Corrections go on from the model. A rational one moves to where its image was aligned.
+            // Corrections start from the current model. A rational one moves to where its image was aligned.
             const Coord before = pixelOf(own.query<IRPCXform>() ? image : photoIn(own), ground[0]);
             const std::vector<uint8_t> stored = placeOf(image);
             for (const double right : {10, 7}) {
@@ -129,7 +129,7 @@ TEST_F(ApplyXformTest, FindsTheModelInAnyChain) {
                 EXPECT_NEAR(pixelOf(image, ground[0]).y, before.y, 0.02);
                 if (chain == "pansharpened") EXPECT_NEAR(pixelOf(colours, ground[0]).x, before.x + right, 0.02);
             }
-            if (chain == "pansharpened") {  // whose colours have pixels four times as large
+            if (chain == "pansharpened") {  // the colours have pixels four times as large
                 ASSERT_EQ(apply(whole, correction(8), Application::byTransform, 0.25), S_OK);
                 EXPECT_NEAR(pixelOf(image, ground[0]).x, before.x + 8, 0.02);
                 EXPECT_NEAR(pixelOf(colours, ground[0]).x, before.x + 2, 0.02);

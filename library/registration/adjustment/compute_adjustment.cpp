@@ -1,4 +1,4 @@
-// The road of an adjustment: a description, an engine, its solution in tables.
+// Computes a block adjustment: writes the description, runs an engine and loads its solution into tables.
 #include "platform/com/text.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
@@ -22,7 +22,8 @@ constexpr auto id = "Raster.ImageRegistration.ComputeBlockAdjustment";
 constexpr auto notComputed = "Failed to compute block adjustment.",
                notLoaded = "Failed to load block adjustment solution.";
 
-// What failed says why; where it doesn't, this does.
+// Runs a step. When it fails, `what` is traced, and the text of the error begins with the general message
+// `notComputed`.
 template<class Work> auto step(const char* what, Work&& work) {
     try {
         return work();
@@ -39,7 +40,7 @@ void copyWith(const std::string& from, const std::string& to, const char* beside
         copyFile(from, to);
         const std::string more = withExtension(from, beside), there = withExtension(to, beside);
         if (fileExists(more)) copyFile(more, there);
-        else removeFile(there);  // of an earlier one
+        else removeFile(there);  // left over from an earlier adjustment
     } catch (const Failure& failure) {
         if (traces(1)) writeTrace(id, failure.text());
     }
@@ -58,7 +59,7 @@ bool isService(IBlockAdjustmentEngineManager& engines, const std::string& name) 
     return false;
 }
 
-// Those that come after this.
+// Removes all rows on request that were added to a table after this object was made.
 struct NewRows {
     explicit NewRows(Table of) : table(std::move(of)) {
         for (const int64_t row : table.idsOf({})) last = std::max(last, row);
@@ -75,14 +76,14 @@ std::vector<std::string> messagesIn(IPropertySet* set) {
     return all;
 }
 
-// Images that lie in one map.
+// Images that were adjusted together, in one map.
 struct Flight {
     DescribedBlock described;
     std::string solved;
 };
 
-// Those far from each other are adjusted one by one, and none keeps the others from it. The first has its files where the caller wants
-// them.
+// Adjusts flights that are far from each other one by one, so that a failure in one doesn't stop the others. The first
+// has its files where the caller wants them.
 std::vector<Flight> adjustFlights(const Job& job, IBlockAdjustmentEngineManager& engines, BlockToAdjust block,
                                   const AdjustmentOptions& options, const std::string& first,
                                   const std::string& solved) {
@@ -132,7 +133,8 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
     const auto turn = turnFor(tableBehind(solution.images));
 
     AdjustmentOptions options = asked;
-    if (options.has("bpf") && isService(engines, block.type))  // it gets one file, with all measurements in it
+    // A service gets a single file, with all measurements in it.
+    if (options.has("bpf") && isService(engines, block.type))
         options = AdjustmentOptions("bpf=false;" + options.whole());
     if (!options.has("verbose")) options.add("verbose", solution.points ? "true" : "false");
     if (const Variant most = property(job.parameters.get(), "MaximumResidual");
@@ -142,7 +144,7 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
 
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder(), described = folder + "/block.bai", solved = folder + "/block.bao";
-    // An earlier solution is there while the engine works, and goes when there is a new one.
+    // An earlier solution is loaded while the engine works, and removed when there is a new one.
     std::vector<NewRows> earlierRows;
     if (const std::string earlier = options.text("__bao"); !earlier.empty()) {
         for (ITable* table : {solution.images, solution.points, solution.pairs})
@@ -150,7 +152,8 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
         step(notLoaded, [&] { loadSolution(earlier, block.type, asked, {}, solution, job.cancel); });
     }
 
-    const struct Copies {  // for those who look for a fault, whatever comes of the adjustment
+    // Copies the files for debugging, whatever comes of the adjustment.
+    const struct Copies {
         ~Copies() {
             copyWith(described, options.text("_bai"), ".bpf");
             copyWith(solved, options.text("_bao"), ".brf");

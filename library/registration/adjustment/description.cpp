@@ -55,11 +55,11 @@ private:
     std::FILE* file_;
 };
 
-// A place on the ground that an image shows.
+// A row of the table of points: what an image shows of a point on the ground.
 struct Measurement {
     int64_t row = 0;
     int32_t image = 0, point = 0, type = tiePoint;
-    double score = NAN, x = NAN, y = NAN, z = 0;  // image coordinates; in blocks without sensors a place on the map
+    double score = NAN, x = NAN, y = NAN, z = 0;  // image coordinates; for images without sensors, a place on the map
 
     void fields(auto& a) {
         a("ImageID", image);
@@ -77,9 +77,9 @@ struct Member {
     const OrientationRow* known = nullptr;
     std::optional<int32_t> strip;
     std::optional<SensorView::Pose> pose;
-    bool isFarOff = false;            // where the map of the others stretches what it shows
-    Ref<IFrameXform5> camera, first;  // the latter as it was before any adjustment; null where there was none
-    Ref<IGeodataXform> wayBefore;     // with that camera, and an alignment behind it
+    bool isFarOff = false;            // the map of the other images would stretch what this one shows
+    Ref<IFrameXform5> camera, first;  // `first` is the camera before any adjustment; null when there was none
+    Ref<IGeodataXform> wayBefore;     // the transform to the map with the first camera, and an alignment behind it
     int32_t columns = 0, rows = 0;
 };
 
@@ -89,8 +89,9 @@ template<class T, class Getter> T valueOf(IFrameXform5& camera, Getter getter) {
     return value;
 }
 
-// From true places onto the film, whichever way the camera tells it: one that leads from the film takes its terms away.
-std::vector<double> ontoFilmOf(IFrameXform5& camera) {
+// The distortion that leads from true places onto the film. Cameras that describe the way from the film subtract their
+// terms, which therefore change their sign here.
+std::vector<double> distortionOntoFilm(IFrameXform5& camera) {
     Variant six;
     if (!valueOf<VARIANT_BOOL>(camera, &IFrameXform5::get_Konrady)) return std::vector<double>(6);
     const bool isOntoFilm = valueOf<int32_t>(camera, &IFrameXform5::get_DistortionDirection) == 1;
@@ -102,7 +103,7 @@ std::vector<double> ontoFilmOf(IFrameXform5& camera) {
     return values;
 }
 
-// From image coordinates to the film: x is a[0] + x a[1] + y a[2], y is a[3] + x a[4] + y a[5].
+// The transformation from image coordinates to the film: x is a[0] + x a[1] + y a[2], y is a[3] + x a[4] + y a[5].
 std::vector<double> filmOf(IFrameXform5& camera) {
     Ref<IGeodataXform> interior;
     check(camera.get_InteriorOrientation(interior.out()));
@@ -160,7 +161,7 @@ public:
         const bool isRig = isFrame_ && options_.number("rigCamera", 0) == 1;
         if (isRig) makeRig(members);
         out_.start('[', names::images);
-        constexpr int64_t mostRows = 16'000'000;  // in memory
+        constexpr int64_t mostRows = 16'000'000;  // the most that are kept in memory
         const auto turns = static_cast<size_t>(points_.table().count() / mostRows + 1),
                    many = members.size() / turns + 1;
         for (size_t i = 0; i < members.size(); ++i) {
@@ -188,7 +189,7 @@ private:
         return pointClause_.empty() ? clause : "( " + pointClause_ + " ) AND " + clause;
     }
 
-    // What the points themselves say of how the engine should go about it.
+    // Adds options for the engine that follow from the points themselves.
     void addOptions() {
         const Table& table = points_.table();
         if (!points_.has("Type")) return;
@@ -243,13 +244,14 @@ private:
                 member.rows = valueOf<int32_t>(*member.camera, &IFrameXform5::get_ImageHeight);
             members.push_back(std::move(member));
         }
-        if (std::ranges::any_of(members, &Member::isFarOff)) leaveElsewhere(members);
+        if (std::ranges::any_of(members, &Member::isFarOff)) leaveOutDistantImages(members);
         return members;
     }
 
     bool takesPart(const CatalogImage& image) const { return block_.only.empty() || block_.only.contains(image.id); }
 
-    // The map is that of the photo in the middle of all: the first one may tell a wrong place, where the others would be stretched.
+    // Chooses the map of the photo in the middle of the block. If the first photo recorded a wrong place, the map for
+    // that place would distort all others.
     void chooseMap() {
         std::vector<double> x, y;
         std::vector<std::pair<Coord, const CatalogImage*>> placed;
@@ -261,13 +263,15 @@ private:
         Member usual{.image = std::ranges::min_element(placed, {}, [&](const auto& one) {
                                   return std::hypot(one.first.x - middle.x, one.first.y - middle.y);
                               })->second};
-        if (const auto dataset = usual.image->dataset()) findSensor(usual, dataset);  // else the first chooses
+        // When this photo has no dataset, the first photo chooses the map.
+        if (const auto dataset = usual.image->dataset()) findSensor(usual, dataset);
     }
 
-    // Images that tell a wrong place seem to be far off, too, but share points with others that aren't.
-    void leaveElsewhere(std::vector<Member>& members) {
+    // Leaves out images that are far from the others. An image that shares points with these stays: only its recorded
+    // place is wrong.
+    void leaveOutDistantImages(std::vector<Member>& members) {
         constexpr std::ptrdiff_t enough = 12;
-        std::unordered_map<int32_t, std::vector<int32_t>> farOff;  // the points of each
+        std::unordered_map<int32_t, std::vector<int32_t>> farOff;  // points of each such image
         std::set<int32_t> near, seen;
         for (const Member& member : members)
             if (member.isFarOff) farOff[member.image->id];
@@ -295,7 +299,7 @@ private:
         });
     }
 
-    // That of all images, or where they differ that of the points.
+    // The reference of all images or, when they differ, that of the table of points.
     SpatialReference commonReference() const {
         SpatialReference common;
         for (const CatalogImage& image : images_) {
@@ -309,11 +313,11 @@ private:
         return common;
     }
 
-    // Null, or why the image can't take part.
+    // Finds the sensor model of an image. Returns null, or why the image can't take part.
     const char* findSensor(Member& member, const Ref<IRasterDataset>& dataset) {
         Ref<IUnknown> source = dataset;
         member.view = SensorView(source.get());
-        if (isFrame_ && !member.view.frame()) {  // what the photo itself tells
+        if (isFrame_ && !member.view.frame()) {  // then the photo's own metadata describes the camera
             const auto camera = create<ICustomXform>(classes::FrameXform);
             const std::string path = imagePathOf(dataset.get());
             if (path.empty() || camera->Initialize(Bstr(path), nullptr) != S_OK) return "Missing sensor model";
@@ -335,29 +339,31 @@ private:
                             : own;
         if (!member.camera && !own.sameAs(made_.map, SpatialReference::exceptHeights))
             return "Mismatch spatial reference";
-        member.view = SensorView(source.get(), made_.map);  // cameras come into one map, whatever theirs is
+        member.view = SensorView(source.get(), made_.map);  // all cameras are brought into one map
         member.pose = member.view.pose();
         member.isFarOff = member.camera && isFarOff(extentOf(member.image->footprint).centre());
         return member.camera && !member.pose && !member.isFarOff ? "Missing sensor model" : nullptr;
     }
 
-    // A map measures as the ground does around the place that it is made for.
+    // Whether lengths at this place differ from those near the first photo: a projection is only true to scale around
+    // one place.
     bool isFarOff(Coord place) {
         if (!toExtent_ && images_.reference().isKnown()) toExtent_.emplace(images_.reference(), made_.map);
         if (!toExtent_ || !std::isfinite(place.x + place.y)) return false;
         const Coord at = toExtent_->apply(place);
-        if (!firstPlace_) return firstPlace_ = at, false;  // whatever the map makes of it: somebody has to be left here
-        constexpr double near = 100'000, trifle = 0.01;    // metres; nobody sees such a part of a height
+        // The first photo is never far off, or no image would be left.
+        if (!firstPlace_) return firstPlace_ = at, false;
+        constexpr double near = 100'000, trifle = 0.01;  // metres; a difference of scale that nobody sees in heights
         if (std::hypot(at.x - firstPlace_->x, at.y - firstPlace_->y) * made_.map.unitFactor() < near) return false;
         const Coord here = groundUnits(made_.map, at), there = groundUnits(made_.map, *firstPlace_);
         return !(std::fabs(here.x - there.x) < trifle && std::fabs(here.y - there.y) < trifle);
     }
 
-    // False when the image belongs to none, as images taken in a turn.
+    // False when the image belongs to no strip, like those taken during a turn.
     bool findStrip(Member& member) {
         if (!options_.is("estimateStrip", "false") && member.known) {
             if (member.known->strip < 0) return false;
-            member.strip = numbered(member.known->strip);
+            member.strip = renumbered(member.known->strip);
             return true;
         }
         for (const char* field : {"StripID", "StripName", "StripNum"}) {
@@ -372,13 +378,13 @@ private:
                 return true;
             }
             if (isNumber(value)) number = static_cast<int64_t>(numberOf(value));
-            if (number >= 0) member.strip = numbered(in32Bits(number, "strip"));
+            if (number >= 0) member.strip = renumbered(in32Bits(number, "strip"));
             return number >= 0;
         }
-        if (member.known && member.known->strip >= 0) member.strip = numbered(member.known->strip);
+        if (member.known && member.known->strip >= 0) member.strip = renumbered(member.known->strip);
         return true;
     }
-    int32_t numbered(int32_t strip) {
+    int32_t renumbered(int32_t strip) {
         if (strip < 1) return strip;
         const auto at = std::ranges::find(strips_, strip);
         const auto number = static_cast<int32_t>(at - strips_.begin()) + 1;
@@ -436,7 +442,7 @@ private:
         out_.end('}');
     }
 
-    // As the camera's own film has them: seen from the other side it turns about its x axis.
+    // The angles for the camera's own film. A film that is seen from the other side is turned about its x axis.
     static OrientationAngles anglesFor(const Rotation& rotation, int32_t polarity) {
         return anglesOf(polarity > 0 ? lookingForward(rotation) : rotation, true);
     }
@@ -499,7 +505,7 @@ private:
             number(names::imuTime, time);
     }
 
-    // Where the image was before any adjustment: what the camera's own instruments told, or an alignment.
+    // Writes the orientation from before any adjustment: that of the camera's own instruments, or of an alignment.
     void writeFirstPlace(const Member& member) {
         const auto pose = member.first ? SensorView(member.wayBefore.get(), made_.map).pose() : std::nullopt;
         if (!pose) return;
@@ -511,14 +517,14 @@ private:
         out_.end('}');
     }
 
-    // ---- what they see
+    // ---- measurements
 
     struct Seen {
         std::vector<Measurement> measured;
-        std::vector<int64_t> unmeasured;  // rows that have a place on the ground alone
+        std::vector<int64_t> unmeasured;  // rows that only have a place on the ground
     };
-    // Rows of an image lie all over the table: those of many images are read in one go, as they lie. An index would only lead
-    // back and forth.
+    // Reads the rows of many images in one pass, as they are scattered over the table. An index would only lead back
+    // and forth.
     void readAhead(std::span<const Member> members) {
         seen_.clear();
         for (const Member& member : members) seen_[member.image->id];
@@ -539,8 +545,8 @@ private:
         const std::vector<int64_t>& unmeasured = seen.unmeasured;
         if (unmeasured.empty()) return all;
 
-        // Those are known by their places on the ground alone. An image that lies in a map has moved since if it was adjusted, or
-        // put back: its pixels tell more surely where it shows them.
+        // The remaining rows only have a place on the ground. When an image that lies in a map was adjusted or reset
+        // since, that place is outdated: its pixels tell more reliably where it shows the point.
         const bool asPixels = isFlat_ && !member.view.model();
         std::vector<size_t> seenAsPixels;
         std::vector<WKSPointZ> places, pixels;
@@ -572,8 +578,8 @@ private:
         }
         return all;
     }
-    // How high the ground is that a satellite image shows there, where the image lies over a raster of heights: others may look from the
-    // same side, and then nothing else tells.
+    // The height of the ground at each point of a satellite image that lies over an elevation raster. When all images
+    // look from the same side, nothing else tells heights.
     std::vector<double> groundBelow(const Member& member, const std::vector<Measurement>& seen) const {
         if (!isRpc_ || !elevationOf(member.view.model().get())) return {};
         std::vector<WKSPointZ> places;
@@ -597,7 +603,7 @@ private:
         return {at.x, at.y, isHeight(place.z) ? z : place.z};
     }
 
-    // Of the ground as the images know it, else as it came with the installation.
+    // The height of the ground from the images' own elevation model, else from the one that came with the installation.
     double heightAt(std::span<const Member> members, Coord place) const {
         double z = noHeight;
         for (const Member& member : members)
@@ -634,7 +640,7 @@ private:
 
     // ---- cameras
 
-    // A camera is told by what was known of it before any adjustment; photos that came later have that alone.
+    // A camera is identified by its model from before any adjustment, as photos that were added later have no other.
     struct Camera {
         Ref<IFrameXform5> first, best;
         bool isAdjusted;
@@ -693,7 +699,7 @@ private:
                 principal = {orElse(row->principalX, principal.x), orElse(row->principalY, principal.y)};
             numbers(names::principalPoint, std::array{principal.x, principal.y});
             out_.put(names::konradyType, valueOf<int32_t>(camera, &IFrameXform5::get_KonradyType));
-            std::vector<double> lens = ontoFilmOf(camera);
+            std::vector<double> lens = distortionOntoFilm(camera);
             if ((row = takes(names::calibrateK))) {
                 lens[0] = 0;
                 for (size_t k = 0; k < 5; ++k) lens[k + 1] = orElse(row->distortion[k], 0);
@@ -734,7 +740,8 @@ private:
 
     // ---- the ground
 
-    // Each once: by its own row, else by the first image that shows it, which knows nothing of accuracies.
+    // Writes each control point once: from its own row, else from that of the first image that shows it, which has no
+    // accuracies.
     void writeControlPoints(const std::vector<Member>& members) {
         out_.start('[', names::controlPoints);
         std::set<int32_t> told;
@@ -746,7 +753,7 @@ private:
                 status_.FireSteps(0);
                 if (std::isnan(row.place.x) || told.contains(row.point)) continue;
                 WKSPointZ place = toMap(row.place);
-                constexpr double unused = -2;  // as an accuracy: a height that nobody measured only helps to begin
+                constexpr double unused = -2;  // accuracy of heights that nobody measured: they are only a start
                 const double exact = isHeight(place.z) ? row.v2 : unused;
                 if (!isHeight(place.z)) place.z = isFlat_ ? 0 : heightAt(members, {place.x, place.y});
                 if (!isHeight(place.z) || !std::isfinite(place.x + place.y)) continue;
@@ -787,7 +794,7 @@ private:
         out_.put(names::maxX, extent_.xMax), out_.put(names::maxY, extent_.yMax);
     }
 
-    // What isn't known is left out: engines expect numbers.
+    // Leaves out numbers that aren't known, as engines expect numbers.
     void number(std::string_view name, double value) {
         if (std::isfinite(value)) out_.put(name, value);
     }

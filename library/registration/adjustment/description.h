@@ -1,5 +1,6 @@
-// What an engine is asked: the images of a block, how each was taken, the points that they share, and what is known of the ground,
-// as one JSON document (".bai"). With the option "bpf" the measured points stand beside it, in a file of numbers (".bpf").
+// Writes the input of an engine: the images of a block, how each was taken, the points that they share, and what is
+// known of the ground. It is a JSON document (".bai"). With the option "bpf" the measurements are in a binary file
+// beside it (".bpf").
 #pragma once
 
 #include <vexa/table.h>
@@ -17,16 +18,16 @@ struct BlockToAdjust {
     IQueryFilter* filter = nullptr;
     ITable* points = nullptr;  // tie points and control points
     IQueryFilter* pointFilter = nullptr;
-    IUnknown* orientation = nullptr;  // a table of what is known better than by the images themselves, or null
-    std::string type;                 // "Frame" or "Somebody/RPC": see adjustment_options.h
-    std::set<int32_t> only = {};      // these images, unless it is empty
+    IUnknown* orientation = nullptr;  // a table of orientations that are better than the images' own, or null
+    std::string type;                 // such as "Frame" or "Somebody/RPC": see adjustment_options.h
+    std::set<int32_t> only = {};      // ids of the images that take part; empty: all of them
 };
 
 struct DescribedBlock {
     int32_t images = 0;
-    SpatialReference map;              // that all places count in
-    std::vector<std::string> leftOut;  // a text for each image that can't take part
-    // Photos of flights so far away that this map would show them too large; they need one of their own.
+    SpatialReference map;              // the map of all places in the description
+    std::vector<std::string> leftOut;  // a message for each image that can't take part
+    // Photos of flights so far away that this map would stretch them. They need a map of their own.
     std::set<int32_t> elsewhere;
 };
 

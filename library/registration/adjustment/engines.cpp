@@ -34,7 +34,7 @@ public:
     }
     PackedFile(const PackedFile&) = delete;
     gzFile get() const { return file_; }
-    void close() {  // only now it's sure that it was written, or read, to its end
+    void close() {  // only a successful close shows that the file was written, or read, to its end
         if (gzclose(std::exchange(file_, nullptr)) != Z_OK) fail(E_FAIL, path_ + " is damaged, or can't be written.");
     }
 
@@ -74,7 +74,8 @@ bool isWritten(const std::string& path) {
     return !none && size > 0;
 }
 
-// What the engine wrote last tells why it failed, and hosts may have no terminal. All else goes there as ever.
+// Returns the last line that a failed engine wrote to standard error, which tells why it failed: hosts may have no
+// terminal. All other lines go to standard error as ever.
 std::string reasonIn(const std::string& errorFile, bool hasFailed) {
     std::string said;
     if (!readFileIfThere(errorFile, said)) return "";
@@ -84,7 +85,8 @@ std::string reasonIn(const std::string& errorFile, bool hasFailed) {
     return last < said.size() ? " " + said.substr(last) : "";
 }
 
-// The solution stands at its place when it is whole, and not before: an older one there is never taken for it.
+// Runs an engine. The solution is moved to its path when it is complete, so that an older one there is never mistaken
+// for it.
 void run(const AdjustmentEngine& engine, const std::string& description, const std::string& solution,
          const std::optional<std::string>& options, ITrackCancel* cancel) {
     RasterStatusHelper status(cancel);
@@ -100,12 +102,12 @@ void run(const AdjustmentEngine& engine, const std::string& description, const s
         std::string sent = description;
         if (!isPacked) pack(description, sent = own + packedDescription);
         runRemoteEngine(engine, sent, own + packedSolution, options, status);
-        unpack(own + packedSolution, own + ".bao");  // what can't be unpacked is no solution
+        unpack(own + packedSolution, own + ".bao");  // a solution that can't be unpacked counts as none
     } else {
         std::string given = description;
         if (isPacked) {
             unpack(description, given = own + ".bai");
-            // The measurements lie beside it where they aren't in it.
+            // The measurements may be in a file of their own.
             if (const std::string beside = withExtension(description, ".bpf"); fileExists(beside))
                 copyFile(beside, own + ".bpf");
         }
@@ -128,7 +130,8 @@ void run(const AdjustmentEngine& engine, const std::string& description, const s
         if (wantsPacked) pack(own + ".bao", own + packedSolution);
     }
     if (!isWritten(own + ".bao")) fail(E_FAIL, messageText(message::engineFailed, {engine.name}));
-    const std::string points = withExtension(solution, ".brf");  // beside every solution lie its own points, or none
+    // Points of an older solution mustn't stay beside the new one.
+    const std::string points = withExtension(solution, ".brf");
     if (fileExists(own + ".brf")) renameFile(own + ".brf", points);
     else removeFile(points);
     renameFile(own + (wantsPacked ? packedSolution : ".bao"), solution);

@@ -1,4 +1,5 @@
-// The programs that adjust blocks, as the file BlockAdjustmentEngines.dat beside the library lists them, and how one is run.
+// The programs that adjust blocks, as the file BlockAdjustmentEngines.dat beside the library lists them, and how to run
+// one.
 #pragma once
 
 #include <vexa/block_adjustment.h>
@@ -17,10 +18,10 @@ struct AdjustmentEngine {
     bool isRemote() const { return path.starts_with("http://") || path.starts_with("https://"); }
 };
 
-// In the order of the text; paths count from `folder`. Empty for a text that is no list.
+// Reads the engines in the order of the text. Relative paths count from `folder`. Empty for a text that is no list.
 std::vector<AdjustmentEngine> adjustmentEngines(std::string_view xml, const std::string& folder);
 
-// What the class BlockAdjustmentEngineManager gives, with engines of one's own.
+// The object that the class BlockAdjustmentEngineManager makes, but with the given engines.
 Ref<IBlockAdjustmentEngineManager> newEngineManager(std::vector<AdjustmentEngine> engines);
 
 }  // namespace vexa

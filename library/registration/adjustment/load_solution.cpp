@@ -1,5 +1,5 @@
-// Reads what an engine found: a JSON document (".bao"), which is taken member by member, and, unless the block has no sensors, all
-// points with their observations as a file of numbers beside it (".brf").
+// Loads the solution of an engine into tables. It is a JSON document (".bao"), which is read member by member. Blocks
+// with sensors have all points and their observations in a binary file beside it (".brf").
 #include <vexa/camera.h>
 #include <vexa/json_stream.h>
 
@@ -56,7 +56,7 @@ struct PairRow {
     }
 };
 
-// Little-endian numbers in a row. Nothing is believed of counts that the file's length can't hold.
+// Reads little-endian numbers one after the other. Counts are only believed when the rest of the file can hold so many.
 class Numbers {
 public:
     explicit Numbers(const std::string& path) : path_(path), file_(path, std::ios::binary) {
@@ -196,9 +196,9 @@ private:
             const Json value = next();
             if (is(names::qualityDetails)) readPairs(value);
             else if (is(names::quality)) readQuality(value);
-            else if (is(names::errors)) tell(value, "Error");
-            else if (is(names::warnings)) tell(value, "WARNING:");
-            else if (is(names::messages)) tell(value, "Info");
+            else if (is(names::errors)) addMessages(value, "Error");
+            else if (is(names::warnings)) addMessages(value, "WARNING:");
+            else if (is(names::messages)) addMessages(value, "Info");
         }
     }
 
@@ -207,7 +207,7 @@ private:
         check(reader_->ReadValue(value.out()));
         if (const auto object = value.object<IJSONObject>()) return std::move(jsonOf(object.get()));
         if (const auto array = value.object<IJSONArray>()) return std::move(jsonOf(array.get()));
-        return nullptr;  // no member that counts is a plain value
+        return nullptr;  // members that matter are objects or arrays
     }
     void each(auto&& take) {
         VARIANT_BOOL is = VARIANT_FALSE;
@@ -342,7 +342,7 @@ private:
             if (isFlat_ && equalNoCase(name, names::rms)) text = shortNumber(numberOf(Value(text)));
             if (isFlat_ && (equalNoCase(name, names::controlRms) || equalNoCase(name, names::checkRms))) {
                 const size_t first = text.find_first_not_of("[ "), comma = text.find(',');
-                const auto part = [&](size_t at) {  // maps have no heights
+                const auto part = [&](size_t at) {  // null stands for heights, which maps don't have
                     return text.compare(at, 4, "null") == 0 ? "null" : shortNumber(numberOf(Value(text.substr(at))));
                 };
                 if (first != std::string::npos && comma != std::string::npos)
@@ -360,7 +360,7 @@ private:
                     .ptr};
     }
 
-    void tell(const Json& texts, const char* kind) {
+    void addMessages(const Json& texts, const char* kind) {
         if (!texts.is_array()) return;
         for (const Json& text : texts)
             if (text.is_string())
@@ -453,7 +453,8 @@ private:
         }
     }
 
-    // Those that lie off the cloud, and those with one ray; nothing where that would be most of them.
+    // Marks points that lie far off the surface of the others, and points with a single ray. Marks none when that would
+    // be most of them.
     std::vector<char> doubtfulPoints(const std::vector<CloudPoint>& cloud) const {
         if (!isFrame_) return {};
         std::vector<char> marks(cloud.size());
@@ -523,7 +524,7 @@ private:
 
     std::map<std::string, Ref<IGeodataXform>> filmCorrections_;  // by camera
     std::vector<Found> found_;
-    std::set<int32_t> failed_;  // images
+    std::set<int32_t> failed_;  // ids of images
     std::unordered_map<int32_t, Support> supports_;
     std::vector<GroundPoint> ground_;
     std::map<int32_t, WKSPointZ> controlPoints_;

@@ -17,7 +17,7 @@ using StatusTable = Records<Status>;
 constexpr auto inUse = "PointID > 0 AND ImageID > 0 AND Status > 0";
 constexpr auto adjustingStatus = "Adjust point status ...";
 
-// `left` tells what becomes of a row; 1 and 0 are written where they differ from what is there.
+// `left` returns the new status of a row. Only rows whose status changes are written.
 void setStatus(ITable* table, ITrackCancel* cancel, auto&& left) {
     StatusTable points(table, {"Status"});
     RasterStatusHelper progress(cancel);
@@ -81,7 +81,7 @@ void updateTiePointLocations(PointTable& tiePoints, const CatalogImage& image, b
     }
     view.toMap(places);
     for (size_t i = 0; i < rows.size(); ++i) {
-        if (!std::isfinite(places[i].x + places[i].y)) continue;  // it shows no ground any more
+        if (!std::isfinite(places[i].x + places[i].y)) continue;  // the image shows no ground there any more
         rows[i].place = places[i];
         if (reactivate) rows[i].status = 1;
         tiePoints.update(ids[i], rows[i]);

@@ -1,4 +1,4 @@
-// Tie points after an adjustment: which of them it used, and where they lie on the ground now.
+// Updates tie points after an adjustment: which of them take part, and where they lie on the ground.
 #pragma once
 
 #include "registration/base/catalog_images.h"
@@ -10,19 +10,21 @@
 
 namespace vexa {
 
-// All of these are parts of a change that their caller has open: one of their own inside of it would cost each row more than the
-// one before.
+// The caller must have a transaction open. If these functions opened one inside of it, each row would take longer than
+// the one before.
 
-// Leaves out the points that no row of the solution uses. Raises E_OUTOFMEMORY, and changes nothing, for more than fit into memory.
+// Puts the points out of use that the solution doesn't use. Raises E_OUTOFMEMORY, and changes nothing, when the
+// solution has more points than fit into memory.
 void adjustPointStatus(ITable* solutionPoints, ITable* tiePoints, ITrackCancel* cancel);
-// Those that are in use become ordinary ones again.
+// Gives all points in use the status of ordinary ones.
 void resetPointStatus(ITable* tiePoints, ITrackCancel* cancel);
 
-// Takes an image's points back that were left out, and adds their ids to `restored`. Image 0: the places on the ground of the
-// points in `restored`.
+// Puts an image's points back into use, and adds their ids to `restored`. Image 0 stands for places on the ground, of
+// which only those of points in `restored` come back.
 void restorePointStatus(PointTable& tiePoints, int32_t image, std::set<int32_t>& restored);
 
-// Places an image's points by what it shows of them; `reactivate`: they take part again, too.
+// Moves an image's points on the ground to where the image shows them now. With `reactivate` they take part again as
+// well.
 void updateTiePointLocations(PointTable& tiePoints, const CatalogImage& image, bool reactivate);
 
 }  // namespace vexa

@@ -14,7 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-Json ask(const WebRequest& request, RasterStatusHelper& status) {
+Json requestJson(const WebRequest& request, RasterStatusHelper& status) {
     Json answer = parseJson(fetch(request, status));
     if (!answer.is_object()) fail(E_FAIL, request.url + " gives an answer that isn't understood.");
     return answer;
@@ -43,22 +43,22 @@ void runRemoteEngine(const AdjustmentEngine& engine, const std::string& descript
     const std::string service = engine.path.substr(0, to + server.size());
     const std::pair<std::string, std::string> asJson{"f", "json"};
 
-    const Json sent = ask({service + "/uploads/upload", {asJson}, description}, status);
+    const Json sent = requestJson({service + "/uploads/upload", {asJson}, description}, status);
     const std::string item = needed(textIn(objectIn(sent, "item"), "itemID"), "id for the description");
     std::vector<std::pair<std::string, std::string>> form{
         asJson, {"name", engine.name}, {"bai", Json{{"itemID", item}}.dump()}};
     if (options) form.emplace_back("options", *options);
-    const std::string job =
-        engine.path + "/jobs/" + needed(textIn(ask({engine.path + "/submitJob", form}, status), "jobId"), "job");
+    const std::string job = engine.path + "/jobs/" +
+                            needed(textIn(requestJson({engine.path + "/submitJob", form}, status), "jobId"), "job");
     status.FireMessage(messageText(message::adjustingBlock));
     for (;;) {
-        const Json now = ask({job, {asJson}}, status);
+        const Json now = requestJson({job, {asJson}}, status);
         const std::string state = needed(textIn(now, "jobStatus"), "state of the job");
         if (state == "vexaJobCancelled") fail(E_ABORT, "The job was cancelled at the service.");
         if (state == "vexaJobFailed" || state == "vexaJobDeleted" || state == "vexaJobTimedOut") failAs(now);
         if (state == "vexaJobSucceeded") {
             const std::string result = needed(textIn(objectIn(objectIn(now, "results"), "bao"), "paramUrl"), "result");
-            const Json place = ask({job + "/" + result, {asJson}}, status);
+            const Json place = requestJson({job + "/" + result, {asJson}}, status);
             return fetchFile({needed(textIn(objectIn(place, "value"), "url"), "address of the solution")}, solution,
                              status);
         }

@@ -1,5 +1,5 @@
-// Engines that are tasks of a processing service: the description goes there packed, a job works on it, and its solution comes back
-// packed.
+// Runs engines that are tasks of a processing service: the packed description goes there, a job works on it, and its
+// solution comes back packed.
 #pragma once
 
 #include "registration/adjustment/engines.h"

@@ -54,8 +54,8 @@ Rig Rig::of(std::span<const RigImage> images, bool boresightPerImage) {
     const std::string& master = straightest->name;
 
     std::vector<std::optional<OrientationAngles>> turns(images.size());
-    std::vector<size_t> inOrder;  // as they joined exposures
-    // The image and those taken with it, the image itself last.
+    std::vector<size_t> inOrder;  // in the order in which they joined exposures
+    // Groups an image with those that were exposed at the same time. Returns the group; the image itself comes last.
     const auto gather = [&](size_t image, size_t from, auto&& mayJoin) {
         std::vector<size_t> joined;
         for (size_t other = from; other < images.size() && joined.size() + 1 < cameras.size(); ++other)

@@ -1,5 +1,5 @@
-// Several cameras on one frame that expose together: which images belong to one exposure, and how each camera is turned against the
-// one that looks straightest down.
+// Several cameras on one frame that expose together. Finds the images of each exposure and the boresight of each
+// camera: how it is turned against the camera that looks straight down, or nearly so.
 #pragma once
 
 #include "sensor/camera/frame_camera.h"
@@ -24,11 +24,12 @@ struct Rig {
         Vector3 centre{};
         Rotation rotation{};
     };
-    std::vector<Member> members;  // as the images
+    std::vector<Member> members;  // one for each image
     std::vector<Exposure> exposures;
     std::vector<OrientationAngles> boresights;  // degrees
 
-    // A boresight for each image, or else for each camera. Exposures are told apart by half a unit of the map.
+    // Images within half a unit of the map belong to one exposure. There is a boresight for each image, or else for
+    // each camera.
     static Rig of(std::span<const RigImage> images, bool boresightPerImage);
 };
 

@@ -1,6 +1,7 @@
-// What an adjustment is asked for: a type such as "Frame/Bundle", whose last part begins with the kind of sensors, and options in
-// one text, "name=value;name=value". Values may hold "=", so that paths survive; of equal names the first counts, in any letter
-// case. Names that begin with "_" are for the caller and never reach an engine.
+// The type and the options of an adjustment. The last part of a type such as "Frame/Bundle" begins with the kind of
+// sensors. Options are one text, "name=value;name=value", in which values may hold "=", as paths do. The letter case of
+// names doesn't matter, and the first of equal names counts. Names that begin with "_" are for the caller and never
+// reach an engine.
 #pragma once
 
 #include "platform/com/numbers.h"
@@ -15,7 +16,7 @@
 namespace vexa {
 
 inline bool isAdjustmentKind(std::string_view type, std::string_view kind) {
-    return type.substr(type.rfind('/') + 1).starts_with(kind);  // all of it where there is no "/"
+    return type.substr(type.rfind('/') + 1).starts_with(kind);  // the whole type when it has no "/"
 }
 
 class AdjustmentOptions {
@@ -27,7 +28,7 @@ public:
     bool has(std::string_view name) const { return find(name).has_value(); }
     std::string text(std::string_view name) const { return find(name).value_or(""); }
     bool is(std::string_view name, std::string_view value) const { return find(name) == value; }
-    // By what the value begins with; 0 for one that is no number.
+    // Reads the number that the value begins with; 0 when there is none.
     double number(std::string_view name, double otherwise) const {
         const auto found = find(name);
         return found ? numberOf(Value(*found)) : otherwise;
@@ -38,7 +39,7 @@ public:
         text_ += value;
     }
 
-    // As an engine gets them: here "&" and "|" part them, too.
+    // The options for an engine, in which "&" and "|" separate them, too.
     std::vector<std::pair<std::string, std::string>> forEngine() const {
         std::vector<std::pair<std::string, std::string>> all = pairs(";&|");
         std::erase_if(all, [](const auto& pair) { return pair.first.starts_with('_'); });

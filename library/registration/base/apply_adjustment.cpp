@@ -21,7 +21,7 @@ namespace vexa {
 namespace {
 
 using Arguments = Ref<IRasterFunctionArguments>;
-constexpr auto overwrites = "Overwrite";  // the function's transform stands for the raster's own
+constexpr auto overwrites = "Overwrite";  // whether the function's transform replaces the raster's own
 
 Variant valueOf(const Arguments& arguments, const char* name) {
     Variant value;
@@ -46,7 +46,7 @@ void putPlace(const Arguments& arguments, const Ref<IGeodataXform>& xform, bool 
     if (inPlaceOfOwn) put(arguments, overwrites, true);
 }
 
-// What an adjustment may change, and under which names it is kept for an undo.
+// The arguments that an adjustment may change, and the names under which a reset finds their old values.
 constexpr std::pair<const char*, const char*> kept[]{
     {"GeodataXform", "_xf"}, {"CombineXform", "_combine"}, {"ConstantZ", "_z"}, {"ZOffset", "_zoffset"},
     {"MinimumZ", "_minz"},   {"MaximumZ", "_maxz"},        {"DEM", "_DEM"},     {"CorrectGeoid", "_geoid"}};
@@ -54,7 +54,7 @@ constexpr auto backup = "_rfa", oldXform = "_xf";
 
 void keep(const Arguments& arguments) {
     if (valueOf(arguments, backup).object() || valueOf(arguments, oldXform).object())
-        return;  // as before the first one
+        return;  // the values from before the first adjustment stay
     const auto saved = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
     for (const auto& [name, as] : kept)
         if (const Variant value = valueOf(arguments, name); !value.empty()) put(saved, as, value);
@@ -80,7 +80,8 @@ void restore(const Arguments& arguments, const Ref<IGeodataXform>& given) {
     for (const char* marker : {backup, oldXform, overwrites}) put(arguments, marker, {});
 }
 
-// The raster's own way to the map, which a function may replace or go on from; null when it lies there already.
+// The raster's own transform to the map, which a function may replace or continue; null when the raster lies in the map
+// already.
 Ref<IGeodataXform> placeOfInput(const Arguments& arguments) {
     Ref<IUnknown> input = valueOf(arguments, "Raster").object();
     if (const auto variable = input.query<IRasterFunctionVariable>()) {
@@ -104,14 +105,16 @@ HRESULT giveInput(IPansharpeningFunctionArguments& sharpened, bool isFine, IArra
     return *inputs = one.detach(), S_OK;
 }
 
-// Walks to the first function that `work` can do something with; `ofEach`: of each raster that an image is made of.
-class FirstPlace final : public ForeachOperator {
+// Walks to the first function for which `work` returns true. With `ofEach`, does so in each raster that an image is
+// made of.
+class FirstMatchingFunction final : public ForeachOperator {
 public:
     using Work = std::function<bool(const Arguments&)>;
-    FirstPlace(Work work, int32_t inputs, bool ofEach) : work_(std::move(work)), inputs_(inputs), ofEach_(ofEach) {}
+    FirstMatchingFunction(Work work, int32_t inputs, bool ofEach)
+        : work_(std::move(work)), inputs_(inputs), ofEach_(ofEach) {}
 
     static bool in(IUnknown* dataset, int32_t inputs, Work work, bool ofEach = false) {
-        FirstPlace walk(std::move(work), inputs, ofEach);
+        FirstMatchingFunction walk(std::move(work), inputs, ofEach);
         const HRESULT result = ForeachDataset(dataset, walk);
         if (!walk.done_ || ofEach) check(result);
         return walk.done_;
@@ -137,20 +140,23 @@ private:
     bool done_ = false;
 };
 
-// Whether heights count from the sea's level, where their raster doesn't say it: as somebody told for the image's own ground. What an
-// earlier adjustment found out of its raster says nothing of another one.
-bool countsFromSea(const Arguments& arguments, const Ref<IUnknown>& elevation) {
+// Whether heights count from sea level although their raster doesn't say so: this follows from the setting for the
+// image's original elevation raster. What an earlier adjustment found out about its raster says nothing about another
+// one.
+bool areHeightsAboveSea(const Arguments& arguments, const Ref<IUnknown>& elevation) {
     const Arguments saved = valueOf(arguments, backup).object<IRasterFunctionArguments>();
     const auto own = valueOf(saved ? saved : arguments, saved ? "_DEM" : "DEM").object();
     return flag(saved ? saved : arguments, saved ? "_geoid" : "CorrectGeoid") &&
            (!own || imagePathOf(own.get()) == imagePathOf(elevation.get()));
 }
 
-// What is said of the ground after an adjustment.
+// The heights of the ground after an adjustment.
 struct NewHeights {
     double z = noHeight, lowest = noHeight, highest = noHeight;
     Variant correctGeoid;
-    bool areBelow = false;  // else the image would be seen nowhere over that raster, and lies level
+    // Whether the elevation raster covers the image. An image beside it would be invisible, and lies on a level plane
+    // instead.
+    bool areBelow = false;
 
     NewHeights(const Arguments& arguments, const ApplyOptions& options, const Ref<IGeoDataset>& dataset) {
         const auto camera = options.xform.query<IFrameXform5>();
@@ -164,9 +170,10 @@ struct NewHeights {
             if (const auto below = options.elevation.query<IGeoDataset>())
                 check(below->get_SpatialReference(heights.out()));
             const int level = systemOf(heights.get()).verticalCode();
-            constexpr int first = SpatialReference::ellipsoidalHeights, end = first + 200;  // of all ellipsoids
+            // The codes of heights above any ellipsoid.
+            constexpr int first = SpatialReference::ellipsoidalHeights, end = first + 200;
             const bool isAboveEllipsoid = camera || (level >= first && level < end),
-                       aboveSea = !isAboveEllipsoid && (level != 0 || countsFromSea(arguments, options.elevation));
+                       aboveSea = !isAboveEllipsoid && (level != 0 || areHeightsAboveSea(arguments, options.elevation));
             if (isAboveEllipsoid || aboveSea != flag(arguments, "CorrectGeoid")) correctGeoid = aboveSea;
             const Ref<IUnknown> sensor = camera ? Ref<IUnknown>(camera) : Ref<IUnknown>(dataset);
             const GroundScale scale{.offset = isHeight(nextOffset) ? nextOffset : 0,
@@ -223,12 +230,12 @@ bool adjustGeometry(const Arguments& arguments, const ApplyOptions& options, con
         if (options.mode == ApplyOptions::beforeSensor) {
             if (isIdentity(now.get())) now = placeOfInput(arguments), inPlaceOfOwn = true;
             else if (!innerXform(now.get(), ISensorXform::iid)) return false;
-            // Photos are adjusted from where they were before the first time: what aligned them since still counts.
+            // The first adjustment of a photo drops its alignment. An alignment that was made after that still counts.
             if (!innerXform(now.get(), IFrameXform5::iid) || !valueOf(arguments, backup).object())
                 now = withoutAlignment(now, ground);
         }
         if (isIdentity(now.get()) || isCorrection(now.get())) {
-            combines = true;  // it goes on from the raster's own
+            combines = true;  // the correction is added to the raster's own transform
         } else {
             next = composeAdjustment(
                 now.get(), options.xform.get(),
@@ -236,7 +243,7 @@ bool adjustGeometry(const Arguments& arguments, const ApplyOptions& options, con
             if (inPlaceOfOwn) combines = false;
         }
     } else if (options.mode == ApplyOptions::beforeSensor && heights.areBelow) {
-        // Images were aligned on level ground, whose height is only known now.
+        // Images were aligned on a level plane. Its true height is known only after the adjustment.
         const bool isOwn = isIdentity(now.get());
         if (isOwn) now = placeOfInput(arguments);
         if (innerXform(now.get(), IRPCXform::iid)) next = withoutAlignment(now, ground);
@@ -262,7 +269,7 @@ bool adjustDescription(const Arguments& arguments, const ApplyOptions& options) 
         put(arguments, overwrites, {});
         return true;
     }
-    if (!options.xform) return false;  // it knows no heights
+    if (!options.xform) return false;  // a description holds no heights
     Ref<IGeodataXform> now = placeOfInput(arguments);
     if (options.mode == ApplyOptions::beforeSensor) now = withoutAlignment(now, noHeight);
     const auto changed = description ? copyOf(description) : create<IRasterInfo>(classes::RasterInfo);
@@ -281,7 +288,7 @@ bool adjustDescription(const Arguments& arguments, const ApplyOptions& options) 
 }  // namespace
 
 bool applyAdjustment(IUnknown* dataset, const ApplyOptions& options) {
-    // Of a pansharpened image the coarse colours follow the fine grey, which is where the sensor is.
+    // In a pansharpened image the panchromatic raster has the sensor, and the colours follow it.
     const int32_t inputs = options.mode == ApplyOptions::beforeSensor && options.inputs == ApplyOptions::all
                                ? ApplyOptions::panchromatic
                                : options.inputs;
@@ -290,12 +297,12 @@ bool applyAdjustment(IUnknown* dataset, const ApplyOptions& options) {
                    ? adjustGeometry(arguments, options, queryAs<IGeoDataset>(dataset))
                    : adjustDescription(arguments, options);
     };
-    return FirstPlace::in(dataset, inputs, adjust, true);
+    return FirstMatchingFunction::in(dataset, inputs, adjust, true);
 }
 
 Ref<IGeodataXform> xformBeforeAdjustment(IUnknown* dataset) {
     Ref<IGeodataXform> before;
-    FirstPlace::in(dataset, ApplyOptions::panchromatic, [&](const Arguments& arguments) {
+    FirstMatchingFunction::in(dataset, ApplyOptions::panchromatic, [&](const Arguments& arguments) {
         const Arguments saved = valueOf(arguments, backup).object<IRasterFunctionArguments>();
         before = valueOf(saved ? saved : arguments, oldXform).object<IGeodataXform>();
         if (saved && isIdentity(before.get())) before = placeOfInput(arguments);
@@ -305,7 +312,7 @@ Ref<IGeodataXform> xformBeforeAdjustment(IUnknown* dataset) {
 }
 
 void resectImage(IUnknown* dataset, IPointCollection* image, IPointCollection* map) {
-    const bool found = FirstPlace::in(dataset, ApplyOptions::all, [&](const Arguments& arguments) {
+    const bool found = FirstMatchingFunction::in(dataset, ApplyOptions::all, [&](const Arguments& arguments) {
         const bool isGeometric = !!arguments.query<IGeometricFunctionArguments>();
         Ref<IGeodataXform> own = isGeometric ? valueOf(arguments, "GeodataXform").object<IGeodataXform>() : nullptr;
         const bool isInput = isIdentity(own.get());
@@ -322,7 +329,7 @@ void resectImage(IUnknown* dataset, IPointCollection* image, IPointCollection* m
 }
 
 std::string imagePathOf(IUnknown* dataset) {
-    struct First final : ForeachOperator {
+    struct ImageFileFinder final : ForeachOperator {
         HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** inputs) override {
             const auto sharpened = queryAs<IPansharpeningFunctionArguments>(arguments);
             if (!sharpened) return ForeachOperator::GetObjects(arguments, inputs);

@@ -17,7 +17,7 @@ const Attached attached;
 
 class ApplyAdjustmentTest : public TestFolder {
 protected:
-    // Where the catalog shows the ground below the middle pixel of the first image.
+    // The place where the catalog shows the ground below the middle pixel of the first image.
     static Coord middleOf(const Ref<IMosaicDataset>& city) {
         std::vector<WKSPointZ> middle{{319.5, 239.5, TestBlock::level}};
         CatalogImages(city.get())[0].view().toMap(middle);
@@ -54,20 +54,20 @@ TEST_F(ApplyAdjustmentTest, MovesImagesOfCatalogsAndBack) {
         moved->putref_SensorPosition(newPoint({TestBlock::cameraOf(0).centre[0] + 3, TestBlock::cameraOf(0).centre[1]},
                                               TestBlock::cameraOf(0).centre[2])
                                          .get()));
-    check(moved->put_FocalLength(0));  // wasn't adjusted
+    check(moved->put_FocalLength(0));  // 0 stands for a value that wasn't adjusted
     const double pixel = (TestBlock::cameraOf(0).centre[2] - TestBlock::level) / TestBlock::focalLength;
 
     EXPECT_EQ(apply({.xform = moved}), (Coord{3, 0}));
     EXPECT_EQ(apply({.xform = moved}), (Coord{3, 0}));
     const Coord before = apply({.xform = shift(10, 0), .mode = beforeSensor});
     EXPECT_NEAR(before.x, 3 + 10 * pixel, 0.1);
-    EXPECT_EQ(apply({.xform = moved}), (Coord{3, 0}));  // not with the old correction before it
+    EXPECT_EQ(apply({.xform = moved}), (Coord{3, 0}));  // the old correction before the camera is gone
     EXPECT_EQ(apply({.xform = shift(0, 7), .mode = atEnd}), (Coord{3, 7}));
     EXPECT_EQ(apply({.xform = shift(0, 8), .mode = atEnd}), (Coord{3, 8}));
     EXPECT_EQ(apply({.mode = reset}), (Coord{0, 0}));
     EXPECT_EQ(apply({.xform = shift(0, 7), .mode = atEnd}), (Coord{0, 7}));
     EXPECT_EQ(apply({.mode = reset}), (Coord{0, 0}));
-    check(moved->put_FocalLength(5 * TestBlock::focalLength));  // now it counts alone
+    check(moved->put_FocalLength(5 * TestBlock::focalLength));  // this focal length replaces the image's own
     EXPECT_EQ(apply({.xform = moved, .mode = replace}), (Coord{3, 0}));
     EXPECT_EQ(apply({.xform = moved, .mode = reset}), (Coord{3, 0}));
     EXPECT_TRUE(imagePathOf(CatalogImages(city.get())[0].dataset().get()).ends_with("/frame1.tif"));
@@ -109,7 +109,7 @@ TEST_F(ApplyAdjustmentTest, GivesImagesTheirGround) {
         return std::pair(std::round(100 * middle[0].z) / 100, std::round(100 * lowest) / 100);
     };
     EXPECT_EQ(heightAfter({.elevation = ground}), std::pair(310.0, 310.0));
-    // What heights above the sea were corrected by is not for others, as those of a surface between the block's own points.
+    // A correction from heights above the sea isn't for other surfaces, such as one between the block's own points.
     const auto aboveSea = create<IRasterDataset>(classes::RasterDataset);
     writeGround("sea.tif", 0, testMap().withVertical(3855));
     check(aboveSea->OpenFromFile(Bstr(path("sea.tif"))));
@@ -119,11 +119,12 @@ TEST_F(ApplyAdjustmentTest, GivesImagesTheirGround) {
     const auto elsewhere = create<IRasterDataset>(classes::RasterDataset);
     writeGround("elsewhere.tif", 9000);
     check(elsewhere->OpenFromFile(Bstr(path("elsewhere.tif"))));
-    EXPECT_EQ(heightAfter({.elevation = elsewhere}).first, 305);  // level, and not out of sight
+    // The image lies on a level plane, as the raster doesn't cover it.
+    EXPECT_EQ(heightAfter({.elevation = elsewhere}).first, 305);
     EXPECT_EQ(heightAfter({.mode = ApplyOptions::reset}).first, TestBlock::level);
 }
 
-// Never two models in a row, and never none: an adjusted model is called an adjustment, too.
+// A chain has exactly one model, although an adjusted model has the name of an adjustment, too.
 TEST_F(ApplyAdjustmentTest, KeepsOneModel) {
     const auto stepsOf = [](const Ref<IGeodataXform>& xform) { return TransformChain::of(xform.get()).steps; };
     const auto camera = testCamera(0);
@@ -145,7 +146,7 @@ TEST_F(ApplyAdjustmentTest, KeepsOneModel) {
     }
 }
 
-// In the next zone north is 3.5 degrees away, and so is the way that a correction goes.
+// In the next zone north differs by 3.5 degrees, and so does the direction of a correction.
 TEST_F(ApplyAdjustmentTest, BringsCorrectionsIntoTheMap) {
     const Ref<IGeodataXform> north = shift(0, 100);
     const Box2 here{TestBlock::east, TestBlock::north, TestBlock::east + 500, TestBlock::north + 500};

@@ -66,7 +66,7 @@ Ref<IFeatureClass> catalogBehind(IUnknown* source) {
     return behind.query<IFeatureClass>();
 }
 
-Ref<IQueryFilter> shownAmong(IUnknown* source, IQueryFilter* filter) {
+Ref<IQueryFilter> withoutSetAside(IUnknown* source, IQueryFilter* filter) {
     const Ref<IFeatureClass> catalog = catalogBehind(source);
     if (!catalog || tableBehind(catalog.get()).schema().find("Category") < 0) return Ref(filter);
     return CombineQueryFilters(filter, newQueryFilter(imagesInUse).get());
@@ -80,7 +80,7 @@ CatalogImages::CatalogImages(IUnknown* source, IQueryFilter* filter, Order order
     const TableSchema& schema = shared->table.schema();
     const int name = schema.find("Name");
     Query query = queryOf(filter, schema);
-    query.fields = schema.idName + ", " + schema.shapeName;  // all but what the image itself is told by, which is long
+    query.fields = schema.idName + ", " + schema.shapeName;  // all fields but the raster, which is long
     for (const Field& field : schema.fields)
         if (field.type != FieldType::raster) query.fields += ", " + field.name;
     if (query.orderBy.empty()) query.orderBy = schema.idName;

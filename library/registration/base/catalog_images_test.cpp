@@ -34,7 +34,7 @@ TEST_F(CatalogImagesTest, TellHowTheyWereTaken) {
         EXPECT_NEAR(view.pixelSize().x, 5, 1e-9);
         const auto pose = view.pose();
         ASSERT_TRUE(pose);
-        // The last one stands in another reference.
+        // The last image is in another reference.
         const bool isElsewhere = i == TestBlock::elsewhere;
         for (size_t k = 0; k < 3; ++k) EXPECT_NEAR(pose->centre[k], camera.centre[k], isElsewhere ? 0.01 : 1e-6);
         for (size_t k = 0; k < 9; ++k) EXPECT_NEAR(pose->rotation[k], camera.rotation[k], isElsewhere ? 1e-4 : 1e-9);

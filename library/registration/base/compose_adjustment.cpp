@@ -19,8 +19,8 @@
 namespace vexa {
 namespace {
 
-// Values that an adjustment left out are 0 or not-a-number.
-bool tells(std::initializer_list<double> values) {
+// Whether an adjustment has set these values. Those that it left out are 0 or NaN.
+bool areSet(std::initializer_list<double> values) {
     return std::ranges::none_of(values, [](double value) { return std::isnan(value); }) &&
            std::ranges::any_of(values, [](double value) { return value != 0; });
 }
@@ -33,7 +33,7 @@ void copyValue(IFrameXform5& from, IFrameXform5& to, HRESULT (From::*getter)(T*)
     if (wanted(value)) check((to.*setter)(value));
 }
 
-// The image's own camera with what was adjusted of it.
+// A copy of the image's own camera, with the values that were adjusted.
 Ref<IGeodataXform> mergedCamera(IGeodataXform* own, IFrameXform5& found) {
     const auto camera = copyOf(innerXform<IFrameXform5>(own));
     const auto take = [&](auto getter, auto setter, auto&& wanted) {
@@ -48,7 +48,7 @@ Ref<IGeodataXform> mergedCamera(IGeodataXform* own, IFrameXform5& found) {
         double x = 0, y = 0, z = 0;
         check(position->QueryCoords(&x, &y));
         check(position->get_Z(&z));
-        if (tells({x, y, z})) {  // with the space that it counts in
+        if (areSet({x, y, z})) {  // along with its reference
             Ref<IGeodataXform> frame;
             Ref<ISpatialReference> reference;
             check(found.get_LSR(frame.out()));
@@ -61,7 +61,7 @@ Ref<IGeodataXform> mergedCamera(IGeodataXform* own, IFrameXform5& found) {
     double omega = 0, phi = 0, kappa = 0;
     VARIANT_BOOL clockwise = VARIANT_TRUE;
     check(found.QueryOrientationAngles(&omega, &phi, &kappa, &clockwise));
-    if (tells({omega, phi, kappa})) check(camera->PutOrientationAngles(omega, phi, kappa, clockwise));
+    if (areSet({omega, phi, kappa})) check(camera->PutOrientationAngles(omega, phi, kappa, clockwise));
 
     VARIANT_BOOL isBent = 0, rolls = 0;
     Variant lens, rates;
@@ -101,7 +101,7 @@ Ref<IGeodataXform> mergedCamera(IGeodataXform* own, IFrameXform5& found) {
     return camera;
 }
 
-// The model sees places a fixed number of pixels beside where it did: so that `from`, on ground of one height, becomes `to`.
+// Shifts a model by a fixed number of pixels, so that it shows `to` where it showed `from`, on ground of one height.
 Ref<IGeodataXform> movedModel(const Ref<IRPCXform>& model, Coord from, Coord to, double ground) {
     std::array<double, 90> all{};
     double level = noHeight;
@@ -113,7 +113,7 @@ Ref<IGeodataXform> movedModel(const Ref<IRPCXform>& model, Coord from, Coord to,
     const double right = seen[0].x - seen[1].x, up = seen[0].y - seen[1].y;
     const auto moved = copyOf(model);
     if (!std::isfinite(right + up)) return moved.query<IGeodataXform>();
-    all[0] -= up, all[1] += right;  // where the model has its middle; lines count down
+    all[0] -= up, all[1] += right;  // offsets of line and sample; lines count down
     check(moved->PutCoefficients(all.data()));
     return moved.query<IGeodataXform>();
 }
@@ -185,7 +185,7 @@ Ref<IGeodataXform> correctionFor(IPolynomialXform* correction, IEnvelope* extent
         if (from.isKnown() && to.isKnown()) {
             const Projection way(from, to);
             const Box2 box = boxIn(extent, own.get());
-            constexpr int side = 5;  // enough for any order
+            constexpr int side = 5;  // points along each side, enough for any order
             std::vector<Coord> points;
             for (int i = 0; i < side * side; ++i)
                 points.push_back({std::lerp(box.xMin, box.xMax, i % side / (side - 1.0)),

@@ -5,9 +5,11 @@
 namespace vexa {
 namespace {
 
-constexpr double still = 0.001;  // closer places are one
+constexpr double still = 0.001;  // closer places count as one
 constexpr double sharp = 0.15 * std::numbers::pi, slight = 0.06 * std::numbers::pi;
-constexpr double farStep = 6, farStepInTurn = 3;  // beside the average
+// A strip ends at a step that is longer than this many times the average: `farStep` by itself, `farStepInTurn` together
+// with a slight turn.
+constexpr double farStep = 6, farStepInTurn = 3;
 
 }  // namespace
 
@@ -15,7 +17,7 @@ std::vector<StripPlace> flightStrips(std::span<const Coord> places) {
     if (places.size() < 2) fail(E_FAIL, "Strips are found between two images or more.");
     std::vector<StripPlace> found;
     int32_t strip = 1;
-    size_t open = 0, waiting = 0;  // images in the strip so far; those just before this one without a heading
+    size_t open = 0, waiting = 0;  // images in the strip so far; the last of them that still lack a heading
     double total = 0, steps = 0, ahead = NAN;
     for (size_t i = 0; i < places.size(); ++i) {
         const bool isLast = i + 1 == places.size();
@@ -26,7 +28,7 @@ std::vector<StripPlace> flightStrips(std::span<const Coord> places) {
                 if (open == 0) ahead = heading = NAN;
             } else {
                 step = std::hypot(dx, dy), ahead = std::atan2(dy, dx);
-                if (open == waiting) heading = ahead;  // nothing in this strip tells another
+                if (open == waiting) heading = ahead;  // the strip has no heading yet
             }
         }
         found.push_back({strip, heading});

@@ -14,7 +14,7 @@ TEST(FlightStrips, EndWhereAFlightTurns) {
         const auto centre = TestBlock::cameraOf(i).centre;
         places.push_back({centre[0], centre[1]});
     }
-    places.insert(places.begin() + 8, {places[7].x + 300, places[7].y + 300});  // in the turn
+    places.insert(places.begin() + 8, {places[7].x + 300, places[7].y + 300});  // taken during the turn
     places.insert(places.begin() + 3, places[3]);                               // taken twice
     const std::vector<StripPlace> found = flightStrips(places);
     std::vector<int32_t> strips;

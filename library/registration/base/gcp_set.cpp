@@ -17,7 +17,8 @@ enum PlacesOfImagePoints { unspecified = -1, inReference = 0, inImageTopUp = 1, 
 
 bool isDefined(ISpatialReference* reference) { return reference && !queryAs<IUnknownCoordinateSystem>(reference); }
 
-// In JSON a tag that is an object with photos is laid open: its label is the tag, and the photos stand beside it.
+// In JSON, a tag that is an object with photos is split up: its label is the tag, and the photos are a member of their
+// own.
 void writeTag(Json& json, const std::string& tag) {
     if (tag.empty()) return;
     const Json inner = Json::parse(tag, nullptr, false);
@@ -102,7 +103,8 @@ public:
             check(made->put_ImageID(imageID));
             check(made->put_PointID(state.pointID));
             check(made->putref_Location(location));
-            if (image) made->ComputeImageCoords(image);  // one that the image doesn't see keeps its place alone
+            // A point that the image doesn't see only keeps its place on the ground.
+            if (image) made->ComputeImageCoords(image);
             *point = Ref(made).detach();
         });
     }
@@ -169,7 +171,7 @@ void GCPSet::write(Json& json, IPropertySet* options) const {
     }
 }
 
-// What isn't there stays as it was; a text that is refused changes nothing.
+// Members that are missing keep their values. A text that is refused changes nothing.
 GCPSet::State GCPSet::read(Json& json, IPropertySet* options, State state) {
     const JsonElement element(json, options);
     if (int64_t id; element.get("PointID", id)) state.pointID = in32Bits(id, "point id");

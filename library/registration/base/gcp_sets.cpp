@@ -1,5 +1,5 @@
-// Points that were measured on the ground, together with what images show of them: in memory, as JSON and as rows of a table of
-// tie points.
+// Control points together with the places where images show them: in memory, as JSON and as rows of a table of tie
+// points.
 #include <vexa/image_points.h>
 
 #include "platform/com/text.h"
@@ -43,8 +43,8 @@ constexpr std::string_view membersOfPoint[] = {"type",
                                                "imagePointSpatialReference"},
                            membersOfSight[] = {"imageID", "x", "y", "z", "u", "v", "score"};
 
-// People write these files by hand: a member counts in whatever letters its name is written.
-Json inOurLetters(const Json& given, std::span<const std::string_view> names, std::set<std::string>& unknown) {
+// Brings the names of members into the usual letter case, as people write these files by hand.
+Json withUsualLetterCase(const Json& given, std::span<const std::string_view> names, std::set<std::string>& unknown) {
     if (!given.is_object()) return given;
     Json object = Json::object();
     for (const auto& [name, value] : given.items()) {
@@ -71,9 +71,9 @@ public:
             if (!list.is_array()) fail(E_INVALIDARG, "Control points are a JSON array.");
             std::set<std::string> unknown;
             for (Json& point : list) {
-                point = inOurLetters(point, membersOfPoint, unknown);
+                point = withUsualLetterCase(point, membersOfPoint, unknown);
                 if (const auto sights = point.find("imagePoints"); sights != point.end())
-                    for (Json& sight : *sights) sight = inOurLetters(sight, membersOfSight, unknown);
+                    for (Json& sight : *sights) sight = withUsualLetterCase(sight, membersOfSight, unknown);
             }
             check(DeserializeJSONArray(nullptr, newJsonArray(std::move(list)).get()));
             std::string left;
@@ -153,8 +153,8 @@ void GCPSets::load(IUnknown* table, IQueryFilter* filter) {
     changed = true;
 }
 
-// A point takes the place of a control point that is in the table within half a metre, with all its rows and its id; others get
-// ids above all that are there. No two ever share one.
+// A point replaces a control point of the table that lies within half a metre, with all its rows, and takes its id.
+// Other points get ids above all that are there. No two points ever share an id.
 HRESULT GCPSets::save(ITable* table) {
     if (state.items.empty()) return S_FALSE;
     PointTable rows(table, {"ImageID", "PointID", "Rays", "Type", "Status"});
@@ -178,7 +178,7 @@ HRESULT GCPSets::save(ITable* table) {
         check(set->get_Accuracy(&ground.v1, &ground.v2));
         check(set->get_Tag(tag.out()));
         check(set->get_ImagePoints(photos.out()));
-        for (double* accuracy : {&ground.v1, &ground.v2})  // maps need no heights, and so none of theirs
+        for (double* accuracy : {&ground.v1, &ground.v2})  // maps have no heights, and no accuracy of them
             if (!(*accuracy < DBL_MAX)) *accuracy = NAN;
         ground.place = placeOf(place.get(), map), ground.tag = tag.str();
         if (!ground.tag.empty() && !rows.has("Tag")) fail(E_INVALIDARG, rows.table().name() + " has no field Tag.");

@@ -39,7 +39,7 @@ void mix(const PixelSource& source, const CellArea& area, const Plane& plane, Re
         if (!std::isfinite(sum[i])) plane.valid.clear(i), sum[i] = 0;
 }
 
-void leaveOutBeyond(const Box2& part, const CellArea& area, const Plane& plane) {
+void clearBeyond(const Box2& part, const CellArea& area, const Plane& plane) {
     const double across = area.columns / plane.width, down = area.rows / plane.height;
     size_t i = 0;
     for (int32_t row = 0; row < plane.height; ++row)
@@ -87,7 +87,7 @@ private:
 
     void readPart(const CellArea& area, const Plane& plane, Resampling resampling) const {
         mix(*inputs_[0], area, plane, resampling, isColored_);
-        if (part_) leaveOutBeyond(*part_, area, plane);
+        if (part_) clearBeyond(*part_, area, plane);
     }
 
     const bool isColored_;
@@ -95,7 +95,7 @@ private:
     float darkest_ = 0, gain_ = 0;
 };
 
-// Of the band that the dataset names; null when it names none, or none that is there.
+// The band that the dataset names as its reference; null when it names none, or one that doesn't exist.
 Pixels referenceBand(const Variant& image) {
     const Ref<IUnknown> dataset = datasetBehind(openedInput(image));
     const auto properties = dataset.query<IRasterKeyProperties>();
@@ -111,13 +111,13 @@ Pixels referenceBand(const Variant& image) {
     if (!equalNoCase(name.text(), panchromaticBand)) return nullptr;
     for (const SharpenedParts& parts : sharpenedParts(dataset.get())) {
         const Pixels pan = pixelsBehind(Variant(parts.fine));
-        // A raster that shows the image elsewhere has other cells.
+        // The panchromatic band can only stand for the image if both have the same cells.
         if (pan->shape()->grid == pixels->shape()->grid) return selectBands(pan, {1});
     }
     return nullptr;
 }
 
-// A raster may mix the cells that it shows; nothing lies between two codes.
+// Reads the raster without interpolation, as there is nothing between two codes of a palette.
 Pixels unmixed(const Variant& image, const Pixels& pixels) {
     const auto raster = openedInput(image).query<IRaster>();
     if (!raster) return pixels;

@@ -11,7 +11,7 @@ const Attached attached;
 
 class GrayBandTest : public TestFolder {};
 
-// Images with other bands, depths and opacities look alike to who matches them.
+// Matching sees no difference between images with other bands, depths and opacities.
 TEST_F(GrayBandTest, IsOneForAllImages) {
     const std::vector<std::string> photos = writeTestPhotos(path(""));
     const Variant named(photos[5]);

@@ -7,7 +7,7 @@ namespace vexa {
 std::optional<GroundHeights> GroundHeights::of(IUnknown* elevation, const Box2& area, const SpatialReference& map,
                                                const GroundScale& scale) {
     if (!elevation || area.isEmpty()) return std::nullopt;
-    constexpr double parts = 256;  // more wouldn't change a mean
+    constexpr double parts = 256;  // cells along a side; more wouldn't change the mean
     const auto ground = Ground::read(rasterBehind(Variant(Ref(elevation))).get(), area,
                                      {area.width() / parts, area.height() / parts}, newReference(map).get(), scale);
     const auto [lowest, highest] = ground->heightsIn(area);

@@ -1,4 +1,4 @@
-// How high the ground lies in a part of a map, for those who need one height for an image.
+// The height of the ground in an area of a map, for images that need a single height.
 #pragma once
 
 #include <vexa/ref.h>
@@ -14,7 +14,7 @@ namespace vexa {
 struct GroundHeights {
     double mean, lowest, highest;
 
-    // `elevation` is anything that stands for a raster; none where it knows no height there.
+    // `elevation` is anything that stands for a raster. No result when it has no heights in the area.
     static std::optional<GroundHeights> of(IUnknown* elevation, const Box2& area, const SpatialReference& map,
                                            const GroundScale& scale = {});
 };

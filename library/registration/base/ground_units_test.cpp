@@ -40,7 +40,7 @@ TEST(GroundUnits, MeasureOnTheGroundInAnyMap) {
     EXPECT_FALSE(measuringMap({SpatialReference()}, {NAN, NAN}).isKnown());
 }
 
-// Whatever map a camera's place is told in, it looks the same way; north is another one by less than a degree.
+// A camera looks the same way whatever map its place is in. North differs by less than a degree.
 TEST(GroundUnits, CamerasStandInAnyMap) {
     const TestBlock::Camera truth = TestBlock::cameraOf(2);
     for (const int code : {32633, 3857, 4326}) {

@@ -1,5 +1,5 @@
-// A point of an image has two places: on the map, and in the image's own coordinates. Which one is known depends on how the
-// image is shown; the sensor's model leads to the other.
+// A point of an image has two places: on the map, and in the image's own coordinates. Which one is known depends on how
+// the image is shown. The sensor's model leads to the other.
 #include <vexa/image_points.h>
 #include <vexa/image_space.h>
 #include <vexa/xforms.h>
@@ -32,7 +32,7 @@ struct ImageFrame {
         a("Extent", extent, {.forms = inStream});
         a("CellWidth", cellWidth, {.forms = inStream});
         a("CellHeight", cellHeight, {.forms = inStream});
-        int16_t version = 1;  // of the list behind it
+        int16_t version = 1;  // version of the list that follows
         a("Version", version, {.forms = inStream});
         return false;
     }
@@ -54,14 +54,16 @@ public:
     static constexpr auto typeName = "ArrayOfImageFeaturePoint";
     static constexpr Versions versions{-1, -1, -1, -1, -1, 1, 1, 1, 2};
 
-    // Elements are made of an extraction's features when somebody asks for one; from then on the elements count.
+    // Makes a point object for each extracted feature when a caller first asks for one. From then on, the objects
+    // replace the features.
     void completeState() {
         if (!native_ || complete_) return;
         complete_ = true;
         for (size_t i = 0; i < native_->features.size(); ++i) {
             const Feature& feature = native_->features[i];
             const auto point = create<IImageFeaturePoint2>(classes::ImageFeaturePoint);
-            place(feature.column, feature.row, *point);  // one that the sensor doesn't see has its other place alone
+            // A point that the sensor doesn't see only keeps its other place.
+            place(feature.column, feature.row, *point);
             check(point->put_FeaturePointID(feature.id));
             check(point->put_Scale(feature.scale));
             if (native_->descriptorLength > 0)
@@ -203,14 +205,15 @@ private:
         return completePoint(point);
     }
 
-    // Finds the place that isn't known yet, and the height.
+    // Finds the place that a point lacks, and its height.
     HRESULT completePoint(IImageFeaturePoint2& point) {
         const Ref<IPoint> location = locationOf(point);
         const Ref<ISpatialReference> reference = referenceOfShape(location.get());
         const SpatialReference system = systemOf(reference.get());
         makeZAware(location.get(), nan);
         double z = nan;
-        if (whole_ && !space_) {  // an image's own coordinates stay when an adjustment moves it, whatever took it
+        // The image's own coordinates stay the same when an adjustment moves it, whatever sensor it has.
+        if (whole_ && !space_) {
             WKSPoint image{};
             check(location->QueryCoords(&image.x, &image.y));
             const Ref<ISpatialReference> own = referenceBehind(*whole_, TransformForward);
@@ -246,11 +249,11 @@ private:
     }
 
     std::unique_ptr<FeatureSet> native_;
-    bool complete_ = false;              // the elements are there
-    Ref<IImageCoordinateSystem> space_;  // in which the image is shown, instead of the map
+    bool complete_ = false;              // whether the elements exist
+    Ref<IImageCoordinateSystem> space_;  // the image coordinates in which the image is shown; null: on the map
     GridGeometry spaceGrid_;
     SensorParts sensor_;
-    Ref<IGeodataXform> whole_, heights_;  // the first leads from the image to the map
+    Ref<IGeodataXform> whole_, heights_;  // the transform from the image to the map, and the one for heights
 };
 REGISTER_CLASS(ImageFeaturePoints);
 
@@ -272,7 +275,8 @@ HRESULT ImageFeaturePoints::Init(IUnknown* source) {
         state.cellWidth = state.cellHeight = 1;
         space_ = reference.query<IImageCoordinateSystem>();
         if (space_) {
-            // The space counts from the first pixel's centre; the raster may show a part of it, in other cells.
+            // Image coordinates count from the centre of the first pixel. The raster may show a part of the image, in
+            // other cells.
             Ref<IEnvelope> whole;
             Ref<IPnt> native;
             check(space_->get_NativeExtent(whole.out()));
@@ -304,7 +308,7 @@ HRESULT ImageFeaturePoints::PrepareSensorXform() {
         double width = state.cellWidth, height = state.cellHeight;
         ProjectCellSize(width, height, shown, system, boxOf(state.extent.get()));
         if (const auto props = elevationOf(sensor_.model.get()).query<IRasterProps>()) {
-            // Finer than the ground is known it needn't be.
+            // Cells finer than those of the elevation raster gain nothing.
             Ref<IPnt> cell;
             Ref<ISpatialReference> reference;
             check(props->MeanCellSize(cell.out()));
@@ -342,7 +346,7 @@ HRESULT ImageFeaturePoints::Project(ISpatialReference* reference) {
             check(location->Project(reference));
         }
         check(state.extent->Project(reference));
-        const Box2 box = boxOf(state.extent.get());  // the count of pixels stays
+        const Box2 box = boxOf(state.extent.get());  // the number of pixels stays
         state.cellWidth = box.width() / columns;
         state.cellHeight = box.height() / rows;
     });

@@ -30,7 +30,7 @@ public:
 };
 REGISTER_CLASS(ImageMatchPoint);
 
-// From version 2 on a match is stored as its numbers, in place of three objects.
+// From version 2 on a match is stored as plain numbers instead of three objects.
 struct CompactPoint {
     Ref<IImageFeaturePoint> point;
 
@@ -84,7 +84,7 @@ struct ImagePair {
         a("ToImageID", toID, {.forms = inStream});
         if (!a.stream) return false;
         if (a.version < 2) {
-            int16_t version = 1;  // of the plain list behind it
+            int16_t version = 1;  // version of the plain list that follows
             a("Version", version);
             return false;
         }

@@ -1,5 +1,5 @@
-// What an operation on images goes by: copies of its object's settings and named parameters. An operation may change them, and
-// set others for its commands, without anybody else ever seeing that.
+// The settings of an operation on images: copies of its object's settings, and named parameters. An operation may
+// change them and set others for its commands, without anybody else seeing it.
 #pragma once
 
 #include "command/run_commands.h"
@@ -9,7 +9,7 @@ namespace vexa {
 
 struct JobSettings {
     int32_t matchMethod = 0, generationMode = 1, threads = 0;
-    int32_t sampleBlockSize = 512, sampleBlockCount = 9;  // pixels, and blocks an image
+    int32_t sampleBlockSize = 512, sampleBlockCount = 9;  // in pixels; blocks of an image
     std::string correlator = "SIFT";
     Ref<IUnknown> server;
 };
@@ -22,16 +22,16 @@ struct Job : JobSettings {
         : JobSettings(settings), parameters(copyOf(parameters)), cancel(cancel) {}
 
     Args args() const { return Args(Variant(parameters)); }
-    // Features of whole images, as they lie in their files.
+    // Whether features come from whole images, at the resolution of their files.
     bool usesNativeFeatures() const { return sampleBlockCount == 1 && correlator == "SIFT"; }
 
-    // On the calling thread, on workers, or on those that a host's server object tells of.
+    // Tells where commands run: on the calling thread, on workers, or on those that a host's server object describes.
     CommandOptions commandOptions() const;
-    // What commands take as "MTCOptions": how many make a batch, and how many of a batch run at once.
+    // The "MTCOptions" of commands: how many make a batch, and how many of a batch run at once.
     Ref<IPropertySet> batchOptions() const;
 };
 
-// The work of an operation: where its caller cancels it ends with E_ABORT.
+// Runs the work of an operation, which ends with E_ABORT when its caller cancels it.
 template<class Work> auto cancellable(Work&& work) {
     try {
         return work();

@@ -9,7 +9,7 @@ namespace vexa {
 namespace {
 
 constexpr auto property = "FilmMarks";
-constexpr size_t numbers = 6;  // of each
+constexpr size_t numbers = 6;  // of each mark
 
 }  // namespace
 

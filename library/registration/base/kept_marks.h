@@ -1,4 +1,5 @@
-// The marks of a film camera that were found in an image (registration/pairs/film_marks.h), as they are kept with it.
+// The fiducial marks that were found in a scanned film (registration/pairs/film_marks.h), as they are stored with the
+// image.
 #pragma once
 
 #include <vexa/unknown.h>
@@ -14,12 +15,12 @@ namespace vexa {
 struct KeptMark {
     Coord pixel, film;  // rows downwards; in millimetres, y up
     double score = 0;
-    bool isSeen = true;  // else it is where the others tell
+    bool isSeen = true;  // false: computed from the other marks
 };
-std::vector<KeptMark> keptMarks(IUnknown* image);  // none where none were found
+std::vector<KeptMark> keptMarks(IUnknown* image);  // empty when none were found
 void keepMarks(IUnknown* image, std::span<const KeptMark> marks);
 
-// What lies between them, in pixels. Nothing is known of images without marks.
+// The area between the marks, in pixels. Nothing for images without marks.
 std::optional<Box2> betweenKeptMarks(IUnknown* image);
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// Areas that somebody drew to tell where images count: where the field "Mask" is 2, only what lies in one of them does; all others
-// are cut out.
+// Areas that were drawn to tell which parts of images count. Where the field "Mask" is 2, only what lies in one of them
+// counts. All other areas are cut out.
 #pragma once
 
 #include <vexa/table.h>
@@ -12,9 +12,9 @@ namespace vexa {
 struct MaskAreas {
     Shape inside, outside;
 
-    // In this reference. Without a table everything counts.
+    // The areas of a table in the reference `map`. Without a table everything counts.
     static MaskAreas of(IUnknown* table, IQueryFilter* filter, const SpatialReference& map);
-    Shape clip(const Shape& area) const;  // empty when nothing is left
+    Shape clip(const Shape& area) const;  // the part that counts; empty when nothing is left
 };
 
 }  // namespace vexa

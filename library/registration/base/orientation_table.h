@@ -1,7 +1,7 @@
-// The rows of orientation tables: where the camera was for each image, how it lay, and what is known of its lens. Angles are in
-// degrees and those of film: omega and phi are near 0 when it looked straight down.
+// The rows of orientation tables: where the camera was for each image, how it was turned, and its interior orientation.
+// Angles are in degrees and belong to the film: omega and phi are near 0 when the camera looked straight down.
 //
-// Tables of cameras have the lens alone, and others the place alone; what isn't there is not-a-number.
+// Tables of cameras only have the interior orientation, others only the place. Missing values are NaN.
 #pragma once
 
 #include "registration/base/records.h"
@@ -39,7 +39,7 @@ struct OrientationRow {
 
 using OrientationTable = Records<OrientationRow>;
 
-// Of each image, the first row that tells of it.
+// The first row of each image, by the image's id.
 inline std::map<int32_t, OrientationRow> orientationsOf(IUnknown* table) {
     std::map<int32_t, OrientationRow> rows;
     if (!table) return rows;

@@ -22,13 +22,14 @@ std::vector<Shape> besideEachOther(const std::vector<Shape>& areas, const Spatia
     for (Shape& shape : joined) {
         if (shape.isEmpty()) continue;
         const double width = extentOf(shape).width();
-        for (Coord& p :
-             shape.points) {  // each by itself: outlines that were traced in pixels aren't cut, but jump across
+        // Moves each point by itself, because outlines that were traced in pixels may jump across the end of the map.
+        for (Coord& p : shape.points) {
             const double by = turnsTo(near, p.x, map);
             isMoved = isMoved || by != 0, p.x += by;
         }
         const Box2 extent = extentOf(shape);
-        isWorld = isWorld || (width > length / 2 && extent.width() < 1e-9 * length);  // its two ends are one place
+        // An area around the whole earth loses its width here, because both of its ends move to the same longitude.
+        isWorld = isWorld || (width > length / 2 && extent.width() < 1e-9 * length);
         all.add(extent);
     }
     if (!isMoved || isWorld || all.width() >= length / 2) return areas;
@@ -53,7 +54,7 @@ Overlaps::Overlaps(std::vector<Shape> areas) : areas_(std::move(areas)) {
     std::vector<Box2> extents;
     for (size_t i = 0; i < areas_.size(); ++i)
         if (extents.push_back(extentOf(areas_[i])); !extents.back().isEmpty()) leaves_.push_back(i);
-    // Halves that lie apart, across the longer side, down to single areas.
+    // Builds a bounding volume hierarchy: cuts the areas in half across their longer side, down to single areas.
     const std::function<void(size_t, size_t)> sort = [&](size_t first, size_t last) {
         if (last - first < 2) return;
         Box2 all;
@@ -80,7 +81,7 @@ std::vector<size_t> Overlaps::near(const Box2& box, size_t from) const {
     while (!open.empty()) {
         const size_t node = open.back();
         open.pop_back();
-        if (!boxes_[node].touches(box)) continue;  // never true of empty ones
+        if (!boxes_[node].touches(box)) continue;  // empty boxes touch nothing
         if (node < width_) open.push_back(2 * node), open.push_back(2 * node + 1);
         else if (const size_t area = leaves_[node - width_]; area >= from) found.push_back(area);
     }

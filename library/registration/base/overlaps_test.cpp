@@ -35,7 +35,8 @@ TEST(Overlaps, AreThoseOfAllPairs) {
     }
 }
 
-// Footprints that were traced in an image's pixels aren't cut at 180 degrees, but jump from one end of the map to the other.
+// Footprints that were traced in an image's pixels aren't cut at 180 degrees: they jump from one end of the map to the
+// other.
 TEST(Overlaps, AreasThatJumpAcrossTheEndOfAMapLieBesideOthers) {
     Shape jumping = polygonOf({-1, 0, 1, 2});
     for (Coord& p : jumping.points) p.x += p.x < 0 ? 180 : -180;

@@ -9,7 +9,7 @@ namespace vexa {
 namespace {
 
 constexpr size_t leastPoints = 81;
-constexpr double farthest = 999999999;  // coordinates beyond are no places
+constexpr double farthest = 999999999;  // larger coordinates aren't places
 constexpr double noSpacing = 1e-4;
 constexpr double mostVoxels = 1 << 28;
 
@@ -22,7 +22,7 @@ struct Range {
 using Box = std::array<Range, 3>;
 using Place = std::array<double, 3>;
 
-// All but some of the least and the greatest values, with a little room.
+// The range of values without thin tails at both ends, with a little room.
 Range withoutTails(std::vector<double> values, double lowShare, double highShare, double step, size_t many) {
     const auto [least, greatest] = std::ranges::minmax(values);
     const Range all{least - step, greatest + step};
@@ -53,10 +53,11 @@ Box boundsOf(const std::vector<Place>& points) {
     return box;
 }
 
-// How far points lie from their neighbours along the ground, as a mean over the area: dense parts count no more than others.
+// The mean distance in plan between neighbouring points, as a mean over the area, so that dense parts count no more
+// than others.
 double spacingOf(const std::vector<Place>& points, const Range& x, const Range& y) {
     constexpr size_t most = 2048, samples = 64;
-    // Cells so small that the densest has few enough points to compare all with all.
+    // Finds cells so small that the densest has few enough points to compare all with all.
     Range windowX = x, windowY = y;
     double cell = 0;
     size_t densest = 0;
@@ -101,7 +102,7 @@ double spacingOf(const std::vector<Place>& points, const Range& x, const Range& 
     return count > 0 ? sum / count : cell;
 }
 
-// Marks points whose surroundings hold few others; what a dense neighbourhood touches stays.
+// Marks points in voxels that hold few others. Points beside a dense voxel stay.
 void markLonely(const std::vector<Place>& points, std::vector<char>& marks, const Box& box, const Place& voxel,
                 int least) {
     std::array<int64_t, 3> counts;
@@ -164,7 +165,7 @@ std::vector<char> farOffPoints(std::span<const WKSPointZ> points) {
     for (size_t i = 0; i < places.size(); ++i)
         for (size_t axis = 0; axis < 3; ++axis)
             if (!box[axis].holds(places[i][axis])) found[i] = 1;
-    // From large surroundings to small ones, each with a part of the points that an even cloud has there.
+    // Goes from large voxels to small ones. Each must hold a share of the points that an even cloud would have there.
     const Box wide{box[0].grown(2 * spacing), box[1].grown(2 * spacing), box[2].grown(rise)};
     for (const auto& [size, share] : {std::pair(8.0, 0.1), {4.0, 0.1}, {2.0, 0.2}, {1.0, 0.2}})
         markLonely(places, found, wide, {6 * spacing * size, 6 * spacing * size, 2 * rise * size},

@@ -1,5 +1,5 @@
-// Finds the gross errors among adjusted points on the ground before a surface is made of them: points beyond thin tails of the
-// cloud, and lonely ones beside or above it.
+// Finds the gross errors among adjusted points on the ground before a surface is made of them: points beyond the thin
+// tails of the cloud, and lonely ones beside or above it.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -9,8 +9,8 @@
 
 namespace vexa {
 
-// One mark a point, 1 for those that lie too far off; places count in a map of lengths. Clouds of 80 points and less have no
-// shape that could tell: nothing is marked.
+// Returns a mark for each point, 1 for those that lie too far off. Places are in a map with units of length. Clouds of
+// 80 points or less have no shape to judge by, and no point is marked.
 std::vector<char> farOffPoints(std::span<const WKSPointZ> points);
 
 }  // namespace vexa

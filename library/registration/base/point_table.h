@@ -1,4 +1,5 @@
-// The rows of tables of points (registration_tables.h): what images see of tie points, and what an adjustment left of them.
+// The rows of tables of points (registration_tables.h): what images see of tie points, and what an adjustment tells
+// about them.
 //
 //     PointTable points(table);
 //     TableChange change(points);
@@ -6,7 +7,7 @@
 //     points.insert({.image = 7, .point = id, .place = ground, .v1 = image.x, .v2 = image.y});
 //     change.commit();
 //
-// Whoever adds points in several runs asks for the next id in each, so that none is ever taken twice.
+// Code that adds points in several runs asks for the next id in each run, so that no id is ever used twice.
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -20,12 +21,13 @@ struct PointRow {
     int32_t image = 0;  // 0: the place on the ground of a control or check point
     int32_t point = 0;
     int32_t type = tiePoint;
-    int32_t status = 1;              // 0: left out
+    int32_t status = 1;              // 0: takes no part
     WKSPointZ place{NAN, NAN, NAN};  // in the table's reference
-    double v1 = NAN, v2 = NAN;  // image coordinates, y up; of ground rows the accuracies along the ground and in height
+    // Image coordinates, y up. In rows of places on the ground: the accuracies in plan and in height.
+    double v1 = NAN, v2 = NAN;
     double score = NAN, scale = NAN;
     int32_t rays = 0;
-    std::optional<int32_t> feature;  // within its extraction
+    std::optional<int32_t> feature;  // id of the feature within its extraction
     std::string tag;
 
     bool isGround() const { return image <= 0; }
@@ -46,7 +48,7 @@ struct PointRow {
 };
 
 struct SolutionPointRow {
-    int32_t image = 0, point = 0;  // ids of -1 tell of the centre of gravity
+    int32_t image = 0, point = 0;  // ids of -1 stand for the centre of gravity
     int32_t type = tiePoint;
     int32_t status = 1;
     WKSPointZ place{NAN, NAN, NAN};
@@ -71,7 +73,7 @@ using SolutionPointTable = Records<SolutionPointRow>;
 inline Query ofImage(int64_t image) { return {.where = "ImageID = " + numberText(image)}; }
 inline Query ofPoint(int64_t point) { return {.where = "PointID = " + numberText(point)}; }
 
-// Above all that are in the table.
+// An id above all that are in the table.
 inline int32_t nextPointID(const Table& table) {
     Row highest;
     if (!table.search({.fields = "PointID", .orderBy = "PointID DESC"}).next(highest)) return 1;

@@ -52,7 +52,8 @@ TEST(ImagePoints, AllRecordsAreStored) {
     check(seen->Add(tiePoint(7, 100, 200).get()));
     check(ground->putref_ImagePoints(seen.get()));
 
-    // Texts say less than streams: of features no signatures and image coordinates, of points in images no heights.
+    // JSON holds less than streams: no signatures and image coordinates of features, and no heights of points in
+    // images.
     checkPersisted(featurePoint(1, 2), false);
     checkPersisted(match, false);
     checkPersisted(matches, false);
@@ -61,7 +62,7 @@ TEST(ImagePoints, AllRecordsAreStored) {
     checkPersisted(ground, false);
 }
 
-// What an extraction hands over is counted at once, becomes points when somebody looks, and never comes twice.
+// Features of an extraction are counted at once, become points when somebody asks for one, and never appear twice.
 TEST(ImagePoints, FeaturesOfAnExtractionBecomePointsOnce) {
     const auto points = create<IImageFeaturePoints>(classes::ImageFeaturePoints);
     check(points->putref_Extent(newEnvelope({1000, 2000, 1100, 2050}).get()));
@@ -112,14 +113,14 @@ std::string jsonAgain(std::string_view text) { return toJson(fromJson(text, "GCP
 
 TEST(GroundPoints, TellInJsonWhatTheyWereGiven) {
     EXPECT_EQ(toJson(create<IGCPSet>(classes::GCPSet).get()), R"({"type":"GCPSet","pointID":0})");
-    // A label with photos is laid open, and put together again.
+    // A label with photos is split up, and put together again.
     const auto tagged = create<IGCPSet>(classes::GCPSet);
     check(tagged->put_Tag(Bstr(R"({"label":"church","photos":[1,2]})")));
     const std::string text = toJson(tagged.get());
     EXPECT_EQ(text, R"({"type":"GCPSet","pointID":0,"tag":"church","photos":[1,2]})");
     EXPECT_EQ(jsonAgain(text), text);
 
-    // Places in images: of images' own space alone, or of both.
+    // Places in images may be given in the image's own space alone, or in both spaces.
     const char* seen =
         R"({"type":"GCPSet","pointID":1,"imagePointSpatialReference":{"ics":"","topup":false},"imagePoints":)"
         R"([{"imageID":3,"x":5.0,"y":-6.0,"u":5.0,"v":-6.0,"score":-1.0}]})";

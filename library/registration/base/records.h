@@ -1,4 +1,4 @@
-// Rows of a table as plain records. A record names its fields once:
+// Reads and writes rows of a table as plain records. A record names its fields once:
 //
 //     struct Strip {
 //         int32_t image = 0, number = 0;
@@ -11,8 +11,8 @@
 //     Strip strip;
 //     for (auto rows = strips.search({.where = "ImageID = 7"}); rows.next(strip);) ...
 //
-// Where a row or a table has no value, a number is not-a-number, an optional is empty, and all else is as in a new record.
-// Not-a-number is stored as no value. A place (WKSPointZ) or a Shape is the row's shape, in the table's reference.
+// Where a row or a table lacks a value, a number is NaN, an optional is empty, and anything else is as in a new record.
+// NaN is stored as no value. A place (WKSPointZ) or a Shape is the row's shape, in the table's reference.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -70,12 +70,12 @@ inline Shape shapeOf(const WKSPointZ& place) {
 }
 template<class T> constexpr bool isShape = std::is_same_v<T, Shape> || std::is_same_v<T, WKSPointZ>;
 
-constexpr int missing = -2;  // beside Table::shapePlace
+constexpr int missing = -2;  // the table has no such field; Table::shapePlace is -1
 
 struct Places {
     const TableSchema& schema;
     std::vector<int> places;
-    std::string names;  // of those that are there
+    std::string names;  // of the fields that the table has
     template<class T> void operator()(const char* name, T&) {
         int place = missing;
         if constexpr (isShape<T>) {
@@ -112,7 +112,7 @@ struct Writer {
 
 template<class Record> class Records {
 public:
-    // An ITable. Raises E_INVALIDARG when it lacks one of these.
+    // `table` is an ITable. Raises E_INVALIDARG when it lacks one of the needed fields.
     explicit Records(IUnknown* table, std::initializer_list<const char*> needed = {})
         : Records(tableBehind(table), needed) {}
     explicit Records(Table table, std::initializer_list<const char*> needed = {}) : table_(std::move(table)) {
@@ -164,12 +164,14 @@ public:
         return search(query).next(record) ? std::optional(std::move(record)) : std::nullopt;
     }
 
-    int64_t insert(const Record& record) {  // gives the row's id
+    // Returns the id of the new row.
+    int64_t insert(const Record& record) {
         if (new_.values.empty()) new_ = table_.newRow();
         write(record, new_);
         return table_.insert(new_);
     }
-    void update(int64_t id, const Record& record) {  // the fields of the record alone
+    // Writes the fields of the record, and leaves the others alone.
+    void update(int64_t id, const Record& record) {
         Row row = table_.newRow();
         row.id = id;
         write(record, row);
@@ -179,15 +181,16 @@ public:
 private:
     void write(const Record& record, Row& row) const {
         record::Writer writer{row, places_.data()};
-        const_cast<Record&>(record).fields(writer);  // one list for both ways
+        const_cast<Record&>(record).fields(writer);  // one list of fields serves reading and writing
     }
     Table table_;
     std::vector<int> places_, written_;
     std::string names_;
-    Row new_;  // many are inserted: one after the other uses the same memory
+    Row new_;  // reused, as many rows are inserted one after the other
 };
 
-// All that is changed in the table, and in others of its database, from here to `commit` stays together or not at all.
+// Makes one change of all that happens from here to `commit`, in this table and others of its database: everything
+// stays, or nothing.
 class TableChange {
 public:
     explicit TableChange(const Table& table) : base_(table.database()), all_(base_) {}
@@ -202,7 +205,8 @@ private:
     Transaction all_;
 };
 
-// The same of several tables. Those of one file share a change: within another one each row costs more than the one before.
+// The same for several tables. Tables of one file share a single change, because a change within another gets slower
+// with each row.
 class TableChanges {
 public:
     void add(const Table& table) {
@@ -213,7 +217,7 @@ public:
         for (; !all_.empty(); all_.pop_front()) all_.front().commit();
     }
     ~TableChanges() {
-        while (!all_.empty()) all_.pop_front();  // the last one ends first
+        while (!all_.empty()) all_.pop_front();  // in reverse order
     }
 
 private:

@@ -18,7 +18,7 @@ struct Layout {
     std::vector<const char*> indexed;
     ShapeKind shape = ShapeKind::none;
     bool hasZ = false;
-    const char* ownName = "";  // that an unnamed one begins with
+    const char* ownName = "";  // how the name of an unnamed table begins
 };
 
 Layout layoutOf(RegistrationTable kind) {

@@ -10,7 +10,7 @@
 namespace vexa {
 namespace {
 
-constexpr double rest = 0.2;  // of a block that counts as one
+constexpr double rest = 0.2;  // the share of a block that makes another row or column
 constexpr double mostBlocks = 1 << 28;
 
 }  // namespace

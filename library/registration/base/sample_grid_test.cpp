@@ -8,7 +8,7 @@ namespace vexa {
 namespace {
 
 TEST(SampleGrid, CountsTheImagesOfBlocks) {
-    SampleGrid grid({0, 0, 42.5, 39}, 10);  // the rest on the right is a block, that below isn't
+    SampleGrid grid({0, 0, 42.5, 39}, 10);  // the rest on the right makes a block, the one below doesn't
     EXPECT_EQ(grid.grid().columns, 5);
     EXPECT_EQ(grid.grid().rows, 4);
     grid.add(polygonOf({0, 0, 30, 39}));

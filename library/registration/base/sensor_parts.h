@@ -1,4 +1,4 @@
-// The model of an image's sensor, and what was put in front of it.
+// The model of an image's sensor, and the correction that an adjustment put in front of it.
 #pragma once
 
 #include <vexa/raster.h>
@@ -7,9 +7,9 @@
 
 namespace vexa {
 
-// An adjustment moves the image's own coordinates before a rational model sees them; back from the map it comes last.
+// A correction moves image coordinates before a rational model gets them. On the way back from the map it comes last.
 struct SensorParts {
-    Ref<IGeodataXform> model, adjustment;  // null where there is none
+    Ref<IGeodataXform> model, adjustment;  // null when the image has none
 
     static SensorParts of(IRaster* raster);
     static SensorParts of(IGeodataXform* xform);

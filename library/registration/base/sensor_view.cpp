@@ -102,7 +102,8 @@ void SensorView::toMap(std::span<WKSPointZ> points) const {
         const Coord at = imageCoords({p.x, p.y});
         image.push_back({at.x, at.y, p.z});
     }
-    // Heights may count from another level in the image's own map: a few rounds find those that come out right.
+    // Heights may have another vertical reference in the image's own map. The right heights there are found by
+    // iteration.
     std::vector<WKSPointZ> moved;
     for (int round = 0; round < 5; ++round) {
         moved = image;
@@ -146,7 +147,7 @@ std::optional<SensorView::Pose> SensorView::pose() const {
     check(camera->get_LSR(local.out()));
     if (polarity > 0) pose.rotation = lookingForward(pose.rotation);
 
-    // The centre and what lies around it, on its way to the map: how the axes turn can be seen there.
+    // Transforms points around the centre to the map as well, which shows how the axes rotate.
     constexpr double arm = 50;
     const Coord unit = local ? Coord{1, 1} : groundUnits(own_, {centre.x, centre.y});
     std::vector<WKSPointZ> places(7, centre);
@@ -173,7 +174,7 @@ std::optional<SensorView::Pose> SensorView::pose() const {
         moved.col(axis) << to.x - from.x, to.y - from.y, to.z - from.z;
     }
     if (!moved.allFinite()) return std::nullopt;
-    // Whatever the units along the map's axes, this is the turn alone.
+    // The rotation alone, whatever the units along the map's axes.
     const Eigen::JacobiSVD<Eigen::Matrix3d> parts(moved, Eigen::ComputeFullU | Eigen::ComputeFullV);
     const Eigen::Map<Eigen::Matrix<double, 3, 3, Eigen::RowMajor>> result(pose.rotation.data());
     rotation = result * (parts.matrixU() * parts.matrixV().transpose()).transpose();

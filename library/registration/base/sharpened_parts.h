@@ -1,4 +1,4 @@
-// A pansharpened image is made of two: one in colours, with large pixels, and a fine grey one.
+// The two images that a pansharpened one is made of: one in colours, with large pixels, and a fine panchromatic one.
 #pragma once
 
 #include <vexa/function_raster.h>
@@ -13,7 +13,7 @@ struct SharpenedParts {
     Ref<IUnknown> colours, fine;  // rasters, datasets or their names
 };
 
-// Those of each sharpening in the image, the outermost first; none in any other image.
+// The parts of each pansharpening in an image, the outermost first. Empty for other images.
 inline std::vector<SharpenedParts> sharpenedParts(IUnknown* dataset) {
     std::vector<SharpenedParts> all;
     for (const FunctionChain& sharpened : functionsOfClass(dataset, classes::PansharpeningFunction)) {

@@ -1,4 +1,5 @@
-// The rows of solution tables: where an adjustment left each image. Loads append: of several rows of an image the last one counts.
+// The rows of solution tables: the result of an adjustment for each image. Later solutions are appended, so that the
+// last row of an image counts.
 #pragma once
 
 #include <vexa/image_registration.h>
@@ -12,13 +13,14 @@ namespace vexa {
 
 struct SolutionRow {
     int32_t image = 0;
-    double rms = NAN;               // of one coordinate of its points, in pixels; or noPlaceRMS
-    double quality = NAN;           // how many of these were kept: 0 to 1
-    std::optional<int32_t> points;  // that it was adjusted by
+    double rms = NAN;               // root mean square of one coordinate of its points, in pixels; or noPlaceRMS
+    double quality = NAN;           // the share of its points that were kept, 0 to 1
+    std::optional<int32_t> points;  // how many points it was adjusted by
     Blob data;                      // the adjusted model, as PackObject packs it
-    double level = NAN;             // of satellite images: where they are best shown; cameras know that by themselves
+    double level = NAN;             // the height at which a satellite image is best shown; cameras hold it themselves
 
-    // Of cameras alone: place, angles in degrees, how exact both are, the tilt, and how the camera moved during the picture.
+    // For cameras alone: position, angles in degrees, standard deviations of both, tilt, and the movement of the camera
+    // during the exposure.
     std::array<double, 3> centre = none3(), angles = none3(), centreDeviations = none3(), angleDeviations = none3();
     double obliqueness = NAN;
     std::array<double, 6> rolling{NAN, NAN, NAN, NAN, NAN, NAN};

@@ -14,7 +14,7 @@ namespace {
 
 constexpr double rise = 10;  // metres
 
-// Where the ray that shows this place is so much higher.
+// The place that is `rise` higher on the ray to a place on the ground.
 Coord placeAbove(const SensorView& view, Coord place) {
     WKSPointZ pixel{place.x, place.y, noHeight};
     view.toPixels({&pixel, 1});
@@ -49,13 +49,12 @@ bool hasStereoPair(const CatalogImages& images, const StereoOptions& options, IT
     RasterStatusHelper status(cancel);
     for (size_t i = 0; i < images.size(); ++i) {
         const std::string sensor = textOf(images[i].value("SensorID"));
-        const bool isLine =
-            equalNoCase(sensor, "FWD") || equalNoCase(sensor, "BWD");  // of a scanner, whose others see it again
+        const bool isScannerLine = equalNoCase(sensor, "FWD") || equalNoCase(sensor, "BWD");
         const double area = areaOf(images[i].footprint);
         for (const Overlaps::Common& common : overlaps.of(images[i].footprint, i + 1)) {
             status.FirePosition(static_cast<int64_t>(i));
             if (common.area < options.minimumOverlap * area ||
-                (isLine && equalNoCase(sensor, textOf(images[common.index].value("SensorID")))))
+                (isScannerLine && equalNoCase(sensor, textOf(images[common.index].value("SensorID")))))
                 continue;
             const auto angle = stereoAngle(viewOf(i), viewOf(common.index), centroidOf(common.shape));
             if (angle && *angle >= options.minimumAngle && *angle <= options.maximumAngle) return true;

@@ -1,4 +1,4 @@
-// Under which angle two images see one place: the more it is, the better they tell its height.
+// The angle between the rays of two images to one place. The larger it is, the better they determine heights.
 #pragma once
 
 #include "registration/base/catalog_images.h"
@@ -7,8 +7,8 @@
 
 namespace vexa {
 
-// In degrees, as a place that rises moves in one image against the other; none where one of them has no sensor or doesn't show
-// it. Both views are of one map.
+// The angle in degrees, from how far a place that rises moves in one image against the other. None when an image has no
+// sensor or doesn't show the place. Both views must have the same map.
 std::optional<double> stereoAngle(const SensorView& first, const SensorView& second, Coord place);
 
 struct StereoOptions {

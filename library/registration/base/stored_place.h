@@ -1,4 +1,4 @@
-// The place of a point as a stored field: three numbers, from which a new point is made.
+// Stores the place of a point as three numbers, and makes a new point of them.
 #pragma once
 
 #include "platform/geometry/objects.h"
@@ -7,7 +7,7 @@
 
 namespace vexa {
 
-// `always`: a point without a place has zeros instead of nothing.
+// With `always`, a point without a place is stored as zeros instead of nothing.
 inline void placeFields(auto& a, Ref<IPoint>& location, bool always) {
     if (!a.reading && !location && !always) return;
     Coord place{0, 0};

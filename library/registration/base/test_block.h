@@ -1,15 +1,16 @@
-// A flight over made-up hills, whose truth is known to the last digit: images for all who test how images are tied together.
+// A simulated flight over made-up hills, whose truth is known exactly: images for all tests that tie images together.
 //
-// Three strips of eight frames, the middle one flown back. The cameras tilt by some two degrees and fly a few metres higher or
-// lower, as exact ones wouldn't settle a focal length. Image 4 has 16 bits a pixel, image 11 is grey with an opacity, and the
-// last is meant to be handed over in another reference. Nothing else is needed but this header; tests of modules that don't see this
-// one include it as "library/registration/base/test_block.h":
+// Three strips of eight frames, the middle one flown back. The cameras tilt by some two degrees and fly a few metres
+// higher or lower, as an even flight wouldn't determine a focal length. Image 4 has 16 bits a pixel, image 11 is grey
+// with an opacity, and the last is meant to be handed over in another reference. Tests need nothing but this header;
+// those of modules that don't see this one include it as "library/registration/base/test_block.h":
 //
 //     for (int i = 0; i < TestBlock::images; ++i)
 //         for (int row ...) for (int column ...) pixel = TestBlock::colourAt(TestBlock::groundAt(i, column, row), band);
 //     for (const TestBlock::Point& point : TestBlock::points()) ...   // where all images that see one show it
 //
-// Places are metres in a map (EPSG 32633), heights above the ellipsoid. Pixels count from the centre of the first, rows down.
+// Places are metres in a map (EPSG 32633), heights above the ellipsoid. Pixels count from the centre of the first, rows
+// down.
 #pragma once
 
 #include <array>
@@ -26,7 +27,7 @@ struct TestBlock {
     static constexpr int of16Bits = 4, greyWithAlpha = 11, elsewhere = images - 1;
     static constexpr double focalLength = 700;               // pixels
     static constexpr double east = 412000, north = 5200000;  // in the middle of the block
-    static constexpr double level = 300, flight = 140;       // of the ground, and above it
+    static constexpr double level = 300, flight = 140;       // height of the ground, and of the flight above it
 
     using Place = std::array<double, 3>;
     struct Pixel {
@@ -69,7 +70,7 @@ struct TestBlock {
         return camera;
     }
 
-    // Where the ground shows up in an image; it may lie outside of the frame.
+    // The pixel that shows a place on the ground. It may lie outside of the frame.
     static Pixel pixelOf(const Camera& camera, const Place& ground) {
         const auto& m = camera.rotation;
         const Place d{ground[0] - camera.centre[0], ground[1] - camera.centre[1], ground[2] - camera.centre[2]};
@@ -94,7 +95,8 @@ struct TestBlock {
     static double heightAt(double x, double y) {  // within 10 m of the level
         return level + 14 * (noise(x, y, 60, 1) - 0.5) + 5 * (noise(x, y, 25, 2) - 0.5);
     }
-    // From 0 to 1, for the bands red, green and blue; details of all sizes that the images can show.
+    // The ground's colour from 0 to 1, for the bands red, green and blue, with details of all sizes that the images can
+    // show.
     static double colourAt(const Place& ground, int band) {
         double sum = 0;
         for (int octave = 0; octave < 6; ++octave)
@@ -142,7 +144,7 @@ private:
         h = (h ^ h >> 15) * 0x2C1B3C6Du, h = (h ^ h >> 12) * 0x297A2D39u;
         return h ^ h >> 15;
     }
-    // From 0 to 1: random values on a grid, with even ways between them.
+    // Value noise from 0 to 1: random values on a grid, with smooth transitions between them.
     static double noise(double x, double y, double size, int seed) {
         x = (x - east) / size, y = (y - north) / size;
         const double left = std::floor(x), low = std::floor(y);

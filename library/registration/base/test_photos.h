@@ -1,4 +1,4 @@
-// The images of TestBlock as files: photos whose cameras stand in their companions, a catalog of them, and what is true of them as
+// The images of TestBlock as files, with their cameras in sidecar files; a catalog of them; and the truth about them as
 // rows of tables.
 #pragma once
 
@@ -27,7 +27,7 @@ inline const SpatialReference& testMap() {
 inline Ref<IFrameXform5> testCamera(int image) {
     TestBlock::Camera camera = TestBlock::cameraOf(image);
     SpatialReference map = testMap();
-    if (image == TestBlock::elsewhere) {  // in the next zone, whose north is another one
+    if (image == TestBlock::elsewhere) {  // in the next zone, where north differs
         map = SpatialReference::fromCode(32632);
         const Projection way(testMap(), map);
         const Coord at = way.apply(Coord{camera.centre[0], camera.centre[1]}),
@@ -55,7 +55,7 @@ inline Ref<IFrameXform5> testCamera(int image) {
     return xform;
 }
 
-// The same, as badly known as by the instruments of a small aircraft: 5 m away and turned by a degree.
+// The same camera with errors like those of a small aircraft's instruments: 5 m away and rotated by a degree.
 inline Ref<IFrameXform5> displacedCamera(int image) {
     const Ref<IFrameXform5> camera = testCamera(image);
     Ref<IPoint> place;
@@ -72,7 +72,7 @@ inline Ref<IFrameXform5> displacedCamera(int image) {
     return camera;
 }
 
-// Files "frame1.tif" and so on; gives their paths.
+// Writes the files "frame1.tif" and so on, and returns their paths.
 using CameraOfImage = Ref<IFrameXform5> (*)(int image);
 inline std::vector<std::string> writeTestPhotos(const std::string& folder, int count = TestBlock::images,
                                                 CameraOfImage cameraOf = testCamera) {
@@ -92,7 +92,7 @@ inline std::vector<std::string> writeTestPhotos(const std::string& folder, int c
                 const TestBlock::Place ground = TestBlock::groundAt(camera, column, row);
                 for (int band = 0; band < static_cast<int>(planes.size()); ++band) {
                     double value = TestBlock::colourAt(ground, band);
-                    if (isGrey && band == 1) value = column < 20 ? 0 : 1;  // a strip that isn't there
+                    if (isGrey && band == 1) value = column < 20 ? 0 : 1;  // a strip without data
                     visitPlane(planes[static_cast<size_t>(band)].plane(), [&](auto view) {
                         view.at(column, row) =
                             static_cast<std::remove_reference_t<decltype(view.at(0, 0))>>(value * most + 0.5);
@@ -134,14 +134,14 @@ inline Ref<IMosaicDataset> catalogOfPhotos(const std::string& path, const std::v
     for (const std::string& reason : valuesOf(reasons.get())) fail(E_FAIL, reason);
     return city;
 }
-// A new catalog "City.qmd" in the folder; image i has the id i + 1 in it.
+// Makes a catalog "City.qmd" in the folder. Image i has the id i + 1 in it.
 inline Ref<IMosaicDataset> writeTestCatalog(const std::string& folder, int count = TestBlock::images,
                                             CameraOfImage cameraOf = testCamera,
                                             const SpatialReference& map = testMap()) {
     return catalogOfPhotos(folder + "/City.qmd", writeTestPhotos(folder, count, cameraOf), map);
 }
 
-// A picture that lies in the map.
+// Writes a picture that lies in the map.
 inline Ref<IRasterDataset> writeTestMap(const std::string& path, const GridGeometry& grid, const Plane& plane,
                                         const SpatialReference& map = testMap()) {
     RasterWriter writer(path, formatNamed("TIFF"),
@@ -159,13 +159,14 @@ inline Ref<IRasterDataset> writeTestMap(const std::string& path, const GridGeome
     return dataset;
 }
 
-// An empty table as registrations keep them: by itself, or in a workspace.
+// Makes an empty table for registrations, by itself or in a workspace.
 inline Ref<ITable> newTestTable(RegistrationTable kind, const char* name = "Points",
                                 const Ref<IUnknown>& home = newWorkspace(Database::inMemory())) {
     return createRegistrationTable(kind, home.get(), name, newReference(testMap()).get());
 }
 
-// What each image sees of the points, exactly, as tie points; every `step`th also as a control point on the ground.
+// Writes what each image sees of the points, exactly, as tie points. Every `controlStep`th is a control point on the
+// ground as well.
 inline void writeTestPoints(ITable* table, int controlStep = 0) {
     PointTable rows(table);
     TableChange all(rows);

@@ -1,4 +1,5 @@
-// One adjustment at a time writes into a database, and one search for tie points: two would undo or double each other's work.
+// Lets only one adjustment at a time write into a database, and only one search for tie points: a second one would undo
+// or double the work of the first.
 #pragma once
 
 #include "platform/core/file.h"
@@ -6,7 +7,8 @@
 
 namespace vexa {
 
-// Until it ends. Raises E_FAIL at once while another has it; what lies in memory belongs to one alone.
+// The turn lasts as long as the result. Raises E_FAIL at once while another process has it. Databases in memory need
+// none.
 inline std::optional<FileLock> turnFor(const Table& table, const char* work = "adjustment",
                                        const char* ending = ".adjusting") {
     const std::string path = table.database().path();
@@ -16,7 +18,7 @@ inline std::optional<FileLock> turnFor(const Table& table, const char* work = "a
     return turn;
 }
 
-// Whoever adds points to a table numbers them after those that are there.
+// The turn to add points to a table, whose ids continue from those that are there.
 inline std::optional<FileLock> turnToAddPoints(ITable* tiePoints) {
     return turnFor(tableBehind(tiePoints), "search for tie points", ".matching");
 }

@@ -1,5 +1,5 @@
-// The object that hosts see: its settings, and a line for each operation. The work is done by the free functions of the modules
-// beside this one, each with a copy of the settings of its own.
+// The object that hosts see: its settings, and a line for each operation. The work is done by free functions in the
+// modules beside this one, each with its own copy of the settings.
 #include <vexa/image_points.h>
 #include <vexa/image_registration.h>
 #include <vexa/pixel.h>
@@ -54,7 +54,7 @@ public:
         });
     }
 
-    // Its commands are run by the operations that make them, so none is ever left here.
+    // Operations run the commands that they make, so that none is ever left to be fetched here.
     HRESULT Next(IUnknown** result) override { return result ? *result = nullptr, S_FALSE : E_POINTER; }
     HRESULT Reserved() override { return E_NOTIMPL; }
     HRESULT NextResult(int32_t, IRasterCommandResult** result) override {
@@ -256,7 +256,7 @@ public:
     }
     HRESULT ExcludeImagesByOverlap(IUnknown* source, IQueryFilter* filter, double overlap, ITrackCancel* cancel,
                                    IStringArray** names) override {
-        return tellExcluded(names, S_OK, [&] { return excludeOverlapping(job(cancel), source, filter, overlap); });
+        return giveExcluded(names, S_OK, [&] { return excludeOverlapping(job(cancel), source, filter, overlap); });
     }
     HRESULT ComputeStripsAndKappa(IUnknown* source, IQueryFilter* filter, IUnknown* tiePoints, IUnknown* orientations,
                                   ITrackCancel* cancel) override {
@@ -264,13 +264,13 @@ public:
     }
     HRESULT ExcludeImagesByCoverage(IUnknown* source, IQueryFilter* filter, double least, ITable* coverage,
                                     ITable* orientations, ITrackCancel* cancel, IStringArray** names) override {
-        return tellExcluded(names, S_FALSE, [&] {
+        return giveExcluded(names, S_FALSE, [&] {
             return excludePoorlyCovered(job(cancel), source, filter, least, coverage, orientations);
         });
     }
     HRESULT ExcludeImagesByRMS(IUnknown* source, IQueryFilter* filter, double most, ITable* solution,
                                ITrackCancel* cancel, IStringArray** names) override {
-        return tellExcluded(names, S_FALSE,
+        return giveExcluded(names, S_FALSE,
                             [&] { return excludePoorlyAdjusted(job(cancel), source, filter, most, solution); });
     }
     HRESULT UpdateCellSizeRanges(IUnknown* source, IQueryFilter* filter, ITable* solution,
@@ -478,7 +478,7 @@ public:
     }
 
 private:
-    // Whatever its caller cancels ends with E_ABORT.
+    // An operation that its caller cancels ends with E_ABORT.
     template<class Body> HRESULT guarded(Body&& body) noexcept {
         return Object::guarded([&] { return cancellable(body); });
     }
@@ -494,8 +494,8 @@ private:
         return {text(folder), text(extension), text(prefix)};
     }
 
-    // `none` is what no image at all answers.
-    template<class Exclude> HRESULT tellExcluded(IStringArray** names, HRESULT none, Exclude&& exclude) {
+    // `none` is the result when no image was excluded.
+    template<class Exclude> HRESULT giveExcluded(IStringArray** names, HRESULT none, Exclude&& exclude) {
         return guarded([&] {
             const std::vector<std::string> excluded = exclude();
             if (names) *names = newStringArray(excluded).detach();
@@ -506,7 +506,8 @@ private:
         setProperty(parameters_.get(), "ReturnValues", images ? Variant(images) : Variant());
     }
 
-    // Some parameters are settings, too. One that makes no sense is kept among the parameters and changes nothing else.
+    // Some parameters are settings as well. A value that makes no sense stays among the parameters, and the setting
+    // keeps its value.
     void follow(const std::string& name, const Variant& value) {
         const auto is = [&](const char* wanted) { return strcasecmp(name.c_str(), wanted) == 0; };
         if (is("CorrelatorName")) {

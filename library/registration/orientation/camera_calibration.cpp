@@ -40,13 +40,13 @@ HRESULT calibrateCameras(const Job& job, IUnknown* source, int32_t mode, IQueryF
                          IUnknown* orientations) {
     Records<Lens> table(
         orientations, {"ImageID", "CameraID", "K0", "K1", "K2", "P0", "P1", "PrincipalX", "PrincipalY", "FocalLength"});
-    if (mode == 0 && table.table().count({.where = ofImages}) == 0) return nothingDone(withoutRows);
+    if (mode == 0 && table.table().count({.where = ofImages}) == 0) return reportNothingDone(withoutRows);
     NetworkInput input(job, source, filter, PointTable(tiePoints, {"ImageID", "PointID", "V1", "V2", "Type", "Status"}),
                        [](const PointRow&) { return true; });
     if (mode != 0) return S_OK;
     Block& block = input.block;
 
-    // Those whose lens is known keep it, and those of few images have too little to tell.
+    // Cameras with a known lens keep it, and those with few images have too little to calibrate by.
     std::vector<size_t> counts(block.cameras.size());
     for (const BlockImage& image : block.images) ++counts[static_cast<size_t>(image.camera)];
     std::vector<BundleOptions::Freedom> freedom(block.cameras.size());
@@ -61,8 +61,8 @@ HRESULT calibrateCameras(const Job& job, IUnknown* source, int32_t mode, IQueryF
     if (some) {
         const std::vector<BlockCamera> told = block.cameras;
         if (buildNetwork(job, block, message::calibratingCameras, freedom) < 4)
-            return nothingDone("The images don't share enough points: no network came of them.");
-        // What the images don't settle goes back to what it was.
+            return reportNothingDone("The images don't share enough points: no network came of them.");
+        // Parameters that the images don't determine get their old values back.
         BundleOptions options{.cameras = freedom};
         for (size_t i = 0; i < block.images.size(); ++i)
             if (block.images[i].placed)

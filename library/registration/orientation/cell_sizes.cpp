@@ -34,7 +34,7 @@ struct Solved {
     void fields(auto& a) { a("ImageID", image), a("RMS", rms); }
 };
 
-// What a pixel in the middle shows, in the catalog's units; not-a-number where the image has no place.
+// The size of the middle pixel on the ground, in the catalog's units; NaN when the image has no place.
 double groundSizeOf(const SensorView& view) {
     const double x = (view.columns() - 1) / 2.0, y = (view.rows() - 1) / 2.0;
     std::array<WKSPointZ, 3> p{{{x, y, noHeight}, {x + 1, y, noHeight}, {x, y + 1, noHeight}}};
@@ -42,7 +42,8 @@ double groundSizeOf(const SensorView& view) {
     return (std::hypot(p[1].x - p[0].x, p[1].y - p[0].y) + std::hypot(p[2].x - p[0].x, p[2].y - p[0].y)) / 2;
 }
 
-// How far most points are: the middle of the larger of two groups, as some may show something else.
+// The distance of most points. They are divided into two groups by k-means, and the mean of the larger one counts, as
+// some points may show something else.
 double usualDistance(std::vector<double> distances) {
     std::ranges::sort(distances);
     double low = distances.front(), high = distances.back();

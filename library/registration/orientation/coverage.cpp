@@ -31,7 +31,7 @@ struct Common {
     int32_t count = 0;
     std::optional<int32_t> points, manyRays;
     double share = NAN;
-    int32_t mask = 2;  // as areas are marked where images count
+    int32_t mask = 2;  // marks areas where images count, as in tables of masks
     Shape area;
     void fields(auto& a) {
         a("ImageID", image), a("ImageID2", others), a("ID", id), a("Count", count), a("PointCount", points);
@@ -49,7 +49,7 @@ struct Sight {
     bool manyRays;
     Coord place;  // on the points' own map
 };
-// By images: read once, as there are thousands of areas to ask about.
+// Groups all sights by image in one pass, as there are thousands of areas to ask about.
 std::unordered_map<int32_t, std::vector<Sight>> sightsIn(const PointTable& points, RasterStatusHelper& status) {
     std::unordered_map<int32_t, std::vector<Sight>> all;
     auto rows = Records<Seen>(points.table()).search({.where = "Status = 1 AND ImageID > 0"});
@@ -98,7 +98,7 @@ void findCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, ITable
             found.area = moved(hull, map, own);
             found.share = areaOf(moved(hull, map, images.reference())) / areaOf(image.footprint);
         }
-        // A camera's picture is no map: there its own pixels count.
+        // Photos aren't true to scale on the map, so their share is measured in the image's own pixels.
         if (const Shape hull = hasPlaces && found.points > 2 ? hullOf(std::move(inImage)) : Shape(); !hull.isEmpty())
             if (const SensorView view = image.view(); view.frame() && view.columns() > 0)
                 found.share = areaOf(hull) / (static_cast<double>(view.columns()) * view.rows());
@@ -163,7 +163,7 @@ void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, IT
         status.FireSteps();
         const double area = areaOf(areas[i]);
         if (!(area > 0)) continue;
-        constexpr size_t most = 5000;  // where hundreds of images lie on one another
+        constexpr size_t most = 5000;  // hundreds of images may lie on top of each other
         std::vector<Region> regions{{areas[i], {i}}};
         for (const size_t other : overlaps.near(extentOf(areas[i]), i + 1)) {
             const double smaller = std::min(area, areaOf(areas[other]));

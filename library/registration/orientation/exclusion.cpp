@@ -30,7 +30,7 @@ struct InStrip {
 }  // namespace
 
 std::vector<std::string> excludeOverlapping(const Job& job, IUnknown* source, IQueryFilter* filter, double overlap) {
-    const CatalogImages images(source, shownAmong(source, filter).get());
+    const CatalogImages images(source, withoutSetAside(source, filter).get());
     const std::string field = job.args().text("Priority", "");
     std::vector<Shape> areas;
     std::vector<int32_t> priorities;

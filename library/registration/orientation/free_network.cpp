@@ -26,7 +26,7 @@ std::function<void()> checkpointOf(const Job& job, int32_t message) {
     return [status] { status->FireSteps(); };
 }
 
-HRESULT nothingDone(const std::string& why) {
+HRESULT reportNothingDone(const std::string& why) {
     setErrorText(S_FALSE, why);
     return S_FALSE;
 }

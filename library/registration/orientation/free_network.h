@@ -1,4 +1,4 @@
-// A network of images that needs no place before, with its progress.
+// Builds a network of images that needs no known places, and reports progress.
 #pragma once
 
 #include "adjustment_engine/network.h"
@@ -6,16 +6,17 @@
 
 namespace vexa {
 
-// How many images have a place in it, in a frame of their own. Tells progress under the message of this number.
+// Returns how many images have a place in the network, which has a frame of its own. `message` is the number of the
+// text beside the progress bar.
 size_t buildNetwork(const Job& job, Block& block, int32_t message, std::vector<BundleOptions::Freedom> cameras = {});
 
-// What a further adjustment asks in each of its rounds, which its bar counts.
+// The checkpoint of a further adjustment, which moves the progress bar in each of its rounds.
 std::function<void()> checkpointOf(const Job& job, int32_t message);
 
-// Of tables of orientations, into which the results come.
+// Chooses the rows of orientation tables that get results.
 inline constexpr auto ofImages = "ImageID > 0";
 inline constexpr auto withoutRows = "The table of orientations has no row for any of these images.";
 
-HRESULT nothingDone(const std::string& why);  // S_FALSE, with the text for who asks
+HRESULT reportNothingDone(const std::string& why);  // S_FALSE, with a text that callers can ask for
 
 }  // namespace vexa

@@ -22,16 +22,17 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
                             IUnknown* orientations) {
     Records<Found> table(orientations,
                          {"ImageID", "Kappa", "Omega", "Phi", "PerspectiveX", "PerspectiveY", "PerspectiveZ"});
-    if (table.table().count({.where = ofImages}) == 0) return nothingDone(withoutRows);
+    if (table.table().count({.where = ofImages}) == 0) return reportNothingDone(withoutRows);
     NetworkInput input(job, source, filter, PointTable(tiePoints, {"ImageID", "PointID", "V1", "V2", "Type", "Status"}),
                        [](const PointRow&) { return true; });
     const std::vector<BlockImage> known = input.block.images;
     if (buildNetwork(job, input.block, message::estimatingInitialOrientation) < 4)
-        return nothingDone("The images don't share enough points: no network came of them.");
-    if (!bringToPlaces(input.block, known))
-        return nothingDone("The places of the images say nothing of how their network lies.");
+        return reportNothingDone("The images don't share enough points: no network came of them.");
+    if (!fitToPlaces(input.block, known))
+        return reportNothingDone("The places of the images say nothing of how their network lies.");
     if (mode == withPlaces) {
-        // The devices know the whole better than a long network does.
+        // Adjusts the network once more with the recorded places, because these show the shape of a long block better
+        // than the network does.
         double squares = 0, count = 0;
         for (size_t i = 0; i < known.size(); ++i)
             if (input.block.images[i].placed)
@@ -57,14 +58,15 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
         const BlockImage& image = input.block.images[i];
         const OrientationAngles angles = anglesOf(lookingForward(image.rotation), true);
         const Vector3& centre = mode == fittedToPlaces ? image.centre : known[i].centre;
-        // Fitted to places that are metres off, a steep view is more likely an error than a fact.
+        // The network was fitted to places with errors of metres, so that a steep view is more likely an error than a
+        // fact.
         const auto level = [&](double angle) { return mode == fittedToPlaces && std::fabs(angle) > 10 ? 0 : angle; };
         table.update(rows.id(), {row.image, angles.kappa, level(angles.phi), level(angles.omega), centre[0], centre[1],
                                  centre[2]});
         ++written;
     }
     all.commit();
-    return written ? S_OK : nothingDone(withoutRows);
+    return written ? S_OK : reportNothingDone(withoutRows);
 }
 
 void checkOrientation(const Job& job, IUnknown* source, IQueryFilter* filter) {

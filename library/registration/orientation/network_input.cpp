@@ -18,7 +18,7 @@ struct FrameImage {
     PlaneXform interior;
 };
 
-// From true places onto the film, whichever way the camera tells it.
+// The distortion from true places onto the film, whichever direction the camera describes.
 std::array<double, 6> lensTerms(IFrameXform5& frame) {
     std::array<double, 6> terms{};
     VARIANT_BOOL applied = 0;
@@ -51,7 +51,7 @@ NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filte
                            const std::function<bool(const PointRow&)>& takes) {
     RasterStatusHelper status(job.cancel);
     std::map<int32_t, FrameImage> frames;
-    std::vector<Ref<IFrameXform5>> known;  // cameras without a name are told apart by what they are
+    std::vector<Ref<IFrameXform5>> known;  // cameras without a name are told apart by their parameters
     const CatalogImages catalog(source, filter, CatalogImages::byName);
     status.FireStart(static_cast<int64_t>(catalog.size()));
     const SpatialReference map = mapOfCameras(catalog);
@@ -64,7 +64,7 @@ NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filte
         const auto pose = view.pose();
         if (!frame || !pose) continue;
 
-        // By what was known before any adjustment: photos that came later have that alone.
+        // Compares the models from before any adjustment, as photos that were added later have no other.
         auto first = innerXform<IFrameXform5>(xformBeforeAdjustment(dataset.get()).get());
         if (!first) first = frame;
         size_t number = known.size();

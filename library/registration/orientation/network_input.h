@@ -1,4 +1,4 @@
-// The frame images of a catalog and what they see of tie points, as numbers that a network is built of.
+// The frame images of a catalog and what they see of tie points, as plain numbers for a network.
 #pragma once
 
 #include "adjustment_engine/block.h"
@@ -10,24 +10,25 @@
 
 namespace vexa {
 
-// Where all of them are measured, as in an adjustment: the first camera's own map, unless it doesn't measure as the ground does.
+// The map in which all cameras are measured, as in an adjustment: that of the first camera, if it is true to scale.
 SpatialReference mapOfCameras(const CatalogImages& images);
 
 struct NetworkInput {
-    // Images and points that have sights, by their ids. Cameras stand where their images say, in mapOfCameras.
+    // Only images and points with sights are in the block, and `images` and `points` hold their ids. Cameras have their
+    // recorded places, in mapOfCameras.
     Block block;
     std::vector<int32_t> images, points;
-    // Their places in the block; -1: none.
+    // The index in the block for an id, or -1.
     int32_t imageOf(int32_t id) const { return indexOf(images, id); }
     int32_t pointOf(int32_t id) const { return indexOf(points, id); }
 
     struct Camera {
         std::string id;
-        double pixel = 0, up = -1;  // on the film; the film's y beside that of pixels
+        double pixel = 0, up = -1;  // size on the film; the direction of the film's y axis relative to that of pixels
     };
-    std::vector<Camera> cameras;  // beside those of the block
+    std::vector<Camera> cameras;  // in the order of the block's cameras
 
-    // Raises E_INVALIDARG for a catalog without frame images. Only sights that `takes` are read.
+    // Raises E_INVALIDARG for a catalog without frame images. `takes` chooses the sights that are read.
     NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filter, const PointTable& tiePoints,
                  const std::function<bool(const PointRow&)>& takes);
 

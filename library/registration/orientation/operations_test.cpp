@@ -38,7 +38,7 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
                orientations = tableOf(RegistrationTable::orientation, "Orientations");
     writeTestPoints(points.get(), 50);
 
-    // Cameras may be mounted any way round in the plane: their pictures turn, and kappa tells so.
+    // Cameras may be mounted in four directions: their pictures rotate, and kappa shows it.
     std::map<int32_t, OrientationRow> rows;
     for (const int quarter : {1, 2, 3, 4}) {
         PointTable table(points.get());
@@ -86,7 +86,7 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
     }
     checkOrientation(job, city.get(), nullptr);
 
-    // A cancel is heard while the network grows, and no row has changed then.
+    // A cancel ends the work while the network grows, and no row has changed then.
     struct Impatient final : Object<Impatient, ITrackCancel> {
         HRESULT Cancel() override { return S_OK; }
         HRESULT Reset() override { return S_OK; }
@@ -111,7 +111,7 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
     EXPECT_EQ(rows[3].camera, "Test 3.5mm");
 }
 
-// A camera without a name is told by what was known of it before any adjustment.
+// A camera without a name is recognised by its model from before any adjustment.
 TEST_F(Orientation, AnAdjustedCameraIsTheSame) {
     const CameraOfImage unnamed = [](int image) {
         const auto camera = testCamera(image);
@@ -205,7 +205,7 @@ TEST_F(Orientation, ImagesAreJudgedByWhatTiesThem) {
     updateCellSizes(job, city.get(), nullptr, nullptr);
     EXPECT_NEAR(numberOf(CatalogImages(city.get())[2].value("LowPS")), before, 0.05 * before);
 
-    // Neighbours share four fifths. Of two the smaller goes, and comes back when nothing speaks against it.
+    // Neighbours share four fifths. The smaller of two is set aside, and comes back when nothing speaks against it.
     EXPECT_EQ(excludeOverlapping(job, city.get(), nullptr, 0.95).size(), 0u);
     EXPECT_GE(excludeOverlapping(job, city.get(), nullptr, 0.6).size(), 1u);
     EXPECT_EQ(excludeOverlapping(job, city.get(), nullptr, 0.6).size(), 0u) << "what isn't shown takes no part";
@@ -243,13 +243,13 @@ TEST_F(Orientation, PointsGetHeightsAndLoseWhatIsWrong) {
         EXPECT_EQ(row.v2, 0.3);
         EXPECT_NEAR(row.place.z, TestBlock::heightAt(row.place.x, row.place.y), 0.2);
     }
-    // Where nobody tells how exact they are, it mustn't seem as if their places were measured.
+    // Without a known accuracy, points mustn't look as if their places were measured.
     addElevationControl(job, city.get(), nullptr, points.get(), ground.get(), -1);
     const auto unsure = PointTable(points.get()).all({.where = "ImageID = 0 AND V2 = -1"});
     ASSERT_EQ(unsure.size(), 4u);
     for (const PointRow& row : unsure) EXPECT_EQ(row.v1, -2);
 
-    // As an adjustment leaves them: the rays with their residuals, and the places on the ground.
+    // The table is as an adjustment leaves it: rays with their residuals, and places on the ground.
     for (const int code : {32633, 3857, 4326}) {
         const SpatialReference map = SpatialReference::fromCode(code);
         const auto solved = createRegistrationTable(RegistrationTable::solutionPoints, workspace.get(),

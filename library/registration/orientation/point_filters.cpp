@@ -22,7 +22,8 @@
 namespace vexa {
 namespace {
 
-struct PointPair {  // of an image; the row of point -1 has its polynomial
+// Two places of a point in an image. The row of point -1 has the image's polynomial.
+struct PointPair {
     int32_t image = 0, point = 0;
     Shape places;
     double score = NAN, residual = NAN, reverse = NAN;
@@ -61,7 +62,7 @@ void filterTiePoints(const Job& job, IUnknown* source, IQueryFilter* filter, ITa
     const SpatialReference& own = table.table().schema().reference;
     const double mostRMS = job.args().number("MaximumRMS", -1.0),
                  mostResidual = job.args().number("MaximumResidual", -1.0);
-    std::set<int32_t> removed;  // wrong in one image, wrong in all that come after it
+    std::set<int32_t> removed;  // points that are wrong in one image are removed from all that come after it
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(images.size()));
     TableChange all(table);
@@ -159,9 +160,9 @@ void addElevationControl(const Job& job, IUnknown* source, IQueryFilter* filter,
     const CatalogImages images(source, filter);
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(images.size()));
-    std::map<int32_t, PointRow> chosen;  // by point: two images may have the same
+    std::map<int32_t, PointRow> chosen;  // by point, as two images may choose the same
     Box2 area;
-    std::optional<double> unit;  // of heights, which all cameras of a block count alike
+    std::optional<double> unit;  // of heights, the same for all cameras of a block
     for (const CatalogImage& image : images) {
         status.FireSteps();
         const auto dataset = image.dataset();
@@ -198,7 +199,8 @@ void addElevationControl(const Job& job, IUnknown* source, IQueryFilter* filter,
         return create<IElevationManager>(classes::ElevationManager)->GetZ(point.get(), &z) == S_OK ? z / *unit
                                                                                                    : noHeight;
     };
-    // Only heights were read. Adjustments know that by -1 beside a height that is told to be exact to something, else by -2.
+    // Only the height of the point was measured, not its place. Adjustments recognise this by an accuracy in plan of -1
+    // beside a known one in height, else by -2.
     const double alongGround = accuracy > 0 ? -1 : -2;
     TableChange all(table);
     for (const auto& [id, row] : chosen)

@@ -13,7 +13,8 @@
 namespace vexa {
 namespace {
 
-struct Placed {  // an image in its strip; the shape shows how it flew and how it lies
+// An image in its strip. The shape is an arrow that shows the direction of flight and the orientation of the image.
+struct Placed {
     int32_t image = 0, strip = 0;
     double kappa = NAN;
     Shape arrow;
@@ -36,9 +37,9 @@ struct Seen {
     PlaneXform film;
 };
 
-// By how many quarters the cameras were turned against the way they flew: between neighbours the ground moves through the picture
-// the other way.
-int quartersOf(const std::vector<Seen>& images, const PointTable& tiePoints) {
+// Finds by how many quarter turns the cameras were mounted against the direction of flight. Between neighbours the
+// ground moves through the picture in the opposite direction.
+int quarterTurnsOf(const std::vector<Seen>& images, const PointTable& tiePoints) {
     std::array<int, 4> votes{};
     std::map<int32_t, Coord> before;
     for (const auto& [image, film] : images) {
@@ -89,7 +90,7 @@ void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, 
     }
     const std::vector<StripPlace> strips = flightStrips(places);
     const double turned =
-        tiePoints ? quartersOf(images, PointTable(tiePoints, {"ImageID", "PointID"})) * std::numbers::pi / 2 : 0;
+        tiePoints ? quarterTurnsOf(images, PointTable(tiePoints, {"ImageID", "PointID"})) * std::numbers::pi / 2 : 0;
 
     const SpatialReference& own = table.table().schema().reference;
     std::map<int32_t, Placed> found;
@@ -118,7 +119,7 @@ void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, 
             others.push_back(rows.id());
         }
     }
-    if (missing.empty()) {  // a table of all images: the others are in no strip
+    if (missing.empty()) {  // the table has rows for all images: the others are in no strip
         Records<StripOf> strip(table.table());
         for (const int64_t id : others) strip.update(id, {0});
     }

@@ -17,7 +17,7 @@ struct PointStatus {
 
 HRESULT detectBlunders(const Job& job, IUnknown* source, IQueryFilter* filter, IUnknown* tiePoints) {
     PointTable table(tiePoints, {"ImageID", "PointID", "V1", "V2", "Type", "Status"});
-    // Points that came of features were judged when these were matched.
+    // Points that come from matched features were already checked when the features were matched.
     if (table.has("FPID") &&
         table.table().count({.where = "Type = 1 AND Status > 0 AND (FPID IS NULL OR FPID <> 0)"}) > 0)
         return S_OK;
@@ -27,7 +27,7 @@ HRESULT detectBlunders(const Job& job, IUnknown* source, IQueryFilter* filter, I
     NetworkInput input(job, source, filter, table, [&](const PointRow& one) { return !control.contains(one.point); });
     if (input.points.empty()) return S_OK;
     if (buildNetwork(job, input.block, message::estimatingInitialOrientation) < 4)
-        return nothingDone("The images don't share enough points: no network came of them.");
+        return reportNothingDone("The images don't share enough points: no network came of them.");
     const Judgement judgement = judgeSights(input.block);
 
     TableChange all(table);

@@ -1,4 +1,4 @@
-// Cameras with a lens for each band: what brings their bands onto each other, for an image and for all of a catalog.
+// Aligns the bands of cameras that have a lens for each band, for an image and for all of a catalog.
 #include <vexa/command_generators.h>
 #include <vexa/mosaic.h>
 #include <vexa/xforms.h>
@@ -35,7 +35,8 @@ std::string keyOf(const Ref<IUnknown>& dataset, const char* name) {
                : "";
 }
 
-// A set for each band but the reference, and what the function needs. Raises when a band has too little in common with that one.
+// Returns an alignment for each band but the reference, in the form that the function which applies it expects. Raises
+// when a band has too little in common with the reference.
 Ref<IPropertySet> computeBandAlignment(const Ref<IUnknown>& dataset, std::string reference) {
     const auto result = newPropertySet();
     setProperty(result.get(), "FlightID", keyOf(dataset, "FlightID"));
@@ -83,7 +84,8 @@ Ref<IPropertySet> computeBandAlignment(const Ref<IUnknown>& dataset, std::string
     return result;
 }
 
-// Below the function that gives the image its place. False when there is none, or nothing to apply.
+// Inserts the alignment below the function that gives the image its place. False when there is no such function, or no
+// alignment.
 bool applyBandAlignment(const Ref<IRasterDataset>& dataset, IPropertySet* alignment) {
     const Variant coefficients = property(alignment, alignmentOfBands);
     const FunctionChain place = functionOf(dataset.get());
@@ -119,7 +121,7 @@ CommandHandler aligning{"ComputeBandAlignment", &computeByCommand, "Raster [Refe
 struct Aligned {
     Ref<IPropertySet> alignment;  // null: none was found
     std::string flight;
-    std::vector<Coord> places;  // of the corners in all bands
+    std::vector<Coord> places;  // of the corners, in all bands
     bool isOdd = false;         // unlike most others of its flight
 
     bool isLike(const Aligned& other) const {
@@ -130,7 +132,8 @@ struct Aligned {
     }
 };
 
-size_t bandsIn(const Ref<IUnknown>& dataset) {  // 0 where it can't be read
+// The number of bands; 0 when the image can't be read.
+size_t bandsIn(const Ref<IUnknown>& dataset) {
     try {
         return dataset ? pixelsBehind(Variant(dataset))->shape()->bands.size() : 0;
     } catch (const Failure&) {
@@ -177,7 +180,7 @@ Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* fil
         }
     });
 
-    // Of each flight, by the number of bands: other cameras may have flown along.
+    // Finds the best alignment of each flight and number of bands, as other cameras may have flown along.
     std::map<std::pair<std::string, size_t>, std::pair<double, Ref<IPropertySet>>> best;
     for (auto& [id, one] : all) {
         int compared = 0, alike = 0;

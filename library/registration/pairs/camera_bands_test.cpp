@@ -14,7 +14,8 @@ const Attached attached;
 
 class CameraBands : public TestFolder {};
 
-// Four lenses beside one another, turned a little; the third band sees all in negative. Another camera flew along, with one lens.
+// Four lenses side by side, rotated a little. The third band is a negative. Another camera with a single lens flew
+// along.
 TEST_F(CameraBands, AreBroughtOntoEachOther) {
     constexpr int32_t columns = 900, rows = 700, bands = 4;
     const std::array<Affine, bands> truth{Affine{}, Affine{1.002, 0.004, 12.3, -0.004, 1.002, -7.6},
@@ -73,7 +74,7 @@ TEST_F(CameraBands, AreBroughtOntoEachOther) {
             EXPECT_LT(std::hypot(at.x - corner.x, at.y - corner.y), 0.2) << band;
         }
     }
-    // Once is enough.
+    // An image is aligned only once.
     EXPECT_EQ(objectsOf<IPropertySet>(alignCameraBands(job, catalog.get(), nullptr).get()).size(), 1u);
 }
 

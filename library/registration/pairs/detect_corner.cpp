@@ -1,4 +1,4 @@
-// The corner that somebody meant who pointed beside it.
+// Finds the corner near a place that somebody has pointed at.
 #include "matching/corners.h"
 #include "platform/com/activation.h"
 #include "platform/geometry/objects.h"
@@ -21,7 +21,8 @@ Ref<IImageFeaturePoint> detectCorner(const Job& job, IUnknown* image, IPoint* lo
     const SourceBands shown = shownPixels(Variant(Ref(image)));
     const auto shape = shown.source->shape();
     const Coord cells = shape->grid.cellsAt(shapeIn(queryAs<IGeometry>(location).get(), shape->reference).points.at(0));
-    // Corners lie in the square in the middle; its outermost pixels have neighbours, too.
+    // Only corners in the middle square count. The window is larger, as the outermost pixels of the square need
+    // neighbours.
     const int32_t edge = 2 + std::max(static_cast<int32_t>(std::ceil(3 * sigma)), 1), whole = side + 2 * edge;
     const CellWindow window{static_cast<int64_t>(std::floor(cells.x)) - whole / 2,
                             static_cast<int64_t>(std::floor(cells.y)) - whole / 2, whole, whole};

@@ -7,12 +7,12 @@
 namespace vexa {
 namespace {
 
-constexpr double reach = 0.06;     // of the film: how far marks may lie from where they should
-constexpr double alike = 0.7;      // the least score
+constexpr double reach = 0.06;     // as a share of the film: how far marks may lie from their expected places
+constexpr double alike = 0.7;      // the least correlation
 constexpr double tolerance = 2;    // pixels
-constexpr double mostSkew = 0.05;  // how much scans lie askew, and films stretch
+constexpr double mostSkew = 0.05;  // how far scans may be askew, and films stretched
 
-// From where marks should be to where they are: little more than a shift.
+// An affine transformation from the expected places of marks to the real ones. It must be little more than a shift.
 struct ScanModel {
     using Observation = PlacePair;
     static constexpr size_t needed = 3;
@@ -30,7 +30,7 @@ struct ScanModel {
             for (const double skew : {way.a - 1, way.b, way.d, way.e - 1})
                 if (!(std::fabs(skew) < mostSkew)) return std::nullopt;
             return ScanModel{way};
-        } catch (const Failure&) {  // they lie on a line
+        } catch (const Failure&) {  // the marks lie on a line
             return std::nullopt;
         }
     }
@@ -43,9 +43,9 @@ struct ScanModel {
 // A mark as the scan should show it.
 struct ExpectedMark {
     GrayImage picture;
-    Coord middle, place;  // of the mark in its picture, and in the scan from the middle of that
+    Coord middle, place;  // of the mark in its picture; its expected place in the scan, relative to the scan's middle
 
-    // A quarter against the clock: what was on the right is above.
+    // Rotates the mark by a quarter turn, counterclockwise: what was on the right is above afterwards.
     void turn() {
         GrayImage after(picture.rows, picture.columns);
         for (int32_t y = 0; y < after.rows; ++y)
@@ -56,7 +56,7 @@ struct ExpectedMark {
     }
 };
 
-// Where it seems to be around a place, to parts of a pixel.
+// The spots around a place that look like the mark, to a fraction of a pixel.
 std::vector<Spot> spotsOf(const ExpectedMark& mark, const PixelSource& scan, Coord place, int32_t radius) {
     const GrayImage& picture = mark.picture;
     const CellWindow window{static_cast<int64_t>(place.x) - radius - picture.columns / 2,
@@ -69,7 +69,7 @@ std::vector<Spot> spotsOf(const ExpectedMark& mark, const PixelSource& scan, Coo
     for (const Spot& rough : SearchChipGlobal(picture, part)) {
         const Coord estimate{rough.column + mark.middle.x - picture.columns / 2,
                              rough.row + mark.middle.y - picture.rows / 2};
-        // The picture's rim shows what lay beside the mark where it was taken.
+        // Leaves out the rim of the mark's picture, as it shows what lay beside the mark in another scan.
         const auto spot = LeastSquaresMatch(picture, mark.middle, part, estimate,
                                             {.half = std::clamp(static_cast<int32_t>(0.75 * edge), 5, 40)});
         if (spot && spot->correlation >= alike)
@@ -82,7 +82,7 @@ std::vector<Spot> spotsOf(const ExpectedMark& mark, const PixelSource& scan, Coo
 LocatedMarks locate(std::span<const ExpectedMark> marks, const PixelSource& scan, int32_t radius) {
     const GridGeometry grid = scan.shape()->grid;
     std::vector<PlacePair> pairs;
-    std::vector<std::pair<size_t, double>> origins;  // the mark and the score of each
+    std::vector<std::pair<size_t, double>> origins;  // for each pair, the mark and its score
     std::vector<Coord> expected;
     for (const ExpectedMark& mark : marks) {
         const Coord place{(grid.columns - 1) / 2.0 + mark.place.x, (grid.rows - 1) / 2.0 + mark.place.y};
@@ -94,7 +94,7 @@ LocatedMarks locate(std::span<const ExpectedMark> marks, const PixelSource& scan
     }
     LocatedMarks found;
     const auto fit = robustFit<ScanModel>(pairs, tolerance);
-    if (!fit) {  // two lie as any two do
+    if (!fit) {  // any two spots fit two marks
         for (size_t i = 0; i < origins.size(); ++i) found.seen += i == 0 || origins[i].first != origins[i - 1].first;
         found.seen = std::min(found.seen, ScanModel::needed - 1);
         return found;
@@ -131,7 +131,8 @@ LocatedMarks locateMarks(const PixelSource& scan, std::span<const FilmMark> mark
             LocatedMarks found = locate(expected, scan, radius);
             double score = 0;
             for (const auto& place : found.places) score += place.score;
-            // Marks that look the same after a turn don't tell of one.
+            // A further rotation must score clearly better than the best so far: marks that look the same after a
+            // quarter turn fit both.
             if (score > 1.02 * most || (most == 0 && found.seen > best.seen)) most = score, best = std::move(found);
         }
         for (ExpectedMark& mark : expected) mark.turn();

@@ -1,8 +1,8 @@
-// The marks that a film camera leaves at the edges of its photos, found in scans of them. Each looks as in a picture of it and lies
-// on the film where the camera has it; scans are turned by quarters, lie a little askew, and have writing in their margins.
+// Finds the fiducial marks of a film camera at the edges of scanned photos. Each mark comes with a picture of it and
+// its place on the film. Scans are rotated by quarter turns, lie a little askew, and have writing in their margins.
 //
-// A mark is looked for around the place where it should be, and may seem to be at several. Those count that lie to one another as on
-// the film: an affine transform says so, as film shrinks.
+// A mark is searched around its expected place, and may seem to be at several spots. The spots that count are those
+// that lie to each other as the marks do on the film, by an affine transformation, as film shrinks.
 #pragma once
 
 #include "matching/gray_image.h"
@@ -24,17 +24,18 @@ struct LocatedMarks {
     struct Place {
         Coord pixel;          // of the scan, rows downwards
         double score = 0;     // from 0 to 1
-        bool isSeen = false;  // else it is where the others tell
+        bool isSeen = false;  // false: computed from the other marks
     };
-    std::vector<Place> places;  // one a mark
+    std::vector<Place> places;  // one for each mark
     size_t seen = 0;
-    double error = 0;  // root mean square of what those that are seen lie off, in pixels
+    double error = 0;  // root mean square error of the marks that are seen, in pixels
 };
 
-constexpr size_t fewestMarks = 4;  // any three lie like any other three
+constexpr size_t fewestMarks = 4;  // any three spots fit any three marks
 
-// `pixel` is a pixel's size on the film. `turns`: how often the scan was turned by a quarter against the clock; none: that isn't
-// known. With fewer marks than it takes the answer only tells how many belong together.
+// `pixel` is the size of a pixel on the film. `turns` tells by how many quarter turns the scan was rotated,
+// counterclockwise; empty when that isn't known. With fewer marks than `fewestMarks`, the result only tells how many
+// belong together.
 LocatedMarks locateMarks(const PixelSource& scan, std::span<const FilmMark> marks, double pixel,
                          std::optional<int> turns = {});
 

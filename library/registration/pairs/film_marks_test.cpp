@@ -21,7 +21,8 @@
 namespace vexa {
 namespace {
 
-// A film of 230 mm with a mark in each corner and at each side, scanned askew on a larger plate with writing in its margin.
+// A film of 230 mm with a mark in each corner and at each side, scanned askew on a larger plate with writing in its
+// margin.
 constexpr double pixel = 0.2;
 constexpr int32_t side = 1250, pictureSide = 41;
 constexpr Coord marks[] = {{-106, 106}, {106, 106}, {106, -106}, {-106, -106},
@@ -42,13 +43,14 @@ double filmAt(Coord at) {
         most < 113 && std::fmod(std::fabs(at.x * 1.7) + 3, 5) < 1.2 && std::fmod(std::fabs(at.y), 7) < 4;
     return most < 115 ? (isWritten ? 0.85 : 0.1) : 1;
 }
-template<class Value> float smooth(double x, double y, Value&& value) {  // as a scanner sees a pixel
+// The value of a pixel as a scanner sees it: the mean over its area.
+template<class Value> float smooth(double x, double y, Value&& value) {
     double sum = 0;
     for (int i = 0; i < 16; ++i) sum += value(Coord{x + (i % 4 - 1.5) / 4, y + (i / 4 - 1.5) / 4});
     return static_cast<float>(sum / 16);
 }
 
-// From the film to the scan, after so many quarter turns against the clock.
+// From the film to the scan, after so many quarter turns counterclockwise.
 Affine wayTo(int turns) {
     const Affine askew = Affine{1 / pixel, 0.006 / pixel, 0, 0.005 / pixel, -1.001 / pixel, 0};
     Affine way = askew;
@@ -139,7 +141,7 @@ TEST_F(ScansOfFilm, KeepTheirMarks) {
         EXPECT_NEAR(places[0].x, truth.x, 0.1);
         EXPECT_NEAR(places[0].y, -truth.y, 0.1);
     }
-    // Beyond them there is nothing to match, and much writing.
+    // Nothing outside the marks is matched, although there is much writing.
     const auto dataset = create<IRasterDataset>(classes::RasterDataset);
     check(dataset->OpenFromFile(Bstr(scan)));
     MatchedImage image(1, dataset.get(), {}, 1);

@@ -1,4 +1,4 @@
-// Small pictures of what images show around points on the ground, for people who measure there.
+// Writes small pictures of what images show around points on the ground, for people who measure there.
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
 #include "platform/core/progress.h"
@@ -14,7 +14,7 @@
 namespace vexa {
 namespace {
 
-// In the image's own pixels and colours; grey where a picture has no room for its bands or values.
+// The picture has the image's own pixels and colours. It is grey when the image's bands or values don't fit into it.
 void writeChip(const std::string& path, const Ref<IRasterDataset>& dataset, const CellWindow& window) {
     std::shared_ptr<const PixelSource> source = pixelsBehind(Variant(dataset));
     if (source->shape()->type() != PT_U8 || source->shape()->bands.size() < 3)

@@ -21,8 +21,9 @@ constexpr size_t neededFor(int32_t order) {
     return order == -3 ? 4 : order == -2 ? 1 : static_cast<size_t>((order + 1) * (order + 2) / 2);
 }
 
-// How far each source lies from where its target is led back to, by a fit to some of the links; nothing when these don't settle
-// it. Places are brought to a size near 1 first.
+// Fits a transformation to some of the links, and gives the residuals of all: how far each source lies from its target,
+// transformed back. No result when these links don't determine the transformation. Places are scaled to a size near 1
+// first.
 class BackwardFit {
 public:
     BackwardFit(const Links& links, int32_t order) : order_(order) {
@@ -92,7 +93,7 @@ double longer(Coord miss) { return std::max(std::fabs(miss.x), std::fabs(miss.y)
 Links readLinkFile(const std::string& path) {
     Links links;
     std::string content = readFile(path);
-    if (content.starts_with("\xEF\xBB\xBF")) content.erase(0, 3);  // editors put a mark before it
+    if (content.starts_with("\xEF\xBB\xBF")) content.erase(0, 3);  // editors may begin it with a byte order mark
     std::istringstream lines(std::move(content));
     bool isFirst = true;
     for (std::string line; std::getline(lines, line); isFirst = false) {
@@ -120,7 +121,7 @@ void writeLinkFile(const std::string& path, const Links& links, const std::vecto
     const auto add = [&](double value, char end) {
         std::string number = numberText(value);
         if (number.find_first_of(".en") == std::string::npos)
-            number += ".0";  // a whole first one would be taken for an id
+            number += ".0";  // an integer in front would be taken for an id
         text += number + end;
     };
     for (size_t i = 0; i < links.size(); ++i) {
@@ -139,7 +140,8 @@ std::vector<size_t> findBlunders(const Links& links, int32_t order, double sigma
     std::mt19937 random(5489);
     std::vector<size_t> places(count), kept;
     std::iota(places.begin(), places.end(), 0);
-    // The fit whose better half of the links lies closest, among many through a few of them.
+    // Least median of squares (Rousseeuw 1984): of many fits through a few links each, the one whose better half of all
+    // links lies closest.
     const size_t half = (count + needed + 1) / 2;
     double least = INFINITY;
     std::vector<Coord> best;

@@ -8,7 +8,7 @@
 namespace vexa {
 namespace {
 
-// Wrong ones go, whatever their number and the kind of transform, and only they.
+// Exactly the wrong links are found, whatever their number and the kind of transformation.
 TEST(Links, BlundersAreFound) {
     for (const int32_t order : {-3, -2, 1, 2, 3})
         for (size_t wrong = 0; wrong < 5; ++wrong) {

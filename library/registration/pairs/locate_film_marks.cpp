@@ -1,4 +1,4 @@
-// The command that finds the marks of a film camera in a scan. Tables tell how they look (image_points.h).
+// The command that finds the fiducial marks in a scanned film. Tables tell how they look (image_points.h).
 #include <vexa/mosaic.h>
 #include <vexa/table.h>
 
@@ -34,10 +34,10 @@ Ref<ITable> tableGiven(const Variant& given) {
 
 struct Camera {
     std::vector<FilmMark> marks;
-    double pixel = 0;  // how much of the film each shows, in millimetres
+    double pixel = 0;  // the size of a pixel on the film, in millimetres
 };
 
-// By their ids. One that is asked for is the only one.
+// Reads the cameras by their ids. When `wanted` isn't empty, only that one.
 std::map<std::string, Camera> camerasOf(ITable* table, IQueryFilter* filter, const std::string& wanted) {
     std::map<std::string, Camera> cameras;
     Ref<ICursor> rows;
@@ -121,7 +121,8 @@ HRESULT locateFiducials(const Args& args, Variant& result) {
                        args.number("FCS", 0));
         try {
             keepMarks(dataset.get(), found.marks);
-        } catch (const Failure& failure) {  // archives can't be written, and their marks are good all the same
+            // Marks can't be stored beside an image in a read-only archive. They are returned all the same.
+        } catch (const Failure& failure) {
             if (failure.code() != STG_E_ACCESSDENIED) throw;
         }
     } else {

@@ -1,4 +1,4 @@
-// Points of one image, found in others.
+// Finds points of one image in others.
 #include <vexa/image_registration.h>
 #include <vexa/raster_dataset.h>
 
@@ -27,7 +27,7 @@
 namespace vexa {
 namespace {
 
-// As it goes between processes.
+// A located point in the form in which processes exchange it.
 struct Record {
     int32_t image = 0, count = 0, index = 0;
     int32_t scores[LocatedPoint::most]{};
@@ -48,7 +48,7 @@ Ref<ILongArray> recordOf(const LocatedPoint& point, size_t index) {
     return newLongArray(std::bit_cast<RecordNumbers>(record));
 }
 
-// An image tells how high its ground is where nobody else does.
+// A place without a height gets that of the ground, as the image knows it.
 WKSPointZ onGround(const SensorView& view, const WKSPointZ& place) {
     if (isHeight(place.z)) return place;
     std::array<WKSPointZ, 1> at{{{place.x, place.y, noHeight}}};
@@ -72,7 +72,7 @@ struct Anchor {
     }
 };
 
-// Those without a sensor's model are left out, but for the first.
+// Opens the images. Those without a sensor model are left out, except that the first must have one.
 std::vector<LocatingImage> imagesOf(const Job& job, const std::vector<Ref<IUnknown>>& datasets,
                                     const std::vector<int32_t>& ids, const SpatialReference& map) {
     if (datasets.size() < 2 || ids.size() < datasets.size())
@@ -145,7 +145,7 @@ HRESULT locateByCommand(const Args& args, Variant& result) {
 CommandHandler locating{"LocateTiePoints", &locateByCommand,
                         "PixelValues ManualPoint CheckPoint [Rasters Images ImageIDs Similarity]"};
 
-// By what the images show beside the point in the map alone, each for itself: no image needs a sensor's model.
+// Compares what the images show around the point in the map, each image by itself. This needs no sensor models.
 Ref<IArray> locateByPatches(const Job& job, const std::vector<Ref<IUnknown>>& datasets, const std::vector<int32_t>& ids,
                             const Ref<IPoint>& anchor) {
     Job own = job;
@@ -175,7 +175,7 @@ Ref<IArray> locateByPatches(const Job& job, const std::vector<Ref<IUnknown>>& da
         Ref<IPoint> place;
         try {
             matchImagePatch(own, first.get(), rasterBehind(Variant(datasets[i])).get(), matches.get());
-        } catch (const Failure& failure) {  // this one doesn't show it
+        } catch (const Failure& failure) {  // this image doesn't show the point
             if (failure.code() == E_CANCELLED || failure.code() == E_ABORT) throw;
             continue;
         }
@@ -245,19 +245,22 @@ Ref<IArray> locateAnchorPoint(const Job& job, const std::vector<Ref<IUnknown>>& 
 }
 
 double heightUnitOf(const CatalogImages& images) {
-    constexpr size_t enough = 100;  // where none of these has a sensor, thousands may lie in a map, and need no heights
+    // Only the first images are opened. If none of them has a sensor model, the catalog holds orthophotos, perhaps
+    // thousands, which need no heights.
+    constexpr size_t enough = 100;
     for (size_t i = 0; i < std::min(images.size(), enough); ++i) try {
             const auto dataset = images[i].dataset();
             if (!dataset) continue;
             if (const SensorView view(dataset.get()); view.model()) return view.heightUnit();
-        } catch (const Failure&) {  // the next one tells it as well
+        } catch (const Failure&) {  // another image tells it as well
         }
     return 1;
 }
 
 namespace {
 
-// What comes from a table of these images has heights as they count them: such sets have their photos in the same map.
+// Whether a point comes from a table of these images, whose heights have the images' own unit. Such points have their
+// photos in the same map.
 bool isFromTable(IGCPSet* point, const SpatialReference& map) {
     Ref<ISpatialReference> photos;
     return point->GetImagePointSpatialReference(nullptr, photos.out()) == S_OK && systemOf(photos.get()) == map;
@@ -288,7 +291,7 @@ WKSPointZ measuredGround(IGCPSet* point, const SpatialReference& map, double hei
 
 namespace {
 
-// Where an image shows a point that somebody measured in it, in pixels; not-a-number when that can't be told.
+// The place where an image shows a point that was measured in it, in pixels; NaN when that isn't known.
 Coord measuredIn(IGCPSet* set, ITiePoint3* photo, const CatalogImage& image, const SensorView& view) {
     double u = DBL_MAX, v = DBL_MAX;
     check(photo->QueryImageCoords(&u, &v));
@@ -299,7 +302,8 @@ Coord measuredIn(IGCPSet* set, ITiePoint3* photo, const CatalogImage& image, con
     if (location) check(location->get_IsEmpty(&isEmpty));
     if (!isEmpty) check(location->QueryCoords(&at.x, &at.y));
     if (u < DBL_MAX && v < DBL_MAX) {
-        // People count pixels in every image; tables keep, of one that lies in a map, its places there. Degrees may be both.
+        // People measure pixels in any image. For an image that lies in a map, tables hold places on the map instead.
+        // Places in degrees may look like pixels.
         const Coord pixel{u, -v}, there = view.pixelOf({u, v});
         const bool isPlace =
             !view.model() && !isEmpty && view.shows(there) && std::hypot(at.x - u, at.y - v) < 1e-9 * std::hypot(u, v);
@@ -318,7 +322,7 @@ Coord measuredIn(IGCPSet* set, ITiePoint3* photo, const CatalogImage& image, con
     return {moved[0].x, moved[0].y};
 }
 
-// A copy of what was measured, with places on the map.
+// A copy of a measured point, with places on the map.
 class MeasuredPoint {
 public:
     MeasuredPoint(IGCPSet* given, const CatalogImages& images, const SpatialReference& map, double heightUnit)
@@ -351,7 +355,7 @@ public:
         SensorView view;
         Coord pixel;
     };
-    std::vector<Photo> photos;  // whose images are there
+    std::vector<Photo> photos;  // those whose images exist
     WKSPointZ ground{NAN, NAN, noHeight};
 
     const Ref<IGCPSet>& set() const { return set_; }
@@ -431,7 +435,7 @@ void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter,
         std::array<WKSPointZ, 1> anchor{{{first.pixel.x, first.pixel.y, height}}};
         first.view.toMap(anchor);
 
-        // Those that look at it from above show it best.
+        // Images from right above the point show it best.
         const Coord there = toCatalog.apply(Coord{anchor[0].x, anchor[0].y}),
                     unit = groundUnits(images.reference(), there);
         std::vector<std::pair<double, const CatalogImage*>> others;

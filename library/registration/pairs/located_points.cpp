@@ -18,7 +18,7 @@ namespace {
 constexpr int32_t searchSide = 511;
 constexpr double enough = 0.6, certain = 0.8;
 
-// What an image shows of level ground. Its model is asked for some of the places; it is even enough between them.
+// Resamples an image to a level plane. The sensor model is only asked for a few places, and interpolated between them.
 GrayImage levelView(const LocatingImage& image, const GridGeometry& grid, double height) {
     constexpr int32_t step = 16;
     const int32_t across = (grid.columns + step - 1) / step + 1, down = (grid.rows + step - 1) / step + 1;
@@ -38,7 +38,7 @@ GrayImage levelView(const LocatingImage& image, const GridGeometry& grid, double
                       std::min(seen.yMax, image.view.rows() - 1.0) + 3};
     if (seen.isEmpty() || !(inside.xMin < inside.xMax && inside.yMin < inside.yMax)) return view;
 
-    // Pixels that are finer than the cells are read coarser.
+    // An image with finer pixels than the cells is read at a coarser resolution.
     const WKSPointZ &a = nodes[0], &b = nodes[1], &c = nodes[static_cast<size_t>(across)];
     const double pixels = std::sqrt(std::fabs((b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x))) / step;
     const double factor = std::isfinite(pixels) ? std::max(pixels, 1.0) : 1;
@@ -138,7 +138,8 @@ LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pa
     const GridGeometry grid = around({anchor.x, anchor.y}, pattern, searchSide);
     const GrayImage shown = levelView(in, grid, anchor.z);
 
-    // What is higher or lower than expected lies on a line: that of the first image's sight, as the other one sees it.
+    // A point that is higher or lower than expected lies on the epipolar line: the first image's ray, as the other
+    // image sees it.
     std::array<WKSPointZ, 1> pixel{anchor};
     from.view.toPixels(pixel);
     const Sight sight = sightOf(from.view, {pixel[0].x, pixel[0].y}, anchor.z);
@@ -156,8 +157,8 @@ LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pa
         std::vector<Spot> anywhere = SearchChipGlobal(pattern.pixels, shown, LocatedPoint::most);
         if (!anywhere.empty() && (spots.empty() || anywhere[0].correlation > spots[0].correlation)) spots = anywhere;
     }
-    // The middle of a large painted cross is plain white: its place is known from a small copy alone, and it takes more of what lies
-    // around it to refine that.
+    // The middle of a large painted cross is plain white. Such a pattern was located in an overview only, and has to be
+    // refined with more of its surroundings.
     LeastSquaresOptions options;
     const auto isPlain = [&, least = 0.15 * spreadOf(pattern.pixels)](int32_t half) {
         const int64_t first = Pattern::side / 2 - half, size = 2 * half + 1;
@@ -171,7 +172,7 @@ LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pa
     for (const Spot& spot : spots) {
         const auto there = LeastSquaresMatch(pattern.pixels, middle, shown, {spot.column, spot.row}, options);
         if (!there || there->correlation <= enough) continue;
-        if (there->correlation < certain) {  // it must lead back, too
+        if (there->correlation < certain) {  // a less certain match must also lead back
             const auto back = LeastSquaresMatch(shown, {there->column, there->row}, pattern.pixels, middle, options);
             if (!back || std::hypot(back->column - middle.x, back->row - middle.y) > 0.5) continue;
         }
@@ -203,7 +204,7 @@ void ConsolidateLocatedPoints(std::vector<LocatedPoint>& points, size_t most) {
         for (const LocatedPoint& one : others) heights.push_back(heightOf(one.candidates[0]));
         const double level = middleOf(heights);
         for (const double height : heights) off.push_back(std::fabs(height - level));
-        // Images that were taken near to each other tell little of heights.
+        // Heights may differ, as images that were taken near each other hardly determine them.
         const double farthest = std::max(1.1, 4 * middleOf(off));
         for (LocatedPoint& one : others)
             std::erase_if(one.candidates, [&](const auto& c) { return !(std::fabs(heightOf(c) - level) <= farthest); });

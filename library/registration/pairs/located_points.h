@@ -1,8 +1,8 @@
-// A place that one image shows is found in others. All of them are looked at as they show a level piece of ground around it:
-// there the images differ by little more than their light and the heights of things.
+// Finds a place of one image in others. All images are compared as they show a level plane around the place: there they
+// differ by little more than their light and the heights of things.
 //
 //     const LocatingImage a(3, first, map), b(4, second, map);
-//     const Pattern pattern = patternOf(a, anchor, map);
+//     const Pattern pattern = patternOf(a, anchor);
 //     std::vector<LocatedPoint> found{shownBy(a, anchor), locate(a, b, pattern, anchor)};
 //     ConsolidateLocatedPoints(found, 25);
 #pragma once
@@ -19,46 +19,47 @@ namespace vexa {
 struct LocatingImage {
     int32_t id = 0;
     SensorView view;
-    std::shared_ptr<const PixelSource> gray;  // of bytes
+    std::shared_ptr<const PixelSource> gray;  // values from 0 to 255
 
     LocatingImage(int32_t id, IUnknown* dataset, const SpatialReference& map, bool extractBand = false);
 };
 
-// What an image shows around a place, in cells as large as its pixels are there, which lie along the axes of the map.
+// The surroundings of a place in an image, in cells along the axes of the map that are as large as the image's pixels
+// there.
 struct Pattern {
     static constexpr int32_t side = 159;
     GrayImage pixels;
     double cellWidth = 0, cellHeight = 0;
 };
 Pattern patternOf(const LocatingImage& image, const WKSPointZ& anchor);
-// Of such an image; its pixels may also come from somebody else.
+// Sets the size of such cells for a pattern whose pixels come from elsewhere.
 void measureCells(const SensorView& view, const WKSPointZ& anchor, Pattern& pattern);
 
 struct LocatedPoint {
     struct Candidate {
-        int32_t score = 0;   // a likeness in percent
-        WKSPointZ image{};   // image coordinates, y up, and the height by which they were found
-        WKSPointZ ground{};  // where the lines of sight of both images meet
+        int32_t score = 0;   // the correlation in percent
+        WKSPointZ image{};   // image coordinates, y up, and the height at which they were found
+        WKSPointZ ground{};  // where the rays of both images meet
     };
     static constexpr size_t most = 3;
 
     int32_t image = 0;
-    std::vector<Candidate> candidates;  // the best first; none: it isn't there
+    std::vector<Candidate> candidates;  // the best first; empty: the image doesn't show the point
 };
-// Of the image that the pattern comes from.
+// The point in the image that the pattern comes from.
 LocatedPoint shownBy(const LocatingImage& image, const WKSPointZ& anchor);
 LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pattern& pattern,
                     const WKSPointZ& anchor);
 
-// Where two lines of sight come closest to each other; each is two places, the upper one first. Parallel ones meet at the
-// first's upper place.
+// The point where two rays come closest to each other. A ray is two places, the upper one first. Parallel rays meet at
+// the upper place of the first one.
 using Sight = std::array<WKSPointZ, 2>;
 Sight sightOf(const SensorView& view, Coord pixel, double height);
 WKSPointZ meetingOf(const Sight& a, const Sight& b, const SpatialReference& map);
 
-// The first is the image that the others were compared with, and stays. Of all others the candidates go whose heights don't
-// agree with those of the most; what is left are the images that show the point best, `most` with the first one, each with its
-// best candidate.
+// Keeps the images that show a point best, at most `most` of them, each with its best candidate. Candidates whose
+// heights disagree with most others are dropped first. The first element is the image that the others were compared
+// with, and stays.
 void ConsolidateLocatedPoints(std::vector<LocatedPoint>& points, size_t most);
 
 }  // namespace vexa

@@ -22,7 +22,7 @@ const Attached attached;
 
 class LocatedPoints : public TestFolder {};
 
-// Measured once, found in all other images that see it, and kept as it was measured.
+// Points are measured in one image, found in all others that see them, and kept as they were measured.
 TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     const auto city = writeTestCatalog(path(""), 14);
     Ref<IFeatureClass> catalog;
@@ -66,7 +66,7 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
         }
     }
 
-    // The same point by itself, and as commands look for it.
+    // The same point is searched by itself, and as commands do it.
     const CatalogImages images(catalog.get());
     std::vector<Ref<IUnknown>> datasets;
     std::vector<int32_t> ids;
@@ -118,13 +118,14 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
                                            numberText(std::max(std::round(chips[2]) - 15, 0.0)) + ".jpg")),
               true);
 
-    // Loaded and saved again, each takes its own place in the table; a second point there gets an id of its own.
+    // Points that are loaded and saved again replace themselves in the table. A second point at the same place gets its
+    // own id.
     const size_t count = PointTable(table.get()).all().size();
     const auto loaded = create<IGCPSets>(classes::GCPSets);
     check(loaded->LoadFromTable(table.get(), newQueryFilter("PointID < 3").get()));
     Ref<IGCPSet> first;
     check(loaded->get_Element(0, first.out()));
-    // Who counts rows downwards measures beyond the image.
+    // A row that is counted downwards lies outside of the image.
     Ref<IArray> photos;
     check(first->get_ImagePoints(photos.out()));
     const auto photo = objectsOf<ITiePoint3>(photos.get()).at(0);
@@ -141,7 +142,7 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     EXPECT_EQ(ground[5].place.x, ground[0].place.x);
     EXPECT_EQ(PointTable(table.get()).all().size(), count + static_cast<size_t>(ground[0].rays));
 
-    // So does one that is out of use, however often.
+    // A point that is out of use replaces itself, too, however often it is saved.
     const auto unused = create<IGCPSets>(classes::GCPSets);
     check(first->put_GCPType(0));
     check(unused->Add(first.get()));
@@ -165,7 +166,7 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     EXPECT_EQ(likeness("tiepoints", "TiePoints", shared, 2, 1), 1);
     EXPECT_EQ(likeness("tiepoints", "TiePoints", shared, 3, 1), -1);
 
-    // Two images with the same features in a quarter of each, and one whose features are others.
+    // Two images have the same features in a quarter of each, a third one has others.
     const auto native = createRegistrationTable(RegistrationTable::nativeFeatures, memory.get(), "Native", nullptr);
     Records<NativeFeatureRow> rows(native.get());
     for (const int32_t image : {1, 2, 3}) {
@@ -181,7 +182,7 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     EXPECT_EQ(likeness("BrutalForceMatching", "NativeFeaturePoints", native, 1, 3), -1);
 }
 
-// There a place in degrees looks like a pixel: both grow to the right and down from zero.
+// In such tiles a place in degrees may look like a pixel: both grow to the right and down from zero.
 TEST_F(LocatedPoints, PointsOfMapTilesInDegreesStayWhereTheyWereMeasured) {
     const SpatialReference degrees = SpatialReference::fromCode(4326);
     const OwnedPlane picture(100, 100, PT_U8);
@@ -209,7 +210,8 @@ TEST_F(LocatedPoints, PointsOfMapTilesInDegreesStayWhereTheyWereMeasured) {
     }
 }
 
-// Surveys may count heights in feet, and by another unit than places. What comes from a table of images has theirs already.
+// Surveys may have heights in feet, in another unit than places. Points from a table of images have the images' unit
+// already.
 TEST_F(LocatedPoints, HeightsCountInTheUnitOfTheSurvey) {
     constexpr double foot = 0.3048;
     const SpatialReference feet = SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs");

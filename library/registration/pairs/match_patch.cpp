@@ -1,4 +1,4 @@
-// Matches that are known to a few pixels, made exact.
+// Refines matches that are known to a few pixels.
 #include "matching/least_squares_match.h"
 #include "platform/geometry/objects.h"
 #include "registration/pairs/operations.h"
@@ -7,8 +7,8 @@
 namespace vexa {
 namespace {
 
-// How much alike two places must be hangs on what is known already: the first links of a raster decide on all others, and later
-// ones that are less sure mustn't lie much farther off than those.
+// Decides whether a match is good enough. The first links of a raster need a higher correlation, as all others depend
+// on them. Later ones with a lower correlation mustn't deviate much more than the first ones do.
 class Trust {
 public:
     explicit Trust(const Args& args)
@@ -28,9 +28,10 @@ private:
     const bool isEasy_;
 };
 
-constexpr int32_t half = 16, radius = 12;  // pixels of a piece beside its middle, and by how many links may be off
+// Half the width of a piece, and how far links may be off, in pixels.
+constexpr int32_t half = 16, radius = 12;
 
-// Where the other image is most alike, to a pixel: a least-squares match finds what is nearer than that.
+// Finds the place with the highest correlation, to a pixel. Least-squares matching then only has to refine it.
 Coord nearestLike(const GrayImage& piece, Coord from, const GrayImage& image, Coord start) {
     const auto around = [](Coord place, int32_t side) {
         return CellWindow{std::llround(place.x) - side, std::llround(place.y) - side, 2 * side + 1, 2 * side + 1};
@@ -54,7 +55,7 @@ bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImage
     const auto cellOf = [](const auto& source) {
         return Coord{source->shape()->grid.cellWidth, source->shape()->grid.cellHeight};
     };
-    // The finer one is seen as coarse as the other.
+    // The finer image is read as coarsely as the other one.
     if (cellOf(one).x < cellOf(other).x) one = shownIn(pattern, map, extractBand, cellOf(other));
     else if (cellOf(other).x < cellOf(one).x) other = shownIn(searched, map, extractBand, cellOf(one));
     const Trust trust(args);

@@ -1,4 +1,4 @@
-// Where a point lies that somebody measured on the ground.
+// The places of points that were measured on the ground.
 #pragma once
 
 #include <vexa/image_points.h>
@@ -7,12 +7,12 @@
 
 namespace vexa {
 
-// Heights have no unit of their own on their way between maps: they stay as the sensors of the images count them, whatever the
-// catalog's map counts in. These are the metres of that unit.
+// How many metres a unit of height is. Heights keep the unit of the images' sensors on their way between maps, whatever
+// the unit of the catalog's map.
 double heightUnitOf(const CatalogImages& images);
 
-// In this map, with heights in such a unit; not-a-number without a place, and noHeight where its height isn't known. Places
-// without a reference are degrees; raises E_INVALIDARG for one that lies nowhere on the map.
+// The place in this map, with its height in the given unit. NaN without a place, and noHeight when the height isn't
+// known. Places without a reference are degrees. Raises E_INVALIDARG for a place that isn't on the map.
 WKSPointZ measuredGround(IGCPSet* point, const SpatialReference& map, double heightUnit);
 
 }  // namespace vexa

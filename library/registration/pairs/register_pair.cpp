@@ -20,7 +20,7 @@ namespace vexa {
 namespace {
 
 using Source = std::shared_ptr<const PixelSource>;
-constexpr size_t fewest = 10;  // features that must agree on where the first image lies
+constexpr size_t fewest = 10;  // features that must agree on the place of the first image
 constexpr int32_t chipHalf = 20;
 constexpr double alike = 0.7;
 constexpr double enough = 1.1;
@@ -29,9 +29,9 @@ Coord cellOf(const PixelSource& source) { return {source.shape()->grid.cellWidth
 
 Box2 movedEast(Box2 box, double by) { return box.xMin += by, box.xMax += by, box; }
 
-// From the map by the first image to the map by the second.
+// Leads from where the first image puts a place on the map to where the second image puts it.
 struct Way {
-    Affine toCells, toMap;  // around a perspective between pixels, whose numbers are of a like size
+    Affine toCells, toMap;  // the perspective leads between pixels, whose numbers have a similar size in both images
     Projective between;
     Coord operator()(Coord place) const { return toMap(between(toCells(place))); }
 };
@@ -61,7 +61,7 @@ struct Coarse {
     std::vector<MapLink> links;
     Way way;
 };
-std::optional<Coarse> lookCoarse(const PixelSource& one, const PixelSource& other, double turn) {
+std::optional<Coarse> matchCoarsely(const PixelSource& one, const PixelSource& other, double turn) {
     const GridGeometry &here = one.shape()->grid, &there = other.shape()->grid;
     const CellWindow all{0, 0, here.columns, here.rows};
     const Box2 extent = movedEast(here.extent(), -turn);
@@ -87,7 +87,7 @@ Coord placeOf(const GridGeometry& grid, const CellWindow& window, Coord pixel) {
             grid.top - (static_cast<double>(window.row) + pixel.y + 0.5) * grid.cellHeight};
 }
 
-// One piece of the first image: its corners are looked for around where they should be.
+// Matches one piece of the first image: searches for its corners around their expected places.
 void matchPiece(const PixelSource& one, const PixelSource& other, const CellWindow& piece, const Way& way,
                 int32_t radius, int32_t density, std::vector<MapLink>& links) {
     const GridGeometry here = one.shape()->grid, there = other.shape()->grid;
@@ -123,7 +123,7 @@ void matchPiece(const PixelSource& one, const PixelSource& other, const CellWind
             const Coord at = across(pixel);
             return Coord{at.x - double(part.column), at.y - double(part.row)};
         };
-        // The other image around the place, turned as the first one lies.
+        // Resamples the other image around the place to the geometry of the first.
         const Coord middle = local(from), right = local({from.x + 1, from.y}), down = local({from.x, from.y + 1});
         const Affine shape{right.x - middle.x, down.x - middle.x, middle.x,
                            right.y - middle.y, down.y - middle.y, middle.y};
@@ -146,8 +146,9 @@ void matchPiece(const PixelSource& one, const PixelSource& other, const CellWind
     }
 }
 
-// Something like a small piece is found in any image: only where most pieces lie in one way to each other are they true.
-void keepThoseThatAgree(std::vector<MapLink>& links, const GridGeometry& grid) {
+// Small pieces seem to match somewhere in any image. So links are only accepted when most of them agree on one
+// perspective; the others are dropped.
+void keepConsistentLinks(std::vector<MapLink>& links, const GridGeometry& grid) {
     std::vector<PlacePair> pairs;
     for (const MapLink& link : links) pairs.push_back({grid.cellsAt(link.from), grid.cellsAt(link.to)});
     const auto fit = robustFit<PerspectiveModel>(pairs, 5);
@@ -190,7 +191,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
     Source one = shownIn(first, map, options.extractBand), other = shownIn(second, map, options.extractBand);
     const Box2 a = one->shape()->grid.extent(), b = other->shape()->grid.extent();
     Coord cell = cellOf(*one), cellThere = cellOf(*other);
-    // At 180 degrees the second may show the same ground a turn of the earth away.
+    // Near the 180th meridian, the second image may show the same ground a full turn of the earth away.
     const double turn = turnsTo(a.centre().x, b.centre().x, map);
     const auto inOneTurn = [&](std::vector<MapLink> links) {
         for (MapLink& link : links) link.to.x += turn;
@@ -200,7 +201,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
     std::optional<Coarse> coarse;
     double coarser = 1;
     if (options.looksCoarse) {
-        // Each in cells of its own: how large the first one's are is as uncertain as its place.
+        // Each image has cells of its own size, as the size of the first one's cells is as uncertain as its place.
         const auto cellFor = [&](const Box2& area, Coord own, int32_t most) {
             const double factor = std::max({area.width() / own.x / most, area.height() / own.y / most, 1.0});
             coarser = std::max(coarser, factor);
@@ -208,7 +209,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
         };
         const Box2 near = a.grown(a.width() / 2, a.height() / 2).common(movedEast(b, turn));
         if (!near.isEmpty())
-            coarse = lookCoarse(
+            coarse = matchCoarsely(
                 *shownIn(first, map, options.extractBand, cellFor(a, cell, 2 * options.blockSize)),
                 *shownIn(second, map, options.extractBand, cellFor(near, cellThere, 4 * options.blockSize)), turn);
         if (coarse && options.coarseIsEnough) return inOneTurn(std::move(coarse->links));
@@ -218,7 +219,8 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
                            : options.expand >= 0 ? options.expand
                                                  : options.blockSize / 4;
 
-    // Only what both show is of use, in cells that are equally large on the ground: the finer ones of the two would say no more.
+    // Only ground that both images show is compared, in cells that are equally large on the ground: finer ones in one
+    // of them would gain nothing.
     Box2 shared;
     for (int32_t y = 0; y <= 32; ++y)
         for (int32_t x = 0; x <= 32; ++x)
@@ -230,7 +232,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
     const double size = std::sqrt(std::fabs((right.x - at.x) * (up.y - at.y) - (right.y - at.y) * (up.x - at.x))),
                  factor = std::max(std::sqrt(cellThere.x * cellThere.y) / size, 1.0);
     if (!std::isfinite(factor)) fail(E_FAIL, "The images show no ground in common.");
-    // Matches get along with a little; cells that are made anew would move what they show.
+    // Matching tolerates slightly different cells, whereas resampling would move what they show.
     if (factor > enough) one = shownIn(first, map, options.extractBand, {cell.x * factor, cell.y * factor});
     if (const double there = size * factor / std::sqrt(cellThere.x * cellThere.y); there > enough)
         other = shownIn(second, map, options.extractBand, {cellThere.x * there, cellThere.y * there});
@@ -253,7 +255,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
             status.FireSteps();
         }
     links = inOneTurn(std::move(links));
-    if (!coarse) keepThoseThatAgree(links, grid);
+    if (!coarse) keepConsistentLinks(links, grid);
     if (links.empty()) fail(E_FAIL, "Nothing that one image shows was found in the other.");
     return links;
 }

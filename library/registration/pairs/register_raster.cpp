@@ -1,4 +1,4 @@
-// Images against each other: what one shows in another, and the place that it takes from there.
+// Aligns images with each other: finds links between them, and moves an image by its links.
 #include <vexa/mosaic.h>
 #include <vexa/raster_geometry.h>
 
@@ -30,7 +30,7 @@ struct FoundLinks {
     std::vector<MapLink> links;
     SpatialReference map;
 };
-// In the first raster's reference, where it has one.
+// Matches two rasters. The links are in the first raster's reference, if it has one.
 FoundLinks linksBetween(const Job& job, IRaster* first, IRaster* second) {
     const Args args = job.args();
     const SpatialReference own = systemOf(referenceShown(first).get()), other = systemOf(referenceShown(second).get());
@@ -54,14 +54,14 @@ FoundLinks linksBetween(const Job& job, IRaster* first, IRaster* second) {
 }
 
 using RasterPair = std::pair<Ref<IRaster>, Ref<IRaster>>;
-// The coloured part and the fine grey one of a pansharpened image; none of any other.
+// The multispectral and the panchromatic raster of a pansharpened image; nothing for other images.
 std::optional<RasterPair> pansharpeningInputs(IUnknown* dataset) {
     const std::vector<SharpenedParts> sharpened = sharpenedParts(dataset);
     if (sharpened.size() != 1) return std::nullopt;
     return RasterPair{rasterBehind(Variant(sharpened[0].colours)), rasterBehind(Variant(sharpened[0].fine))};
 }
 
-// "City.qmd/City_TiePoints"; nothing for anything else.
+// Opens the table of a path such as "City.qmd/City_TiePoints"; nothing for any other path.
 std::optional<Table> tableAt(const std::string& path) {
     const size_t end = path.find_last_of("/\\");
     if (end == std::string::npos || !Database::isOne(path.substr(0, end))) return std::nullopt;
@@ -88,7 +88,7 @@ Ref<IPointCollection> collectionOf(const Links& links, const SpatialReference& m
     return newGeometry(shape, newReference(map).get()).query<IPointCollection>();
 }
 
-// Tells each that goes by its place in what is there then.
+// Removes wrong links. Calls `removed` for each, with the index that it has at that moment.
 template<class Removed>
 void removeWrong(const Job& job, Links& links, int32_t order, double tolerance, bool isLimit, Removed&& removed) {
     const auto remove = [&](const std::vector<size_t>& wrong) {
@@ -99,7 +99,8 @@ void removeWrong(const Job& job, Links& links, int32_t order, double tolerance, 
 }
 bool isFitted(int32_t order) { return order == -3 || order == -2 || (order >= 1 && order <= 3); }
 
-// Links of a scan without a place count its pixels. Once it has one, they would lead thousands of kilometres away.
+// Links of a scan without a place count its pixels. Once the scan has a place, they would move it by thousands of
+// kilometres.
 void checkBeginOn(const Ref<IRaster>& raster, const Links& links) {
     Ref<IEnvelope> extent;
     check(raster.query<IRasterProps>()->get_Extent(extent.out()));
@@ -110,8 +111,8 @@ void checkBeginOn(const Ref<IRaster>& raster, const Links& links) {
              "a place: RESET takes an earlier registration back.");
 }
 
-// How an image lay before anybody aligned it: as its file says itself, or in a catalog as the image behind it does.
-TransformChain wayBefore(const Ref<IRasterDataset>& dataset) {
+// The transform of an image before anybody aligned it: that of its file or, in a catalog, that of the image behind it.
+TransformChain xformBeforeAlignment(const Ref<IRasterDataset>& dataset) {
     Ref<IGeodataXform> way;
     if (const auto item = dataset.query<IMemberDatasets>()) {
         Ref<IEnumDataset> images;
@@ -120,18 +121,18 @@ TransformChain wayBefore(const Ref<IRasterDataset>& dataset) {
         if (check(images->Next(image.out())) == S_OK && image.query<IGeoDataset2>())
             check(image.query<IGeoDataset2>()->get_GeodataXform(way.out()));
     } else if (const auto file = fileBehind(dataset)) {
-        way = ownWay(*file->info());
+        way = ownTransform(*file->info());
     }
     return TransformChain::of(way.get());
 }
 
-// The newest one; false when there is none. What a sensor's model says is no alignment, whoever adjusted it.
+// Takes the newest alignment back; false when there is none. A sensor model is no alignment, whoever adjusted it.
 bool takeBackAlignment(const Ref<IRaster>& raster) {
     const EditedRaster edited(raster.get());
     Ref<IRasterDataset> dataset;
     check(edited.raster->get_RasterDataset(dataset.out()));
     TransformChain chain = edited.ownChain();
-    const TransformChain before = wayBefore(dataset);
+    const TransformChain before = xformBeforeAlignment(dataset);
     VARIANT_BOOL isSame = VARIANT_FALSE;
     if (controlPointStep(chain) >= 0)
         check(chain.whole().query<IClone>()->IsEqual(before.whole().query<IClone>().get(), &isSame));
@@ -181,7 +182,7 @@ Ref<IImageMatchPoints> registerImages(const Job& job, IRaster* first, const std:
                 };
                 all.matches.push_back({row(link.from), row(link.to)});
             }
-        } catch (const Failure& problem) {  // in the others there may still be something
+        } catch (const Failure& problem) {  // the other images may still match
             if (problem.code() == E_CANCELLED || problem.code() == E_ABORT) throw;
             if (!failure) failure = problem;
         }
@@ -244,7 +245,7 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
                     [](size_t) {});
     if (links.size() == 0) fail(E_INVALIDARG, "There are no links.");
 
-    // A fit begins with the dataset's own place, before an earlier fit.
+    // A new fit starts from the dataset's own place, so points are first converted to the place before an earlier fit.
     VARIANT_BOOL isFittedAlready = VARIANT_FALSE;
     check(fits->HasControlPointTransform(raster.get(), &isFittedAlready));
     const auto moved = [&](const Ref<IPointCollection>& points, VARIANT_BOOL forward) {
@@ -255,7 +256,7 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
         return result;
     };
     Links ends = links;
-    if (links.size() == 2) ends.add(links.from[1], links.to[1], links.heights[1]);  // similarities ask for a third pair
+    if (links.size() == 2) ends.add(links.from[1], links.to[1], links.heights[1]);  // a similarity takes a third pair
     const Ref<IPointCollection> from = newPoints(ends.from), to = collectionOf(ends, map),
                                 own = moved(from, VARIANT_FALSE);
     constexpr int32_t shift = -2, similarity = -4;

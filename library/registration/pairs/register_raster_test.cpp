@@ -22,7 +22,7 @@ class Registering : public TestFolder {
 protected:
     SpatialReference map_ = testMap();  // that images claim to lie in
 
-    // An image whose pixels truly lie where `truth` says, and that claims to lie in a grid of its own, or nowhere.
+    // Writes an image whose pixels truly lie where `truth` says. It claims to lie in another grid, or nowhere.
     Ref<IRasterDataset> write(const char* name, int32_t columns, int32_t rows,
                               const std::function<Coord(Coord pixel)>& truth, const GridGeometry* claimed,
                               double gain = 200, double water = -1, double bright = INFINITY) {
@@ -79,7 +79,7 @@ TEST_F(Registering, AnImageTakesItsPlaceFromAnother) {
             const Coord there = truth({corners[i].x, corners[i].y});
             EXPECT_LT(std::hypot(places[i].x - there.x, places[i].y - there.y) / 0.3, 0.05);
         }
-        // It is back where it was.
+        // The image is back where it was.
         registerRaster(job, full(again), nullptr, {"reset", 1, "", ""});
         check(again->OpenFromFile(Bstr(path("image.tif"))));
         places = corners;
@@ -88,7 +88,7 @@ TEST_F(Registering, AnImageTakesItsPlaceFromAnother) {
     }
 }
 
-// Over the date line the same ground has longitudes a turn apart.
+// On both sides of the date line the same ground has longitudes that differ by 360 degrees.
 TEST_F(Registering, ImagesMeetAcrossTheDateLine) {
     map_ = SpatialReference::fromCode(4326);
     constexpr double cell = 1e-5;
@@ -110,7 +110,7 @@ TEST_F(Registering, ImagesMeetAcrossTheDateLine) {
     EXPECT_NEAR(middle[0].y, there.y, 0.05 * cell);
 }
 
-// A file of links does what gdaltransform does with them; with too few of them for the order nothing changes.
+// The links of a file are fitted as GDAL fits them. With too few links for the order nothing changes.
 TEST_F(Registering, LinksAreFittedAsOthersFitThem) {
     constexpr double east = 400000, north = 5000000;
     const GridGeometry grid{east, north, 2, 2, 500, 400};
@@ -159,7 +159,7 @@ TEST_F(Registering, LinksAreFittedAsOthersFitThem) {
     EXPECT_EQ(listing(), files);
 }
 
-// Two links lead exactly where they say, also after an earlier fit.
+// Two links are fitted exactly, also after an earlier fit.
 TEST_F(Registering, TwoLinksAreObeyed) {
     const GridGeometry grid{400000, 5000000, 2, 2, 500, 400};
     const auto image = write(
@@ -174,7 +174,7 @@ TEST_F(Registering, TwoLinksAreObeyed) {
         registerRaster(Job({}, newPropertySet(), nullptr), full(image), nullptr, {"", 1, path("links.txt"), ""});
         check(image->OpenFromFile(Bstr(path("image.tif"))));
     };
-    // One after the other is taken back, and then nothing more.
+    // Fits are taken back one by one, until nothing is left to take back.
     const auto middle = [&] {
         std::vector<WKSPointZ> place{{250, 200, 0}};
         SensorView(image.get(), testMap()).toMap(place);
@@ -195,7 +195,7 @@ TEST_F(Registering, TwoLinksAreObeyed) {
          {{at.x + 700, at.y - 400}, {at.x + 729, at.y - 415}}});
     const std::vector<std::pair<Coord, Coord>> two{{{400100.5, 4999700.5}, {400090.5, 4999705.5}},
                                                    {{400700.5, 4999400.5}, {400691.5, 4999402.5}}};
-    // What lies at a source now lies at its target afterwards.
+    // The pixel at a source now must lie at the link's target afterwards.
     std::vector<WKSPointZ> pixels;
     for (const auto& [from, to] : two) pixels.push_back({from.x, from.y, 0});
     SensorView(image.get(), testMap()).toPixels(pixels);
@@ -215,7 +215,7 @@ TEST_F(Registering, TwoLinksAreObeyed) {
     EXPECT_TRUE(SensorView(CatalogImages(city.get())[0].dataset().get()).map().sameAs(testMap()));
 }
 
-// Links count the pixels of a scan until it lies somewhere. However few they were, they are taken back.
+// Links count the pixels of a scan until it has a place. A fit to any number of links can be taken back.
 TEST_F(Registering, ScansArePlacedOnceAndGoBack) {
     for (const size_t count : {1, 2, 4}) {
         SCOPED_TRACE(count);
@@ -264,7 +264,7 @@ TEST(Links, ThatStayKeepTheirHeights) {
     }
 }
 
-// What shows another ground stays where it was, however much it looks like this one.
+// An image of other ground stays where it was, however much it looks like the reference.
 TEST_F(Registering, AnImageOfSomethingElseStays) {
     const GridGeometry grid{TestBlock::east - 60, TestBlock::north + 50, 0.25, 0.25, 480, 400};
     const auto reference = write(
@@ -282,7 +282,7 @@ TEST_F(Registering, AnImageOfSomethingElseStays) {
     EXPECT_EQ(listing(), files);
 }
 
-// A setting has points found in images that lie in a map already, by what these show there.
+// With a setting, points are found in images that lie in a map without a sensor model, by what these show there.
 TEST_F(Registering, PointsAreFoundWithoutASensor) {
     const double east = TestBlock::east, north = TestBlock::north;
     const GridGeometry grid{east - 60, north + 50, 0.25, 0.25, 480, 400},
@@ -347,7 +347,7 @@ TEST_F(Registering, MatchesLeadToWhatIsThere) {
         if (!isRefined) matchImagePatch(job, a.get(), b.get(), matches.get());
     }
 
-    // What is less alike is believed only where other links say the same.
+    // A match with a lower correlation is only believed when other links say the same.
     const auto noisy = full(write(
         "noisy.tif", other.columns, other.rows,
         [&](Coord p) {

@@ -1,4 +1,4 @@
-// How much images have in common.
+// Computes how much images have in common.
 #include "command/commander.h"
 #include "command/new_command.h"
 #include "matching/feature_stream.h"
@@ -81,7 +81,8 @@ private:
     std::optional<Records<NativeFeatureRow>> rows_;
 };
 
-// The share of both images that lies between features which they have in common; nothing when these are fewer than four.
+// The share of both images that lies between the features that they have in common. Nothing when these are fewer than
+// four.
 std::optional<double> likeness(const ImageFeatures& a, const ImageFeatures& b) {
     const std::vector<FeatureMatch> matches = matchFeatures(a.features, b.features, {.tolerance = std::nullopt});
     if (matches.size() < 4) return std::nullopt;

@@ -46,13 +46,13 @@ public:
             const Form form = formOf(Variant(format), path);
             const bool isPage = form == Form::page || form == Form::pdf;
             if (!data.scratchFolder.empty()) makeFigures(data, isPage);
-            if (isPage) bringLogo(data.outputFolder);
+            if (isPage) copyLogo(data.outputFolder);
             if (form == Form::pdf) writePdf(data, path);
             else
                 replaceFile(path, isPage               ? pageReport(data)
                                   : form == Form::json ? jsonReport(data)
                                                        : shortJsonReport(data));
-            setErrorText(S_OK, lackOf(data));
+            setErrorText(S_OK, missingFiguresOf(data));
         });
     }
 
@@ -60,15 +60,15 @@ public:
     HRESULT SaveBitmap(void*, const char16_t*) override { return E_NOTIMPL; }
 
 private:
-    // A report without some figures is a success, and this its story.
-    static std::string lackOf(const AdjustmentReportData& data) {
+    // Tells which figures are missing. The report is a success without them.
+    static std::string missingFiguresOf(const AdjustmentReportData& data) {
         std::string names;
         for (const auto& [name, reason] : data.missing) names += (names.empty() ? "" : ", ") + name;
         return names.empty() ? "" : "These figures couldn't be made: " + names + ". " + data.missing.begin()->second;
     }
 
-    // That of whoever has installed the system with one; a page does without.
-    static void bringLogo(const std::string& folder) {
+    // Copies the logo that was installed with the system, if there is one. The page works without it, too.
+    static void copyLogo(const std::string& folder) {
         const std::string installed = libraryFolder() + "/resources/raster/orthomapping/vexa_logo.jpg",
                           logo = folder + "/logo.jpg";
         try {
@@ -78,7 +78,7 @@ private:
         }
     }
 
-    // Another program makes it of the page, which lies beside it for that long.
+    // Another program converts the HTML page to a PDF file. The page is a temporary file beside it.
     static void writePdf(const AdjustmentReportData& data, const std::string& path) {
         const Draft page = Draft::fileFor(path), made = Draft::fileFor(path);
         replaceFile(page.path(), pageReport(data));

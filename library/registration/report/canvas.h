@@ -21,7 +21,7 @@ public:
         }
     }
 
-    // The area in the middle, as large as fits.
+    // Shows this area in the middle, as large as it fits.
     void show(const Box2& area) {
         const double most = std::max(area.width() / width_, area.height() / height_);
         scale_ = most > 0 ? 1 / most : 1, middle_ = area.centre();
@@ -34,11 +34,11 @@ public:
             pixel = static_cast<uint8_t>(std::lround(pixel + share * (colour[band] - pixel)));
         }
     }
-    // Of places on the map; widths are in pixels.
+    // Draws a line between places on the map. Widths are in pixels.
     void line(Coord from, Coord to, double width, Colour colour) {
         const Coord a = pixelOf(from), b = pixelOf(to), d{b.x - a.x, b.y - a.y};
         const double length = d.x * d.x + d.y * d.y, reach = width / 2 + 1;
-        const auto columns = [&](double y) {  // where the line can be in this row
+        const auto columns = [&](double y) {  // the part of this row that the line can reach
             std::pair range{std::min(a.x, b.x) - reach, std::max(a.x, b.x) + reach};
             if (d.y == 0) return range;
             const double x = a.x + (y - a.y) * d.x / d.y, half = reach * std::sqrt(length) / std::fabs(d.y);
@@ -71,7 +71,7 @@ private:
     Coord pixelOf(Coord place) const {
         return {width_ / 2.0 + (place.x - middle_.x) * scale_, height_ / 2.0 - (place.y - middle_.y) * scale_};
     }
-    // `depth` tells how far inside a pixel's middle lies; above 1 it is covered.
+    // `depth` tells how far inside the shape a pixel's centre lies. Above 1 the pixel is covered.
     void fill(double top, double bottom, auto&& columns, Colour colour, auto&& depth) {
         const auto within = [](double value, int32_t size) {
             return static_cast<int32_t>(std::clamp(value, 0.0, static_cast<double>(size)));

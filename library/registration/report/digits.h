@@ -1,4 +1,4 @@
-// Numbers with so many digits behind the point, the same in every locale; an empty text for what is none.
+// Writes a number with a given number of decimal places, the same in every locale. Empty for NaN and infinity.
 #pragma once
 
 #include <array>

@@ -1,18 +1,18 @@
-// The forms that a report is written in.
+// Writes a report in all of its forms.
 #pragma once
 
 #include "registration/report/report_data.h"
 
 namespace vexa {
 
-// Texts of JSON. The short one is for programs that only judge the adjustment. Members are called as those programs know them,
-// and what isn't known is null.
+// JSON texts. The short one is for programs that only judge the adjustment. Members have the names that those programs
+// know, and unknown values are null.
 std::string jsonReport(const AdjustmentReportData& data);
 std::string shortJsonReport(const AdjustmentReportData& data);
 
-// A page of HTML. Figures come from the scratch folder, and are a part of it unless the page lies there, too.
+// An HTML page. Its figures come from the scratch folder. They are embedded unless the page lies in that folder, too.
 std::string pageReport(const AdjustmentReportData& data);
 
-std::string reportTime();  // now, as clocks here show it
+std::string reportTime();  // the current local time
 
 }  // namespace vexa

@@ -24,14 +24,15 @@
 namespace vexa {
 namespace {
 
-// A camera as other programs see it: pixels in the middle of the film lie where the focal length says, and the lens leads from
-// the true place of a point to the film.
+// A camera as other programs describe it: pixels in the middle of the film lie where the focal length says, and the
+// distortion leads from the true place of a point to the film.
 struct ExportedCamera {
     double focalLength = 0, effectiveLength = 0;
-    std::array<double, 4> radial{};  // the first, which makes all larger, is a part of the effective length
+    std::array<double, 4> radial{};  // the first term scales everything, and is a part of the effective length
     std::array<double, 2> tangential{};
     Coord principal{};
-    std::array<double, 6> toFilm{}, toImage{};  // x by 1, x and y, then y; image coordinates count up
+    // Coefficients of 1, x and y for x, then for y. Image coordinates count up.
+    std::array<double, 6> toFilm{}, toImage{};
 
     explicit ExportedCamera(IFrameXform5& xform) {
         const PreparedCamera prepared = PreparedCamera::of(xform);
@@ -65,7 +66,8 @@ struct ExportedCamera {
         }
     }
 
-    int axes() const {  // how the film's lie in the image, in quarter turns from 1
+    // How the film's axes lie in the image: the number of quarter turns, plus 1.
+    int axes() const {
         const double angle = std::atan2(toFilm[2], toFilm[1]), eighth = std::numbers::pi / 4;
         if (std::fabs(angle) < eighth) return 1;
         if (angle > eighth && angle < 3 * eighth) return 2;
@@ -73,7 +75,7 @@ struct ExportedCamera {
     }
 };
 
-// Names of cameras tell the focal length as it was before the adjustment.
+// Puts the adjusted focal length into a camera's name, which has the one from before the adjustment.
 std::string withFocalLength(const std::string& name, double micrometres) {
     for (size_t at = name.find("mm"); at != std::string::npos; at = name.find("mm", at + 1)) {
         const size_t blank = name.rfind(' ', at), from = blank == std::string::npos ? 0 : blank + 1;
@@ -177,8 +179,8 @@ std::string matrixLines(const Exported& e) {
            row({m[6], m[7], m[8]});
 }
 
-// Of cameras that count in a frame of their own, or in another map: lengths on the map aren't quite those on the ground, and the
-// place and the angles that fit best make up for that.
+// Fits the place and the angles of a camera that has a local frame or another map. Lengths on the map aren't quite
+// those on the ground, and the best fit makes up for that.
 void fitToMap(const SensorView& view, SensorView::Pose& pose) {
     double ground = 0;
     check(view.frame()->get_AverageZ(&ground));
@@ -232,7 +234,7 @@ void exportOrientations(const Job& job, IUnknown* source, IQueryFilter* filter, 
         status.FireSteps();
         const auto dataset = image.dataset();
         if (!dataset) continue;
-        // In the map that the camera itself counts in, unless that has no plane, or stretches it.
+        // The camera's own map is used, unless it isn't projected, or isn't true to scale.
         SensorView view(dataset.get());
         if (!view.frame()) continue;
         const SpatialReference map = measuringMap({view.map(), images.reference()}, extentOf(image.footprint).centre());

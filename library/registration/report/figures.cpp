@@ -16,7 +16,7 @@ namespace vexa {
 namespace {
 
 constexpr Canvas::Colour paper{255, 254, 224}, grey{128, 128, 128}, red{225, 0, 0}, green{0, 225, 0}, cyan{0, 225, 225};
-constexpr double symbolUnit = 96 / 72.0;  // pixels a point
+constexpr double symbolUnit = 96 / 72.0;  // pixels in a typographic point
 
 Coord flat(const Vector3& place) { return {place[0], place[1]}; }
 
@@ -135,7 +135,7 @@ private:
         return canvas;
     }
 
-    // Moves are small beside the block; so many times as long they can be seen.
+    // By how much moves are exaggerated in the figure, as they are small beside the block.
     static double exaggeration(const Box2& area, double longest) {
         const double wanted = 0.05 * std::max(area.width(), area.height());
         return longest > 0 && wanted > longest ? std::floor(wanted / longest + 0.5) : 1;
@@ -218,7 +218,7 @@ private:
         else if (h > 0) columns = (static_cast<int32_t>(w * longer / h) + 7) / 8 * 8;
         if (!(w > 0 && h > 0) || columns == 0 || rows == 0) fail(E_INVALIDARG, "The images cover no area.");
         const double cell = std::max(w / columns, h / rows);
-        // A cell counts by its lower left corner.
+        // Shifts the grid by half a cell, so that an image covers a cell if it covers the cell's lower left corner.
         const GridGeometry grid{area.xMin - cell / 2, area.yMin + (rows - 0.5) * cell, cell, cell, columns, rows};
         std::vector<int32_t> counts(static_cast<size_t>(grid.cellCount()));
         RasterStatusHelper status;

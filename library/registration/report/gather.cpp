@@ -40,7 +40,8 @@ struct Solved {
 
 // ---- points
 
-struct Ground {  // what the solution tells of a point itself
+// The row of a point on the ground in the solution.
+struct Ground {
     int32_t image = 0, point = 0, type = tiePoint, status = 1;
     WKSPointZ place{NAN, NAN, NAN};
     void fields(auto& a) {
@@ -57,7 +58,8 @@ struct Surveyed {
         a("V1", accuracy), a("V2", heightAccuracy), a("Tag", tag);
     }
 };
-// As long as a pixel is in the image's own map, by whose units adjustments go, whatever they are on the ground.
+// The length of a pixel in the image's own map. Adjustments use the units of that map, whatever these are on the
+// ground.
 double metresPerPixel(const SensorView& view) {
     std::array<WKSPointZ, 2> at{{{0, 0, noHeight}, {1, 0, noHeight}}};
     view.toMap(at);
@@ -66,7 +68,7 @@ double metresPerPixel(const SensorView& view) {
                                      : std::hypot(b.x - a.x, b.y - a.y) * view.map().unitFactor();
 }
 
-constexpr int32_t measurement = 4;  // of a control or check point, in tables that have no images
+constexpr int32_t measurement = 4;  // the type of measurements of control and check points in tables without image ids
 
 class Gathering {
 public:
@@ -96,7 +98,7 @@ private:
                 fail(E_INVALIDARG, std::string("The catalog has no field ") + field + ".");
         Box2 extent;
         for (const CatalogImage& image : catalog) extent.add(extentOf(image.footprint));
-        constexpr double wide = 1e6;  // metres, over which no map measures alike
+        constexpr double wide = 1e6;  // metres; over such a distance no map is true to scale
         const bool isWide =
             metresBetween(catalog.reference(), {extent.xMin, extent.yMin}, {extent.xMax, extent.yMax}) > wide;
         data_.map = isWide ? catalog.reference() : measuringMap({catalog.reference()}, extent.centre());
@@ -123,13 +125,14 @@ private:
             }
             if (isPlace(reported.before) && isPlace(reported.after)) moves.push_back(reported.after - reported.before);
         }
-        // Sizes are means of both axes.
+        // Pixel sizes are means of both axes.
         const Coord unit = isWide ? Coord{1, 1} : groundUnits(catalog.reference(), extent.centre());
         data_.resolution = ErrorSpread::of(std::move(sizes)).mean * 2 / (1 / unit.x + 1 / unit.y);
         data_.moves = spreadOf(moves);
     }
 
-    // Photos that found no place were set aside for that, and belong to the block as before. Users have reasons of their own.
+    // Photos that found no place were set aside for that, and still belong to the block. Photos that users have set
+    // aside don't.
     std::set<int32_t> lostImages() const {
         std::set<int32_t> lost;
         if (!sources_.solution) return lost;
@@ -145,7 +148,7 @@ private:
         const auto dataset = image.dataset();
         if (!dataset) return;
         const SensorView now(dataset.get(), data_.map);
-        if (!now.model()) {  // what lies in a map misses by lengths there
+        if (!now.model()) {  // residuals of images that lie in a map are lengths there
             const SpatialReference map = tableBehind(sources_.solutionPoints).schema().reference;
             const double pixel = metresPerPixel(SensorView(dataset.get()));
             if (pixel > 0) reported.pixel = map.isProjected() ? pixel / map.unitFactor() : pixel;
@@ -166,7 +169,7 @@ private:
             };
             const std::string make = text("EXIF_Make"), model = text("EXIF_Model");
             std::string name = cameraName(make, model);
-            if (name.empty()) name = make + model;  // one of them
+            if (name.empty()) name = make + model;  // only one of the two is known
             if (!name.empty() && !std::ranges::count(data_.cameraNames, name)) data_.cameraNames.push_back(name);
         }
         const auto first = xformBeforeAdjustment(dataset.get());
@@ -191,7 +194,7 @@ private:
         if (!sources_.solution) fail(E_INVALIDARG, "There is no table of the solution.");
         Records<Solved> table(sources_.solution, {"Data", "RMS", "ImageID", "QUALITY"});
         std::vector<Solved> rows;
-        std::unordered_map<int32_t, size_t> last;  // of several rows of an image
+        std::unordered_map<int32_t, size_t> last;  // the last row of each image counts
         Solved row;
         for (auto all = table.search({.orderBy = table.table().schema().idName}); all.next(row);) {
             const auto [found, isNew] = last.emplace(row.image, rows.size());
@@ -223,8 +226,8 @@ private:
             static_cast<int32_t>(data_.isFrame ? std::min(count, static_cast<size_t>(placed)) : count);
     }
 
-    // Into the map that all places are told in.
-    std::function<Vector3(const WKSPointZ&)> wayFrom(const Table& table) const {
+    // The conversion from a table's reference into the report's map.
+    std::function<Vector3(const WKSPointZ&)> toReportMapFrom(const Table& table) const {
         const SpatialReference& own = table.schema().reference;
         const double rise = rise_.value_or(1);
         if (!own.isKnown() || !data_.map.isKnown() || own == data_.map)
@@ -241,7 +244,7 @@ private:
         if (!sources_.solutionPoints) fail(E_INVALIDARG, "There is no table of the solution's points.");
         Records<Ground> table(sources_.solutionPoints,
                               {"ImageID", "PointID", "Residual", "Type", "Status", "XResidual", "YResidual"});
-        const auto toMap = wayFrom(table.table());
+        const auto toMap = toReportMapFrom(table.table());
         Ground row;
         for (auto rows = table.search({.where = "Type = 2 OR Type = 3"}); rows.next(row);) {
             if (row.point < 0 || std::isnan(row.place.x)) continue;
@@ -250,19 +253,19 @@ private:
             const auto [found, isNew] =
                 points_.try_emplace(row.point, Known{isControl ? Known::control : Known::check, list.size()});
             if (isNew) list.push_back({.id = row.point});
-            // Those that were found nowhere stand in the middle of the block.
+            // Points that were found nowhere have the status 0, and stand in the middle of the block.
             if (row.image == 0 && row.status != 0) pointOf(found->second).adjusted = toMap(row.place);
         }
     }
 
-    // There are millions of rows, so they are read once, in whatever order they come.
+    // Reads all rows once, in whatever order they come, as there may be millions.
     void readObservations() {
         struct Ray {
             uint32_t point, image;
             double residual;
         };
         std::vector<Ray> rays;
-        std::vector<char> isPoint;  // of ties, by their places: those that the solution has a place for
+        std::vector<char> isPoint;  // for each tie point, whether the solution has a place for it
         int64_t controlObservations = 0, rows = 0;
         double tieSquares = 0, controlSquares = 0;
         int32_t last = -1;
@@ -274,7 +277,7 @@ private:
             const double type = row[2];
             const bool isRay = row[0] > 0 && row[3] == 1 && (type == tiePoint || type == measurement),
                        isGround = type == 0 || type == measurement || !(row[0] > 0);
-            if (id < 0 || !(isRay || isGround)) return;  // -1 is the centre of all
+            if (id < 0 || !(isRay || isGround)) return;  // -1 is the centre of gravity
             if (id != last) {
                 const auto [found, isNew] = points_.try_emplace(last = id, Known{Known::tie, isPoint.size()});
                 if (isNew) isPoint.push_back(false);
@@ -294,7 +297,7 @@ private:
                 ++controlObservations, controlSquares += residual * residual, ++data_.histogram[cellOf(residual)];
         });
         tiePoints_ = static_cast<size_t>(std::ranges::count(isPoint, true));
-        std::vector<uint64_t> seen;  // a point and an image
+        std::vector<uint64_t> seen;  // pairs of a point and an image
         for (const auto& [place, image, residual] : rays) {
             if (!isPoint[place]) continue;
             ++data_.tieObservations, tieSquares += residual * residual, ++data_.histogram[cellOf(residual)];
@@ -308,7 +311,7 @@ private:
         const auto ties = static_cast<double>(data_.tieObservations);
         data_.overallRMS =
             std::sqrt(0.5 * (hasTies ? tieSquares / ties : controlSquares / static_cast<double>(controlObservations)));
-        // Points that nothing sees are no unknowns.
+        // Points that no image sees aren't unknowns of the adjustment.
         const auto seenPoints = static_cast<double>(tiePoints_) - static_cast<double>(data_.folds[0]),
                    unknowns = 3 * (seenPoints + 2 * static_cast<double>(data_.adjusted.size()));
         data_.sigmaNaught = !hasTies ? 0 : 2 * ties > unknowns ? std::sqrt(tieSquares / (2 * ties - unknowns)) : NAN;
@@ -336,13 +339,14 @@ private:
 
     void readSurvey() {
         Records<Surveyed> table(sources_.controlPoints, {"PointID", "Type"});
-        const auto toMap = wayFrom(table.table());
+        const auto toMap = toReportMapFrom(table.table());
         Surveyed row;
         const auto surveyed = [&](int32_t id) {
             const auto known = points_.find(id);
             return known == points_.end() || known->second.kind == Known::tie ? nullptr : &pointOf(known->second);
         };
-        // What images see of them has the type of tie points, or one of its own where the table has no images.
+        // Measurements of control points in images have the type of tie points, or one of their own in tables without
+        // image ids.
         const std::string own = "Type = " + numberText(measurement),
                           measured = table.has("ImageID") ? "(ImageID > 0 OR " + own + ")" : own;
         table.table().eachNumbers({.fields = "PointID", .where = measured}, [&](std::span<const double> row) {
@@ -353,7 +357,7 @@ private:
             if (!found) continue;
             ReportedPoint& point = *found;
             const bool hasHeight = isHeight(row.place.z);
-            if (!hasHeight) row.place.z = 0;  // it has a place, still
+            if (!hasHeight) row.place.z = 0;  // the place in plan still counts
             if (!std::isnan(row.place.x) &&
                 !(row.accuracy == ReportedPoint::unused && row.heightAccuracy == ReportedPoint::unused)) {
                 point.surveyed = toMap(row.place);
@@ -363,14 +367,14 @@ private:
             point.heightAccuracy = hasHeight ? row.heightAccuracy : ReportedPoint::unused;
             if (row.tag.starts_with('{')) try {
                     point.label = textIn(parseJson(row.tag), "label");
-                } catch (const Failure&) {  // a text of somebody's own
+                } catch (const Failure&) {  // the tag is any other text
                 }
         }
     }
 
     struct Known {
         enum Kind : uint32_t { tie, control, check } kind;
-        size_t place;  // in its list
+        size_t place;  // index in its list
     };
     ReportedPoint& pointOf(const Known& known) {
         return (known.kind == Known::control ? data_.control : data_.checks).points[known.place];
@@ -379,11 +383,10 @@ private:
     const ReportSources& sources_;
     AdjustmentReportData data_;
     RasterStatusHelper status_;
-    std::unordered_map<int32_t, size_t> places_;  // of images, by id
+    std::unordered_map<int32_t, size_t> places_;  // indices of images, by id
     std::unordered_map<int32_t, Known> points_;   // by id
     size_t tiePoints_ = 0;
-    std::optional<double>
-        rise_;  // units of the report's map for one of heights, as the images' sensors count them in tables
+    std::optional<double> rise_;  // the unit of heights in tables, in units of the report's map
 };
 
 }  // namespace

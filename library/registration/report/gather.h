@@ -1,4 +1,4 @@
-// Reads what an adjustment left in a catalog and in its tables.
+// Reads the data of a report from a catalog and the tables of its adjustment.
 #pragma once
 
 #include <vexa/mosaic.h>
@@ -10,12 +10,12 @@ namespace vexa {
 struct ReportSources {
     IUnknown* catalog = nullptr;
     ITable *solution = nullptr, *solutionPoints = nullptr;
-    IUnknown* controlPoints = nullptr;  // any table of points with the surveyed places among them; may be null
+    IUnknown* controlPoints = nullptr;  // a table of points with the surveyed places among them; may be null
     std::string project;
 };
 
-// Raises E_INVALIDARG when a table is missing or lacks a field, and when nothing was adjusted. One image whose file can't be read
-// stops nothing.
+// Raises E_INVALIDARG when a table is missing or lacks a field, and when nothing was adjusted. An image whose file
+// can't be read doesn't stop the report.
 AdjustmentReportData gatherReport(const ReportSources& sources);
 
 }  // namespace vexa

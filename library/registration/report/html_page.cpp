@@ -24,7 +24,7 @@ constexpr std::array<std::pair<const char*, const char*>, 3> icons{{
 }  // namespace
 
 std::string escaped(std::string_view text) {
-    // Catalogs and images may be called by any bytes; the page holds UTF-8 alone.
+    // Names of catalogs and images may hold any bytes, but the page must be UTF-8.
     const std::string clean = Json(text).dump(-1, ' ', false, Json::error_handler_t::replace);
     std::string result;
     for (const char c : parseJson(clean).get<std::string>()) {
@@ -64,7 +64,7 @@ void HtmlPage::row(const Cells& cells, bool bold, std::optional<CheckResult> sta
     for (size_t i = 0; i < cells.size(); ++i)
         raw(std::string("      <td") + (i == 0 ? " class=\"laligh\"" : "") +
             (bold ? " style=\"font-weight:bold;\"" : "") + ">" + escaped(cells[i]) + "</td>");
-    if (status) {  // what wasn't tested is worth a warning
+    if (status) {  // a value that wasn't checked is worth a warning
         const auto& [name, icon] = icons[*status == CheckResult::notUsed ? 1 : static_cast<size_t>(*status)];
         raw("      <td class=\"" + std::string(name) + "\"><img style=\"width:16px;\"src=\"data:image/png;base64," +
             icon + "\"/></td>");

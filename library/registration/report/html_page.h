@@ -1,4 +1,5 @@
-// A page of HTML, written element by element: each is whole, so that a missing figure or value never breaks what follows it.
+// Writes an HTML page element by element. Each element is whole, so that a missing figure or value never breaks what
+// follows.
 //
 //     HtmlPage page;
 //     page.startTable("Summary of Tie Points", "Adjustment_TiePoint", "Tie_Point");

@@ -1,5 +1,5 @@
-// Where the images of a catalog were taken from, and by what, as texts for other programs. Sources are catalogs in any form that
-// `catalogBehind` takes. A text is there when it is whole, or not at all.
+// Writes texts for other programs: from where the images of a catalog were taken, and by which cameras. Sources are
+// catalogs in any form that `catalogBehind` takes. A file is written whole or not at all.
 #pragma once
 
 #include <vexa/mosaic.h>
@@ -8,20 +8,20 @@
 
 namespace vexa {
 
-// How texts call the images: as their files are, unless an extension or a folder is given; then by a prefix and their ids, or by
-// their own names.
+// The names of images in these texts: those of their files, unless an extension or a folder is given. Then a prefix and
+// the image's id, or the image's own name.
 struct ImageNaming {
     std::string folder, extension, prefix;
     bool usesFiles() const { return folder.empty() && extension.empty(); }
     std::string nameOf(int32_t id, std::string name) const;  // without the folder
 };
 
-// A table; or, where the path ends in ".txt", camera matrices as programs of computer vision have them, with the file
-// "image_list.txt" beside it. Raises E_INVALIDARG when no frame camera took any of the images.
+// Writes a table. When the path ends in ".txt", writes camera matrices as in computer vision, with the file
+// "image_list.txt" beside it. Raises E_INVALIDARG when no image was taken by a frame camera.
 void exportOrientations(const Job& job, IUnknown* source, IQueryFilter* filter, const std::string& path,
                         const ImageNaming& naming, bool withoutCalibration);
 
-// The sensor models of all images that have one, as JSON.
+// Writes the sensor models of all images that have one, as JSON.
 void exportSensorModels(const Job& job, IUnknown* source, IQueryFilter* filter, const std::string& path,
                         const ImageNaming& naming);
 

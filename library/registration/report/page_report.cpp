@@ -1,4 +1,4 @@
-// The page: a section for each thing that somebody who has adjusted a block wants to know.
+// The HTML page of a report, with a section for each thing that somebody who has adjusted a block wants to know.
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
 #include "platform/core/messages.h"
@@ -128,7 +128,7 @@ using Cells = HtmlPage::Cells;
 
 std::string text(int32_t id) { return messageText(id); }
 std::string count(std::integral auto value) { return numberText(value); }
-// In one cell: what isn't known has a place there, too.
+// Writes several values into one cell. An unknown value is a dash.
 std::string joined(std::initializer_list<double> values, int digits, const char* between = ", ") {
     std::string all;
     for (const double value : values)
@@ -192,7 +192,7 @@ private:
     static Cells differenceCells(const Vector3& d) {
         return {fixedText(d[0], 3), fixedText(d[1], 3), fixedText(d[2], 3)};
     }
-    // A row of one value for each direction.
+    // Writes a row with a value for each direction.
     void spreadRow(int32_t label, const std::array<ErrorSpread, 3>& spread, double ErrorSpread::*part, size_t before,
                    size_t after, bool bold = false) {
         Cells cells{text(label)};
@@ -266,7 +266,7 @@ private:
         const CheckResult checks = data_.pointCheck();
         row(text(message::checkPoints),
             checks == CheckResult::notUsed ? text(message::notUsed) : rms(data_.checks, "CPs"), checks);
-        const auto help = setting(RasterRegistry::path, "AdjustmentReportHelp");  // an address
+        const auto help = setting(RasterRegistry::path, "AdjustmentReportHelp");  // the address of a page of help
         std::string quoted = escaped(help.value_or(""));
         for (size_t at = 0; (at = quoted.find('"', at)) != std::string::npos;) quoted.replace(at, 1, "&quot;");
         page_.endTable(quoted.empty() ? ""
@@ -318,7 +318,8 @@ private:
         page_.endTable();
     }
 
-    bool isSmall() const { return data_.adjustedCount < 50; }  // enough to tell of each image
+    // Whether there are so few images that each gets a row.
+    bool isSmall() const { return data_.adjustedCount < 50; }
 
     void imageErrors() {
         page_.startTable(text(message::errorPerImage), "Adjustment_StereoMatching", "Stereo_Matching");
@@ -413,7 +414,8 @@ private:
 
     // ---- figures
 
-    // Where the page finds it: beside itself, or within. Empty where there is none.
+    // The source of a figure in the page: the name of a file beside the page, or the embedded picture. Empty when there
+    // is none.
     std::string sourceOf(const std::string& name) const {
         std::string file;
         if (data_.scratchFolder.empty() || !readFileIfThere(data_.scratchFolder + "/" + name, file)) return {};
@@ -423,14 +425,14 @@ private:
                    : "data:image/png;base64," + encoded(file);
     }
 
-    void tellMissing(const std::string& name) {
+    void explainMissing(const std::string& name) {
         if (const auto missing = data_.missing.find(name); missing != data_.missing.end())
             page_.caption(escaped(name + " couldn't be made: " + missing->second));
     }
     void figure(const std::string& title, const std::string& name, const std::string& caption) {
         page_.heading(title, title);
         const std::string source = sourceOf(name);
-        if (source.empty()) return tellMissing(name);
+        if (source.empty()) return explainMissing(name);
         page_.raw("<div class=\"center\">\n<img style=\"width:800px;\" src=\"" + source + "\"/>\n</div>");
         page_.caption(caption);
     }
@@ -439,7 +441,7 @@ private:
         const std::string source = sourceOf("Overlap.png");
         if (source.empty()) {
             page_.heading(text(message::overlapMap), "Adjustment_Overlap");
-            return tellMissing("Overlap.png");
+            return explainMissing("Overlap.png");
         }
         page_.startTable(text(message::overlapMap), "Adjustment_Overlap", "Overlap");
         page_.raw("<tr>\n  <td><img style=\"width:600px;\" src=\"" + source + "\"/></td>");
@@ -500,7 +502,7 @@ private:
         }
     }
 
-    static constexpr size_t most = 100;  // rows of the largest; fewer are shown as they come
+    static constexpr size_t most = 100;  // rows; of more points only the largest errors are shown
 
     void controlDifferences() {
         const ReportedPoints& control = data_.control;

@@ -92,7 +92,7 @@ const ReportedCamera* AdjustmentReportData::mainCamera() const {
     return found == cameras.end() ? nullptr : &*found;
 }
 
-// A value that isn't known passes no test.
+// In these checks, an unknown value never passes.
 
 CheckResult AdjustmentReportData::cameraCheck() const {
     const ReportedCamera* camera = mainCamera();

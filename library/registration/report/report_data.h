@@ -1,5 +1,5 @@
-// What an adjustment of images achieved, as plain values: all forms of the report are written from this, and a report of its own
-// is gathered for each. Places are in the catalog's reference. What nobody knows is not-a-number.
+// The results of an adjustment of images, as plain values. All forms of a report are written from them, and they are
+// gathered anew for each report. Unknown values are NaN.
 #pragma once
 
 #include <vexa/camera.h>
@@ -22,7 +22,7 @@ inline bool isPlace(const Vector3& v) { return std::isfinite(v[0] + v[1] + v[2])
 struct ErrorSpread {
     size_t count = 0;
     double least = NAN, most = NAN, median = NAN, mean = NAN, deviation = NAN, rms = NAN;
-    static ErrorSpread of(std::vector<double> values);  // those that are numbers
+    static ErrorSpread of(std::vector<double> values);  // of those that are numbers
 };
 std::array<ErrorSpread, 3> spreadOf(const std::vector<Vector3>& differences);
 
@@ -31,15 +31,15 @@ struct ReportedImage {
     std::string name;
     Shape footprint;
     bool isAdjusted = false;
-    double pixel = 1;                           // as the solution counts what its points miss by
-    double rms = NAN;                           // of its tie points, in pixels
+    double pixel = 1;                           // the size of a pixel, in the unit of the solution's residuals
+    double rms = NAN;                           // root mean square error of its tie points, in pixels
     int32_t observations = 0;                   // of tie points
-    Vector3 before = nowhere, after = nowhere;  // where its camera was
+    Vector3 before = nowhere, after = nowhere;  // the position of its camera
 };
 
 struct ReportedCamera {
     std::string name;
-    Ref<IFrameXform5> before, after;  // of the first image that it took; before may be null
+    Ref<IFrameXform5> before, after;  // for the first image that it took; before may be null
     int32_t images = 0;
 };
 
@@ -47,47 +47,48 @@ struct ReportedPoint {
     int32_t id = 0;
     std::string label;
     Vector3 surveyed = nowhere, adjusted = nowhere;
-    static constexpr double unused = -2;  // an accuracy; others below 0 are unknown
+    static constexpr double unused = -2;  // an accuracy that says: the value doesn't count; others below 0 are unknown
     double accuracy = NAN, heightAccuracy = NAN;
     int32_t measurements = 0;
     struct Observation {
-        size_t image;  // place in the report's images
-        double x, y;   // pixels that it is off
+        size_t image;  // index in the report's images
+        double x, y;   // residuals, in pixels
     };
     std::vector<Observation> observations;
 
     bool isCompared() const { return !observations.empty() && isPlace(surveyed) && isPlace(adjusted); }
-    Vector3 difference() const;  // adjusted minus surveyed; not-a-number where the survey doesn't count
+    Vector3 difference() const;  // adjusted minus surveyed; NaN where the survey doesn't count
     double reprojectionError() const;
     bool isFarOff(double resolution) const;  // in any direction
 };
 
 struct ReportedPoints {
-    std::vector<ReportedPoint> points;       // those that the adjustment has seen, as they came
-    std::array<ErrorSpread, 3> differences;  // of those that can be compared
+    std::vector<ReportedPoint> points;       // those that the adjustment has used, in its order
+    std::array<ErrorSpread, 3> differences;  // of points that can be compared
 
     size_t observed() const;
-    ErrorSpread observations() const;         // how many each observed point has
-    std::array<double, 2> residuals() const;  // root mean squares over all observations
-    bool areLabelled() const;                 // all of them
+    ErrorSpread observations() const;         // how many observations each observed point has
+    std::array<double, 2> residuals() const;  // root mean squares over all observations, in x and y
+    bool areLabelled() const;                 // whether all of them have a label
 };
 
-// The order of these is that of the rows in the report; a number says how it went.
+// The result of a check. Reports write it as a number.
 enum class CheckResult : int32_t { notUsed = -1, pass = 0, warning = 1, error = 2 };
 
 struct AdjustmentReportData {
     std::string project, scratchFolder, outputFolder;
-    bool isFrame = false;     // taken by frame cameras; all else by satellites
-    SpatialReference map;     // the catalog's, or where that doesn't measure as the ground does another one
+    bool isFrame = false;     // taken by frame cameras; false: by satellites
+    SpatialReference map;     // the catalog's map, or another one when that isn't true to scale
     double resolution = NAN;  // mean cell size
 
-    std::vector<ReportedImage> images;  // by id
-    std::vector<size_t> adjusted;       // places of those that were, as the solution has them
-    int32_t adjustedCount = 0;          // of cameras, those whose places are known
+    std::vector<ReportedImage> images;  // sorted by id
+    std::vector<size_t> adjusted;       // indices of those that were adjusted, in the order of the solution
+    int32_t adjustedCount = 0;          // for cameras, only images with a known place count
     bool isOblique = false;
-    std::array<ErrorSpread, 3> moves;                 // of cameras
-    std::array<std::array<double, 2>, 6> deviations;  // least and most of x, y, z, omega, phi and kappa
-    std::vector<std::string> cameraNames;             // as the files tell them
+    std::array<ErrorSpread, 3> moves;  // of cameras, by the adjustment
+    // Least and greatest standard deviation of x, y, z, omega, phi and kappa.
+    std::array<std::array<double, 2>, 6> deviations;
+    std::vector<std::string> cameraNames;  // from the files' metadata
     std::vector<ReportedCamera> cameras;
 
     int64_t tieObservations = 0, solutionPoints = 0;
@@ -95,8 +96,8 @@ struct AdjustmentReportData {
     std::vector<int64_t> folds;           // how many points are seen by so many images
     std::array<int64_t, 11> histogram{};  // of residuals, in steps of 0.2 pixels
     struct Pair {
-        size_t first, second;  // places of images, the lower first
-        int32_t points;        // that both see
+        size_t first, second;  // indices of images, the lower first
+        int32_t points;        // how many both see
     };
     std::vector<Pair> pairs;
 
@@ -106,11 +107,11 @@ struct AdjustmentReportData {
     int32_t mostOverlap = -1, leastOverlap = -1;  // set by the figures
     double controlScale = 1, positionScale = 1;
 
-    std::string verticalName() const;  // of what heights count from; empty where nobody says
+    std::string verticalName() const;  // of the reference of heights; empty when unknown
     ErrorSpread observationsPerImage() const;
     double metresPerUnit() const { return map.isProjected() ? map.unitFactor() : 0; }
     bool hasControl() const { return control.observed() > 0; }
-    const ReportedCamera* mainCamera() const;  // that took most of the images; null without one
+    const ReportedCamera* mainCamera() const;  // the camera that took most of the images; null without one
 
     CheckResult cameraCheck() const, errorCheck() const, imageCheck() const, observationCheck() const,
         controlCheck() const, residualCheck() const, pointCheck() const;

@@ -42,7 +42,7 @@ protected:
         void fields(auto& a) { a("Name", name); }
     };
 
-    // Cameras move from where instruments had them to where they were; rows of the solution come in falling order.
+    // Moves cameras from where instruments had them to where they were. Rows of the solution come in falling order.
     void adjust(int code = 32633) {
         city_ = writeTestCatalog(path(""), images, displacedCamera, SpatialReference::fromCode(code));
         const CatalogImages catalog(city_.get());
@@ -90,7 +90,7 @@ protected:
         all.commit();
     }
     static constexpr int32_t lostPoint = 99995;  // one image alone sees it
-    // Those that the images see, and one that nobody sees.
+    // The points that the images see, and one that no image sees.
     static std::vector<TestBlock::Point> seenPoints() {
         std::vector<TestBlock::Point> points = TestBlock::points(12);
         std::erase_if(points, [](TestBlock::Point& point) {
@@ -120,7 +120,8 @@ protected:
     Ref<ITable> survey_, solution_, points_;
 };
 
-// Elements end in the order in which they began, and all rows of a table have as many cells. Gives the texts of the cells.
+// Checks that elements are nested properly, and that all rows of a table have the same number of cells. Returns the
+// texts of the cells.
 std::vector<std::vector<std::string>> rowsOf(const std::string& page) {
     std::vector<std::vector<std::string>> rows;
     std::vector<std::string> open;
@@ -161,7 +162,7 @@ TEST_P(ReportInAnyMap, TellsWhatTheTablesSay) {
     replaceFile(path("index.html"), "mine");
     const Json json = parseJson(written("a.json", "scratch"));
 
-    // The same once more, point by point. The second image wasn't adjusted.
+    // Computes the same values again, point by point. The second image wasn't adjusted.
     std::map<int, int> perImage, folds;
     double squares = 0, controlSquares = 0;
     int ties = 0, points = 0, seenTwice = 0, controls = 0;
@@ -221,7 +222,8 @@ TEST_P(ReportInAnyMap, TellsWhatTheTablesSay) {
         }
     EXPECT_GT(compared, 3u);
     for (const Json& point : json["CheckID_AdjCoords"]) EXPECT_NE(point["ID"], lostPoint);
-    EXPECT_NE(page.find("Project Name: &lt;City&gt; &amp; \"m\uFFFDre\"<"), std::string::npos);  // UTF-8 in any case
+    // The page is valid UTF-8 in any case.
+    EXPECT_NE(page.find("Project Name: &lt;City&gt; &amp; \"m\uFFFDre\"<"), std::string::npos);
     EXPECT_EQ(std::ranges::count(page, '\0'), 0);
     for (const char* figure : {"Positions", "Matches", "GCPs", "Overlap"})
         EXPECT_TRUE(fileExists(path("scratch/" + std::string(figure) + ".png"))) << figure;
@@ -230,8 +232,7 @@ TEST_P(ReportInAnyMap, TellsWhatTheTablesSay) {
     EXPECT_TRUE(fileExists(path("scratch/GCPs.png"))) << "the page shows it";
 }
 
-// A figure that can't be made is missing, and the page stays whole; what can't be written is a failure, and the old file stays.
-// Heights of photos count in metres, as the photos do; a report on a map in feet tells all lengths in feet.
+// Heights of photos are in metres, like the photos' map. A report on a map in feet has all lengths in feet.
 TEST_F(ReportTest, TellsHeightsAsItsMapCounts) {
     const Json metres = (adjust(), parseJson(written("m.json")));
     std::filesystem::create_directories(path("feet"));
@@ -254,6 +255,8 @@ TEST_F(ReportTest, TellsHeightsAsItsMapCounts) {
     EXPECT_NEAR(to["z"], from["z"].get<double>() / 0.3048, 1e-4);
 }
 
+// A figure that can't be made is missing, and the page stays whole. A report that can't be written is a failure,
+// and the old file stays.
 TEST_F(ReportTest, BearsWhatIsMissing) {
     adjust();
     const auto object = create<IAdjustmentReport>(classes::AdjustmentReport);
@@ -271,13 +274,13 @@ TEST_F(ReportTest, BearsWhatIsMissing) {
     EXPECT_TRUE(fileExists(path("first.html")));
     EXPECT_LT(report(*object, path("none/a.html"), path("nowhere"), solution_.get()), 0);
 
-    // What one object told before doesn't matter.
+    // Earlier reports of the same object don't matter.
     tableBehind(points_.get()).remove({.where = "Type = 2 OR Type = 3"});
     tableBehind(survey_.get()).remove(Query());
     ASSERT_EQ(report(*object, path("again.skyjson"), path("nowhere"), solution_.get()), S_OK);
     EXPECT_EQ(readFile(path("again.skyjson")), written("new.skyjson", "nowhere"));
 
-    // Images that no frame camera took.
+    // These images weren't taken by a frame camera.
     const auto rasters = newStringArray(std::vector{path("left.tif"), path("right.tif")});
     for (int i = 0; i < 2; ++i) {
         const OwnedPlane plane(50, 50, PT_U8);
@@ -298,7 +301,8 @@ TEST_F(ReportTest, BearsWhatIsMissing) {
     const Json plain = parseJson(written("plain.json"));
     EXPECT_EQ(plain["sAdjustmentType"], "Satellite");
     EXPECT_EQ(plain["nAdjustedImages"], 1);  // the second found no place
-    EXPECT_EQ(plain["dImageRMS"][0]["RMS"], errorOf(plain["AdjustedImageIDs"][0]["ImageID"]) / 0.5);  // metres there
+    // Residuals of images that lie in a map are lengths there.
+    EXPECT_EQ(plain["dImageRMS"][0]["RMS"], errorOf(plain["AdjustedImageIDs"][0]["ImageID"]) / 0.5);
     EXPECT_TRUE(plain["ID_AdjustedImagePositionsSR"]["sr"].is_null());
     rowsOf(written("plain.html"));
 
@@ -311,7 +315,7 @@ TEST_F(ReportTest, BearsWhatIsMissing) {
     EXPECT_FALSE(fileExists(path("b.pdf")));
 }
 
-// Cameras with all kinds of lenses, as programs of computer vision see them.
+// Cameras with all kinds of lenses are exported as computer vision describes them.
 TEST_F(ReportTest, ExportsCameras) {
     const auto cameraOf = [](int image) {
         const auto camera = testCamera(image);

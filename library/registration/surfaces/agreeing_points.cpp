@@ -14,17 +14,20 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t around = 16;   // points that are asked
-constexpr ptrdiff_t enough = 3;  // of them that lie alike
-constexpr ptrdiff_t walls = 4;   // of them that lie far off: between houses no plane tells anything
-constexpr double alike = 4;      // times what is usual among points that are checked, or in hills among those around
-constexpr double exact = 1e-3;   // metres
+constexpr int32_t around = 16;   // neighbours with which a point is compared
+constexpr ptrdiff_t enough = 3;  // neighbours that must lie at a similar height
+constexpr ptrdiff_t walls = 4;   // neighbours that lie far off: between houses no plane tells anything
+// Two heights fit if they differ by less than this many times the usual error: that of points seen by three or more
+// photos or, in hills, that of the neighbours.
+constexpr double alike = 4;
+constexpr double exact = 1e-3;  // metres
 
-// How far a point, and those around it, lie above the ground there: a plane that a few wrong heights don't move.
+// How far a point and its neighbours lie above a plane through the neighbours. The plane has the least absolute
+// deviations (IRLS), so that a few wrong heights don't move it.
 struct Heights {
     double own = 0;
     std::array<double, around> others{};
-    double usual = 0;  // of the others
+    double usual = 0;  // the usual deviation of the others
 };
 Heights heightsOver(const WKSPointZ& place, const std::array<WKSPointZ, around>& others) {
     Eigen::Matrix<double, around, 3> terms;
@@ -41,7 +44,7 @@ Heights heightsOver(const WKSPointZ& place, const std::array<WKSPointZ, around>&
     Eigen::Vector3d plane;
     for (int round = 0; round < 12; ++round) {
         Eigen::Matrix3d sums = terms.transpose() * weights.asDiagonal() * terms;
-        sums.diagonal().tail<2>().array() += 1e-6 * sums(0, 0);  // they may lie in a row
+        sums.diagonal().tail<2>().array() += 1e-6 * sums(0, 0);  // the neighbours may lie in a row
         plane = sums.ldlt().solve(terms.transpose() * weights.cwiseProduct(heights));
         off = heights - terms * plane;
         std::vector<double> misses(around);

@@ -1,5 +1,6 @@
-// Which adjusted points a surface can follow. Two photos agree on any height where one furrow was taken for the next, and nothing
-// contradicts them; points that more photos see are checked by these. So what only two see has to lie like some of the points around it.
+// Chooses the adjusted points that a surface can follow. A point that only two photos see may have a wrong height, as
+// when one furrow was matched with the next, and no third photo contradicts it. Such a point is only chosen if its
+// height fits some of the points around it. Points that three or more photos see are reliable.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -11,7 +12,7 @@ namespace vexa {
 
 struct SeenPoint {
     WKSPointZ place{};
-    int32_t sights = 0;  // 0: nobody tells
+    int32_t sights = 0;  // 0: unknown
 };
 
 std::vector<SeenPoint> agreeingPoints(std::vector<SeenPoint> points);

@@ -28,7 +28,8 @@ std::string depthMapOf(const CatalogImage& image) {
     Bstr path;
     check(file->get_CompleteName(path.out()));
     const std::string photo = path.str();
-    return photo.empty() || isComputedRaster(photo) ? "" : photo + ".dm";  // a photo that is gone is one from memory
+    // Images without a file of their own have no depth map.
+    return photo.empty() || isComputedRaster(photo) ? "" : photo + ".dm";
 }
 
 double distanceBetween(const SpatialReference& map, const Vector3& camera, const WKSPointZ& ground, double heightUnit) {
@@ -36,14 +37,15 @@ double distanceBetween(const SpatialReference& map, const Vector3& camera, const
     return std::hypot(along, (camera[2] - ground.z) * heightUnit);
 }
 
-// Between the two groups into which the depths fall best: each belongs to the nearer mean.
+// The border between the two groups into which the depths fall best, each belonging to the nearer mean (Ridler and
+// Calvard 1978).
 double borderOfGroups(const std::vector<WKSPointZ>& samples) {
     const auto [nearest, farthest] = std::ranges::minmax(samples, {}, &WKSPointZ::z);
     double border = (nearest.z + farthest.z) / 2;
     for (int round = 0; round < 100; ++round) {
         double sums[2]{}, counts[2]{};
         for (const WKSPointZ& sample : samples) sums[sample.z > border] += sample.z, ++counts[sample.z > border];
-        if (counts[0] == 0 || counts[1] == 0) break;  // all are alike
+        if (counts[0] == 0 || counts[1] == 0) break;  // all depths are alike
         const double next = (sums[0] / counts[0] + sums[1] / counts[1]) / 2;
         if (next == border) break;
         border = next;
@@ -126,7 +128,7 @@ void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, IT
 }
 
 void removeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter) {
-    constexpr int32_t enough = 9;  // failures: the others will fail, too
+    constexpr int32_t enough = 9;  // failures after which the other photos are expected to fail as well
     const CatalogImages images(source, filter);
     std::string failures;
     int32_t count = 0;

@@ -16,7 +16,7 @@
 namespace vexa {
 namespace {
 
-// How many names both paths end with, from the last one on.
+// How many folders and names two paths have in common at their end.
 int32_t commonEnd(std::string a, std::string b) {
     int32_t count = 0;
     while (!a.empty() && !b.empty()) {
@@ -45,14 +45,14 @@ public:
             fail(E_INVALIDARG, "Image Collection Missing required fields: Raster and Name");
     }
 
-    // None when there is no such photo.
+    // Null when there is no such photo.
     const SensorView* find(int32_t id, const std::string& name, const std::string& place) {
         const auto [found, isNew] = views_.try_emplace(id > 0 ? numberText(id) : "|" + name + "|" + place);
         if (!isNew) return found->second ? &*found->second : nullptr;
         Ref<IUnknown> dataset;
         if (id > 0 && list_) {
             Variant item;
-            list_->GetItemDataset(id, item.out());  // stays empty for one that isn't there
+            list_->GetItemDataset(id, item.out());  // stays empty when the list has no such item
             if (!item.empty()) dataset = openedInput(item);
         } else if (const CatalogImage* image = id > 0 ? catalog_->find(id) : named(name, place)) {
             dataset = image->dataset();
@@ -62,7 +62,7 @@ public:
     }
 
 private:
-    // The first that lies there, else the last that is called so.
+    // The first image with this name that lies at the place, else the last one with this name.
     const CatalogImage* named(const std::string& name, const std::string& place) const {
         const CatalogImage* last = nullptr;
         if (!catalog_ || name.empty()) return last;
@@ -87,9 +87,9 @@ Box2 boxOf(std::span<const WKSPointZ> points) {
     return box;
 }
 
-// Empty where the photo doesn't show the ground.
+// Moves an outline from a photo to the map. Empty where the photo doesn't show the ground.
 Shape onMap(const SensorView& view, const Shape& drawn, IRaster* elevation) {
-    constexpr double lastTry = 8;  // a height for photos that know none
+    constexpr double lastTry = 8;  // a height to try for photos that know none
     std::vector<WKSPointZ> pixels, places;
     for (const Coord p : drawn.points) pixels.push_back({p.x - 0.5, p.y - 0.5, noHeight});
     const auto isSeen = [&] { return std::ranges::all_of(places, [](auto& p) { return std::isfinite(p.x + p.y); }); };
@@ -151,7 +151,7 @@ void projectImageShapes(IUnknown* shapes, IQueryFilter* filter, const Variant& i
         try {
             outline = shapeFromPlainJson(parseJson(json), ShapeKind::polygon);
         } catch (const Failure&) {
-            return;  // no shape that anybody could read
+            return;  // an outline that can't be read
         }
         const SensorView* const view = photos.find(isNumber(image) ? static_cast<int32_t>(numberOf(image)) : -1,
                                                    textOf(valueAt(row, name)), textOf(valueAt(row, uri)));

@@ -23,7 +23,8 @@ template<class T> T at(std::string_view bytes, size_t place) {
 constexpr size_t recordHeader = 54;
 constexpr uint16_t textRecord = 2112, keyRecord = 34735;
 
-// Unknown where it can't be made out: heights in old codes, or systems that nobody knows.
+// Makes a reference, or an unknown one when that fails: files may hold outdated codes for heights, or systems that
+// nobody knows.
 SpatialReference readable(auto&& make) {
     try {
         return make();
@@ -32,7 +33,7 @@ SpatialReference readable(auto&& make) {
     }
 }
 
-// As TIFF files tell it: a list of keys, the codes of systems among them.
+// Reads the keys of GeoTIFF, a list that holds the codes of systems.
 SpatialReference referenceOfKeys(std::string_view keys) {
     constexpr uint16_t geographic = 2048, projected = 3072, vertical = 4096, own = 32767;
     int code = 0, heights = 0;

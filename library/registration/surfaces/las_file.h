@@ -1,4 +1,4 @@
-// Laser points in files of the versions 1.0 to 1.4, as they are; packed ones raise E_NOTIMPL.
+// Reads laser points from LAS files of the versions 1.0 to 1.4. Compressed files raise E_NOTIMPL.
 //
 //     const LasFile file(path);
 //     file.read([&](const LasPoint& point) { if (point.kind == LasPoint::ground) use(point.place); });
@@ -22,12 +22,12 @@ struct LasPoint {
 
 class LasFile {
 public:
-    // Raises E_FAIL for what is no such file, or ends too early.
+    // Raises E_FAIL for a file that isn't LAS, or ends too early.
     explicit LasFile(const std::string& path);
 
     const Box2& extent() const { return extent_; }
     const SpatialReference& reference() const { return reference_; }          // unknown when the file doesn't tell
-    void read(const std::function<void(const LasPoint& point)>& take) const;  // all that weren't withdrawn
+    void read(const std::function<void(const LasPoint& point)>& take) const;  // all points that weren't withdrawn
 
 private:
     const std::string path_;

@@ -18,9 +18,9 @@ struct Color {
     int32_t role;       // BandInfo::colorRole
 };
 constexpr std::array<Color, 3> colors{{{"Red", 650, 3}, {"Green", 560, 4}, {"Blue", 470, 5}}};
-constexpr double widest = 60;  // nanometres from there
+constexpr double widest = 60;  // nanometres: bands farther from a colour don't show it
 
-// The middle of each band; none where one of them doesn't tell.
+// The central wavelength of each band. Empty when one is unknown.
 std::vector<double> wavelengthsOf(const Ref<IRasterDataset>& image) {
     try {
         const RasterBandSet bands = bandsOf(image.get());
@@ -38,7 +38,7 @@ std::vector<double> wavelengthsOf(const Ref<IRasterDataset>& image) {
 
 std::array<int32_t, 3> naturalColors(const Ref<IRasterDataset>& image) {
     std::array<int32_t, 3> found{};
-    // How far each band is from a colour; the nearest one is taken.
+    // Takes the nearest band for each colour. `distance` tells how far a band is from it.
     const auto choose = [&](size_t count, auto&& distance) {
         for (size_t i = 0; i < colors.size(); ++i) {
             double least = INFINITY;

@@ -1,4 +1,5 @@
-// What comes of adjusted images: stereo pairs, surfaces, distances to the ground, and shapes on the map that were drawn on photos.
+// Operations that follow an adjustment: stereo pairs, surfaces, depth maps, and shapes on the map that were drawn on
+// photos.
 #pragma once
 
 #include <vexa/dataset.h>
@@ -10,65 +11,68 @@ namespace vexa {
 
 struct StereoPairOptions {
     double minimumAngle = 10, maximumAngle = 80;   // degrees
-    double minimumOverlap = 0.5;                   // of the first image's area
-    double minimumQuality = 0;                     // of images that tell how well they were adjusted
+    double minimumOverlap = 0.5;                   // as a share of the first image's area
+    double minimumQuality = 0;                     // least quality of the adjustment, for images that tell it
     double maximumDiffGSD = 0, maximumDiffOP = 0;  // 0: any
-    std::string groupField;                        // only images with the same value there make pairs
+    std::string groupField;                        // a field: only images with the same value in it make pairs
     bool sameDirection = false;
 };
-// Adds all pairs that fit to the mosaic dataset's own table. Those found before a cancel stay.
+// Adds all suitable pairs to the mosaic dataset's own table. Pairs that were found before a cancel stay.
 void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, const StereoPairOptions& terms);
 
-// What outside programs make of the pairs, tile by tile and one stage after the other: "GenerateDSM", "FuseDSM", "FilterDSM",
-// "TextureDSM" and "GenerateMesh". Which of these a stage takes stands there.
+// The stages in which outside programs make surfaces of stereo pairs, tile by tile: "GenerateDSM", "FuseDSM",
+// "FilterDSM", "TextureDSM" and "GenerateMesh". The list in surface_runs.cpp tells how they differ.
 struct SurfaceOptions {
     IUnknown* mosaic;
     IQueryFilter* filter;
-    std::string folder, name;  // what all files of all stages are called by
+    std::string folder, name;  // how the files of all stages begin
     ISpatialReference* reference;
     double cellSize;
     std::optional<std::string> options;
     double tileWidth = 0, tileHeight = 0;
     std::string method;
     std::optional<double> objectSize;
-    double coverage = 2, minimumArea = 0, minimumQuality = 0, maximumDiffGSD = 0, maximumDiffOP = 0;  // of the pairs
+    // Limits for the pairs that are used.
+    double coverage = 2, minimumArea = 0, minimumQuality = 0, maximumDiffGSD = 0, maximumDiffOP = 0;
 };
-// S_FALSE when all commands are done; the thread's error info then tells of tiles that a program has left out, or that there was
-// nothing to do.
+// Returns S_FALSE when all commands are done. The thread's error info then tells of tiles that a program has left out,
+// or that there was nothing to do.
 HRESULT runSurfaceStage(const Job& job, const char* stage, const SurfaceOptions& terms);
 
 struct SurfaceToMake {
     std::string name;  // a path when there is no workspace
     IWorkspace* workspace;
-    IUnknown*
-        points;  // of a feature class, or files of laser points: a data element, or a property set with their "path"
+    // A feature class or laser files: a data element, or a property set with their "path".
+    IUnknown* points;
     double cellWidth, cellHeight;
-    double minimumZ, maximumZ;  // count when there is something between them
+    double minimumZ, maximumZ;  // only count when the maximum is above the minimum
     double maximumResidual;     // of adjusted points; 0: any
     IEnvelope* extent;          // null: that of the points
-    IUnknown* fill;             // heights for what lies between and around the points
-    bool isTerrain;             // only points on the ground
-    std::string interpolation;  // "IDW", "NATURAL_NEIGHBOR", or triangles
-    int32_t filter = noFilter;  // a ConvolutionKernel
+    IUnknown* fill;             // a surface for areas between and around the points
+    bool isTerrain;             // uses only points on the ground
+    std::string interpolation;  // "IDW" or "NATURAL_NEIGHBOR"; any other text: triangles
+    int32_t filter = noFilter;  // a ConvolutionKernel that is applied in the end
     IUnknown* mask = nullptr;
     static constexpr int32_t noFilter = 255;
 };
-// The raster is there when it is whole.
+// Interpolates a raster of heights. Its file only appears when it is complete.
 Ref<IDataset> interpolateSurface(const Job& job, const SurfaceToMake& surface);
 
-// How much higher the adjusted points lie than a height; that stays as it is when there are none, or when the height is -9999. The
-// residual is that of the last point. S_FALSE when the table can't be searched.
+// How much higher the adjusted points lie than a height. `offset` stays as it is when there are no points, or when the
+// height is -9999. `residual` is that of the last point. S_FALSE when the table can't be searched.
 HRESULT computeZOffset(ITable* solutionPoints, double height, double* offset, double* residual);
 
-// Beside each photo, as "photo.tif.dm", how far its camera was from the ground: the first band follows the nearer half of the adjusted
-// points, the second all of them. Without both tables the maps are removed.
+// Writes a depth map beside each photo, as "photo.tif.dm": the distance between its camera and the ground. The first
+// band follows the nearer half of the adjusted points, the second all of them. Without both tables, depth maps are
+// removed.
 void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* solutionPoints,
                       const std::string& options);
 void removeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter);
 
-// Outlines that were drawn on photos ("IShape": polygons as JSON, in pixels from the upper left corner) become features of the map,
-// with the other values of their rows. "ImageID" tells the photo by its place in an IImageCatalog, or by its id in a catalog; else "Name"
-// does, and "ImageURI" where several are called so. Rays end on the elevation, if there is one. Features made before a failure stay.
+// Brings outlines that were drawn on photos ("IShape": polygons as JSON, in pixels from the upper left corner) onto the
+// map, as features with the other values of their rows. "ImageID" tells the photo by its place in an IImageCatalog, or
+// by its id in a catalog. Without it "Name" does, and "ImageURI" where several photos have that name. Rays end on the
+// elevation, if there is one. Features that were made before a failure stay.
 void projectImageShapes(IUnknown* shapes, IQueryFilter* filter, const Variant& images, IUnknown* elevation,
                         IUnknown* output);
 

@@ -1,5 +1,5 @@
-// The command that lets an outside engine work off one task of a reconstruction. What goes wrong with that is also the command's
-// answer, a text, as some callers tell it from a success by the kind of the value alone.
+// The command with which an outside engine works off one task of a reconstruction. A failure is also the command's
+// result, as a text: some callers only tell it from a success by the type of the value.
 #include <vexa/image_registration.h>
 
 #include "command/cancel_flag.h"
@@ -22,7 +22,7 @@
 namespace vexa {
 namespace {
 
-void tell(int level, const std::string& text) {
+void writeLog(int level, const std::string& text) {
     if (traces(level)) writeTrace("KELDA", text);
 }
 
@@ -33,13 +33,13 @@ std::vector<std::string> projectionFolders() {
     for (const std::string& folder : splitList(all ? all : "", ":")) {
         const std::string name = "ZERIDDATA_HOME[" + numberText(index++) + "]";
         const bool exists = std::filesystem::is_directory(folder);
-        tell(200, name + (exists ? ": " : " not found: ") + folder);
+        writeLog(200, name + (exists ? ": " : " not found: ") + folder);
         if (exists) there.push_back(folder);
     }
     return there;
 }
 
-// Where networks and what runs them are installed: the user says so, else the host knows.
+// The folder with networks and what runs them: the one that the user has chosen, else the one that the host knows.
 std::string learningFolder() {
     const char* const chosen = std::getenv("QRN_DL_ENV_PATH");
     if (chosen && *chosen) return chosen;
@@ -55,10 +55,10 @@ void reconstruct(const std::string& task, const std::string& folder, IPropertySe
     engine.SetProjectionEngineDataHomes(projectionFolders());
     try {
         const std::string learning = learningFolder();
-        tell(200, "Set deep learning environment: " + learning);
+        writeLog(200, "Set deep learning environment: " + learning);
         engine.SetDeepLearningEnvironment(learning);
     } catch (const Failure&) {
-        tell(2, "Failed to set deep learning environment.");
+        writeLog(2, "Failed to set deep learning environment.");
     }
     engine.ApplyVsiCredentials(credentials);
     engine.SetProcessingDirectory(folder);

@@ -29,7 +29,7 @@ static_assert(offsetof(NativeMessage, id) == 12 && offsetof(NativeMessage, text)
 using LogCallback = int32_t (*)(void* user, const NativeMessage* message);
 using ProgressCallback = int32_t (*)(void* user, double done);
 
-// Nothing that is raised may cross the engine.
+// Calls a function of the caller. No exception may pass through the engine.
 int32_t passOn(auto&& call) noexcept {
     try {
         call();
@@ -63,7 +63,7 @@ struct Engine::Library {
               "zn_engine_query_total_resolution", "zn_engine_generate_tasks", "zn_engine_get_iteration_info",
               "zn_engine_get_stage_info", "zn_engine_get_tasks", "zn_engine_get_progress",
               "zn_engine_get_task_progress", "zn_engine_get_task_log", "zn_engine_generate_metadata"})
-            find(name);  // another version of it has other arguments, too
+            find(name);  // a missing one means another version, whose arguments may differ as well
         find("zn_engine_create", create);
         find("zn_engine_destroy", destroy);
         find("zn_engine_get_error", getError);
@@ -169,7 +169,7 @@ void Engine::Cancel() { CheckResult(library_->cancel(handle_)); }
 VsiPath ParseVsiPath(const std::string& path) {
     if (!path.starts_with("/vsi")) return {"", path};
     if (path.find('\n') != std::string::npos) fail(E_FAIL, "Could not parse vsi path " + path);
-    const std::string head = path.substr(0, 1024);  // expressions go as deep as a text is long
+    const std::string head = path.substr(0, 1024);  // regular expressions recurse as deep as a text is long
     const std::regex container("(?:/vsi[a-z]+3?/?)+/(?:\\w+://)?[^/]+/?");
     std::smatch found;
     if (!std::regex_search(head, found, container, std::regex_constants::match_continuous)) return {"", path};

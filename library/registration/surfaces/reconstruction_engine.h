@@ -1,10 +1,12 @@
-// The library "zn", which reconstructs scenes from photos: a stranger with a flat interface, looked for beside this library first.
+// Loads the library "zn", which reconstructs scenes from photos. It is a foreign library with a C interface, and looked
+// for beside this one first.
 //
 //     zn::Engine engine(folder, [](const zn::LogMsg& message) { ... });
 //     engine.Process(zn::ResolveVsiPath(task), [](double done) { ... });   // returns when it is done
 //
-// Other threads may call Cancel meanwhile; the work then ends with ProcessingCancelled. What the caller's functions raise stops
-// nothing: the engine only hears that they failed. Once loaded it stays: threads of its own may go on.
+// Other threads may call Cancel meanwhile; the work then ends with ProcessingCancelled. Exceptions in the caller's
+// functions don't stop the engine, which only learns that they failed. The library is never unloaded, as threads of its
+// own may go on.
 #pragma once
 
 #include <vexa/containers.h>
@@ -33,13 +35,13 @@ struct ProcessingCancelled : Failure {
     ProcessingCancelled() : Failure(E_ABORT, "Processing cancelled") {}
 };
 
-// "/vsis3/bucket/" and what lies in there; other paths have no prefix.
+// A place in a store, such as "/vsis3/bucket/", and the path in there. Other paths have no prefix.
 struct VsiPath {
     std::string prefix, rest;
     bool operator==(const VsiPath&) const = default;
 };
 VsiPath ParseVsiPath(const std::string& path);
-VsiPath ResolveVsiPath(const std::string& path);  // also by the names that stores have elsewhere
+VsiPath ResolveVsiPath(const std::string& path);  // also knows the names that stores have elsewhere
 std::string ToEnginePath(const VsiPath& path);
 
 class Engine {
@@ -52,7 +54,7 @@ public:
     void SetDeepLearningEnvironment(const std::string& folder);
     void SetProcessingDirectory(const std::string& folder);
     void SetVsiPathOptions(const VsiPath& place, const std::map<std::string, std::string>& options);
-    // By the path of each place a set with the options that lead there.
+    // `credentials` holds a property set for each path, with the options for access to it.
     HRESULT ApplyVsiCredentials(IPropertySet* credentials);
     void Process(const VsiPath& task, const std::function<void(double done)>& progress = {});
     void Cancel();

@@ -1,5 +1,5 @@
-// Commands for the programs that make surfaces of images: one for each stereo pair or tile of images, and later ones for each tile of
-// the point clouds that came of that. Files are found by what they are called:
+// Makes the commands for programs that build surfaces from images: one for each stereo pair or tile of images, and in
+// later stages one for each tile of the resulting point clouds. Files are found by their names:
 //
 //     City_pair_7_9.las    the points that the images 7 and 9 both see
 //     City_3_1_f.las       those of the tile in column 3 and row 1, of whatever pairs
@@ -34,14 +34,15 @@ std::string nameFor(const std::string& path, int32_t a, int32_t b, const char* e
     return path + "_" + numberText(a) + "_" + numberText(b) + ending;
 }
 
-// What both kinds of commands share. `Init` makes it anew, so that nothing of an earlier mosaic dataset is left.
+// The common part of both generators: that for images and that for tiles of points. Each call of `Init` makes a new
+// object, so that nothing of an earlier mosaic dataset is left.
 class SurfaceRun {
 public:
     SurfaceRun(BSTR name, IUnknown* catalog, IQueryFilter* filter, ITable* stereoPairs, BSTR path,
                IPropertySet* parameters)
         : name_(bstrToUtf8(name)),
           path_(path ? bstrToUtf8(path) : ""),
-          images_(catalog, shownAmong(catalog, filter).get()),
+          images_(catalog, withoutSetAside(catalog, filter).get()),
           pairs_(stereoPairs, {"ImageID1", "ImageID2"}),
           parameters_(copyOf(Ref(parameters))),
           inner_(property(parameters, "Parameters").object<IPropertySet>()) {
@@ -59,7 +60,9 @@ public:
                                                return take(item) && ++gathered;
                                            } catch (...) {
                                                if (gathered == 0) throw;
-                                               late_ = std::current_exception();  // first what is there already
+                                               // Hands out the commands that are ready, and raises the error at the
+                                               // next call.
+                                               late_ = std::current_exception();
                                                return false;
                                            }
                                        },
@@ -78,7 +81,7 @@ protected:
         const Variant value = property(inner_.get(), name);
         return value.isNumber() ? std::optional(value.as<double>()) : std::nullopt;
     }
-    // The area that the caller drew, else that of the catalog.
+    // Takes the area that the caller drew, else that of the catalog.
     void setArea(const SpatialReference& map) {
         map_ = map;
         if (const auto drawn = property(inner_.get(), "aoi").object<IGeometry>()) area_ = shapeIn(drawn.get(), map);
@@ -91,7 +94,7 @@ protected:
         const Shape shape = polygonOf(box);
         return from.isKnown() && to.isKnown() ? projected(shape, Projection(from, to)) : shape;
     }
-    // The part of the next tile that is needed; false after the last one.
+    // Finds the needed part of the next tile. False after the last one.
     bool nextTile(Box2& needed) {
         while (tile_ < grid_.count()) {
             status_.FirePosition(tile_ + 1);
@@ -146,7 +149,7 @@ public:
         : SurfaceRun(name, catalog, filter, stereoPairs, path, parameters), coverage_(coverage), sort_(sort) {
         for (const char* field : {"Overlap", "Angle", "DiffGSD", "DiffOP"})
             if (!pairs_.has(field)) fail(E_INVALIDARG, "The stereo pairs have no field " + std::string(field) + ".");
-        // Later stages lay their tiles in the map that the caller names, so that is the map here, too.
+        // The caller names the map in which later stages lay their tiles, so that it is used here, too.
         auto reference = property(parameters, "SpatialReference").object<ISpatialReference>();
         const auto drawn = property(inner_.get(), "aoi").object<IGeometry>();
         if (!reference && drawn) check(drawn->get_SpatialReference(reference.out()));
@@ -179,7 +182,7 @@ public:
 private:
     bool isBatched() const override { return !is("GenerateStereoPairs"); }
 
-    // The best first, but for those that somebody selected: they go as they are, wherever they lie.
+    // The pairs of an area, the best first. Pairs that somebody has selected stay as they are, wherever they lie.
     std::vector<RatedPair> pairsIn(const Box2& area) const {
         std::vector<RatedPair> found;
         const auto read = [&](const Query& query) {
@@ -194,7 +197,7 @@ private:
         sort_(found);
         return found;
     }
-    // Both images take part once more; false when one of them has done so often enough.
+    // Counts one more use of both images. False when one of them has been used often enough.
     bool use(const RatedPair& pair) {
         if (pair.isOblique() || !images_.find(pair.first) || !images_.find(pair.second)) return false;
         const int32_t first = ++uses_[pair.first], second = ++uses_[pair.second];
@@ -268,7 +271,7 @@ private:
         return false;
     }
 
-    // Tells in the table which pairs were used, and in which order.
+    // Writes into the table which pairs were used, and in which order.
     void finish() override {
         SurfaceRun::finish();
         if (!isPairwise_ || !pairs_.has("Used")) return;
@@ -287,11 +290,11 @@ private:
     const double coverage_;
     const StereoPairSort sort_;
     bool isTilewise_ = false, isPairwise_ = false;
-    std::vector<RatedPair> chosen_;  // of a run pair by pair
+    std::vector<RatedPair> chosen_;  // for a run pair by pair
     size_t next_ = 0;
     std::map<int32_t, int32_t> uses_;
     std::map<int32_t, Ref<IName>> names_;
-    std::map<int64_t, int32_t> numbers_;  // of pairs that got a command
+    std::map<int64_t, int32_t> numbers_;  // of pairs that got a command, in order
 };
 
 // ---- tiles of points
@@ -315,7 +318,8 @@ public:
         for (const CatalogImage& image : images_) footprints.push_back(image.footprint);
         footprints_.emplace(std::move(footprints));
     }
-    // Tiles that others were made of go, but only when all of those are there: whoever starts again needs them.
+    // Removes the input tiles after the last stage that needs them, but only if all output tiles exist: otherwise a new
+    // run needs the input again.
     ~TileRun() override {
         if (!isFinished_) return;
         try {
@@ -342,7 +346,7 @@ private:
         }
         return found;
     }
-    // The tile and those around it; none without its own.
+    // The clouds of the tile and of those around it. Empty when the tile itself has none.
     std::vector<std::string> cloudsAround() const {
         const std::string own = nameFor(path_, column(), row(), "_f.las");
         if (!hasPoints(own)) return {};
@@ -397,7 +401,7 @@ private:
     bool isFinished_ = false;
 };
 
-// ----
+// ---- the objects for hosts
 
 template<class Self, class Interface> class Commands : public Object<Self, Interface> {
 public:

@@ -25,11 +25,12 @@ std::string shortName(const CatalogImage& image) {
     const std::string name = image.name.empty() ? numberText(image.id) : image.name;
     size_t count = 0;
     for (size_t i = 0; i < name.size(); ++i)
-        if ((name[i] & 0xC0) != 0x80 && ++count > longestName) return name.substr(0, i);  // whole characters
+        // Cuts the name between two UTF-8 characters, never within one.
+        if ((name[i] & 0xC0) != 0x80 && ++count > longestName) return name.substr(0, i);
     return name;
 }
 
-// What is asked of an image for all of its pairs.
+// The values of an image that all of its pairs need.
 struct Seen {
     SensorView view;
     std::optional<SensorView::Pose> pose;
@@ -44,11 +45,11 @@ struct Seen {
         view = image.view();
         pose = view.pose();
         if (const auto properties = dataset.query<IRasterKeyProperties>()) {
-            Variant value;  // stays empty when there is none
+            Variant value;  // stays empty without the property
             properties->GetProperty(Bstr("AdjustmentQuality"), value.out());
             if (value.isNumber()) quality = value.as<double>();
         }
-        // On the ground: pixels of photos have no size of their own.
+        // The cell size is measured on the ground, as pixels of photos have none of their own.
         constexpr double step = 100;
         const double column = view.columns() / 2.0, row = view.rows() / 2.0;
         std::array<WKSPointZ, 3> places{
@@ -67,8 +68,9 @@ double ratio(double a, double b) {
     return times < 1 ? 1 / times : times;
 }
 
-// Names the western or southern one first, whichever way the two lie apart.
-bool isTurnedRound(const SensorView::Pose& a, const SensorView::Pose& b, const SpatialReference& map) {
+// Whether the images of a pair have to be swapped. The first one is the western image, or the southern one if they lie
+// farther apart from north to south.
+bool mustSwapImages(const SensorView::Pose& a, const SensorView::Pose& b, const SpatialReference& map) {
     const Coord unit = groundUnits(map, {a.centre[0], a.centre[1]});
     const double x = (a.centre[0] - b.centre[0] - turnsTo(a.centre[0], b.centre[0], map)) * unit.x,
                  y = (a.centre[1] - b.centre[1]) * unit.y;
@@ -76,7 +78,7 @@ bool isTurnedRound(const SensorView::Pose& a, const SensorView::Pose& b, const S
 }
 
 std::optional<StereoPair> pairOf(const Seen& a, const Seen& b, const StereoPairOptions& options, const Shape& common) {
-    if (a.pose.has_value() != b.pose.has_value()) return std::nullopt;  // a camera and something else
+    if (a.pose.has_value() != b.pose.has_value()) return std::nullopt;  // one was taken by a camera, the other wasn't
     StereoPair pair;
     pair.angle = stereoAngle(a.view, b.view, centroidOf(common)).value_or(-1);
     if (!(pair.angle >= options.minimumAngle && pair.angle <= options.maximumAngle)) return std::nullopt;
@@ -93,7 +95,7 @@ std::optional<StereoPair> pairOf(const Seen& a, const Seen& b, const StereoPairO
     }
     const auto first = a.view.model().query<IADSXform>(), second = b.view.model().query<IADSXform>();
     if (first && second && !areOfOneFlight(*first, a.view.rows(), *second, b.view.rows())) return std::nullopt;
-    pair.quality = std::fmin(a.quality, b.quality);  // of one alone where the other tells none
+    pair.quality = std::fmin(a.quality, b.quality);  // when one is unknown, the other counts
     if (!(pair.quality > 0)) pair.quality = NAN;
     return pair;
 }
@@ -121,7 +123,7 @@ void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, 
         addField(table.get(), {"ObliquenessAngle", FieldType::real});
     Records<StereoPair> pairs(table.get(), {"ImageID1", "ImageID2", "StereoID1", "StereoID2", "Overlap", "Angle"});
 
-    const CatalogImages images(mosaic, shownAmong(mosaic, filter).get());
+    const CatalogImages images(mosaic, withoutSetAside(mosaic, filter).get());
     std::vector<const CatalogImage*> order;  // by id, whatever the filter says
     for (const CatalogImage& image : images) order.push_back(&image);
     std::ranges::sort(order, {}, &CatalogImage::id);
@@ -143,27 +145,28 @@ void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, 
         const double area = areaOf(overlaps[i]);
         if (!(area > 0) || !fits(seen(i))) return;
         const std::string sensor = textOf(order[i]->value("SensorID"));
-        const bool isLine = equalNoCase(sensor, "FWD") || equalNoCase(sensor, "BWD");  // whose others look the same way
+        // Images from the same detector line of a scanner have the same view direction.
+        const bool isScannerLine = equalNoCase(sensor, "FWD") || equalNoCase(sensor, "BWD");
         const Value group = order[i]->value(options.groupField);
         for (const Overlaps::Common& common : overlaps.of(overlaps[i], i + 1)) {
             status.FireSteps(0);
             const CatalogImage& other = *order[common.index];
             const double overlap = common.area / area;
             if (overlap < options.minimumOverlap || !(other.value(options.groupField) == group) ||
-                (isLine && equalNoCase(sensor, textOf(other.value("SensorID")))) || !fits(seen(common.index)))
+                (isScannerLine && equalNoCase(sensor, textOf(other.value("SensorID")))) || !fits(seen(common.index)))
                 continue;
             const Seen &a = seen(i), &b = seen(common.index);
             auto pair = pairOf(a, b, options, common.shape);
             if (!pair) continue;
             const CatalogImage *first = order[i], *second = &other;
-            if (a.pose && isTurnedRound(*a.pose, *b.pose, a.view.map())) std::swap(first, second);
+            if (a.pose && mustSwapImages(*a.pose, *b.pose, a.view.map())) std::swap(first, second);
             pair->first = first->id, pair->second = second->id;
             pair->firstName = shortName(*first), pair->secondName = shortName(*second);
             pair->overlap = overlap;
             pair->common = inOneTurn(common.shape, images.reference());
             pairs.insert(*pair);
         }
-        views[i].reset();  // nobody asks for it again
+        views[i].reset();  // no other pair needs it
     };
     try {
         cancellable([&] {

@@ -1,5 +1,5 @@
-// Pairs of images that show the same ground from two places, as a mosaic dataset keeps them: a row a pair, whose shape is what both
-// show.
+// Pairs of images that show the same ground from two places, as a mosaic dataset stores them: a row for each pair,
+// whose shape is the ground that both show.
 #pragma once
 
 #include "registration/base/records.h"
@@ -9,14 +9,14 @@ namespace vexa {
 struct IADSXform;
 
 struct StereoPair {
-    int32_t first = 0, second = 0;  // ids in the catalog; 0: the row tells none
+    int32_t first = 0, second = 0;  // ids in the catalog; 0: missing
     std::string firstName, secondName;
-    double overlap = NAN;      // of the first image's area
-    double angle = NAN;        // degrees between their views of one place
-    double diffGSD = NAN;      // how many times larger the cells of one are
-    double diffOP = NAN;       // degrees that their views differ by in omega or phi
-    double quality = NAN;      // of the worse adjusted one
-    double obliqueness = NAN;  // degrees from straight down, on average
+    double overlap = NAN;      // as a share of the first image's area
+    double angle = NAN;        // between both views of one place, in degrees
+    double diffGSD = NAN;      // how many times as large the cells of one image are
+    double diffOP = NAN;       // difference between their views in omega or phi, in degrees
+    double quality = NAN;      // of the adjustment, for the worse image
+    double obliqueness = NAN;  // mean angle from the nadir, in degrees
     Shape common;
 
     void fields(auto& a) {
@@ -34,15 +34,15 @@ struct StereoPair {
     }
 };
 
-// Of scanners: whether both images are of one flight, and looked at the same ground at about the same time. Each is as many lines long.
-// What an image doesn't tell speaks against nothing.
+// Whether two images of line scanners are from one flight, and show the same ground at about the same time.
+// `firstLines` and `secondLines` are their numbers of lines. Missing metadata doesn't speak against a pair.
 bool areOfOneFlight(IADSXform& first, int32_t firstLines, IADSXform& second, int32_t secondLines);
 
-// What of a pair decides how good it is.
+// The values of a pair that tell how good it is.
 struct RatedPair {
     int32_t first = 0, second = 0;
     double overlap = NAN, angle = NAN, diffGSD = NAN, diffOP = NAN, quality = NAN, obliqueness = NAN;
-    std::optional<int32_t> selected, preferred;  // "Selected" counts where a table has it, else "Using"
+    std::optional<int32_t> selected, preferred;  // from "Selected" when the table has it, else from "Using"
     int64_t id = 0;
 
     void fields(auto& a) {
@@ -60,12 +60,13 @@ struct RatedPair {
     bool isOblique() const { return obliqueness > 30; }
 };
 
-// The best pairs first: those that somebody chose, then those that pass more of these tests, then by the angle. Limits that aren't
-// above 0 test nothing. Pairs that overlap by less than the minimum come behind the others, by their overlap in tenths.
+// Sorts pairs, the best first: those that somebody chose, then those that pass more of these tests, then by their
+// angle. Limits of 0 and below test nothing. Pairs that overlap by less than the minimum come last, by their overlap in
+// tenths.
 struct StereoPairSort {
     double minimumArea = 0, minimumQuality = -1, maximumDiffGSD = -1, maximumDiffOP = -1;
 
-    void operator()(std::vector<RatedPair>& pairs) const;  // equal ones stay in their order
+    void operator()(std::vector<RatedPair>& pairs) const;  // equal pairs keep their order
 };
 
 }  // namespace vexa

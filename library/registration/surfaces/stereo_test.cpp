@@ -39,7 +39,7 @@ protected:
         setProperty(set.get(), "tdy", 100.0);
         return set;
     }
-    // Each command's own arguments, those of batches one by one.
+    // The arguments of all commands, with those of batches one by one.
     static std::vector<Ref<IPropertySet>> argumentsOf(IRasterCommands* commands, size_t* calls = nullptr) {
         std::vector<Ref<IPropertySet>> all;
         Ref<IRasterCommand> command;
@@ -68,7 +68,7 @@ TEST_F(StereoTest, PairsAreFoundAndHandedOut) {
     computeStereoPairs(job, city.get(), nullptr, {.minimumAngle = 5, .maximumAngle = 20, .sameDirection = true});
     Records<StereoPair> rows(pairs.get());
     const std::vector<StereoPair> found = rows.all();
-    ASSERT_EQ(found.size(), 8u);  // neighbours of one strip; the other one is flown the other way
+    ASSERT_EQ(found.size(), 8u);  // neighbours of one strip; the other strip is flown the other way
     for (const StereoPair& pair : found) {
         const auto a = TestBlock::cameraOf(pair.first - 1).centre, b = TestBlock::cameraOf(pair.second - 1).centre;
         EXPECT_LT(a[1], b[1]);  // the southern one first
@@ -93,7 +93,7 @@ TEST_F(StereoTest, PairsAreFoundAndHandedOut) {
     }
     EXPECT_EQ(rows.table().count(), 8);
 
-    // One command a pair; then the table tells which were used. Each image takes part twice.
+    // There is one command for each pair, and then the table tells which were used. Each image takes part twice.
     const auto commands = create<IStereoPairCommands>(classes::StereoPairCommands);
     const auto start = [&](const Ref<IPropertySet>& set, double coverage) {
         return commands->Init(Bstr("GenerateDSM"), catalog.get(), nullptr, pairs.get(), Bstr("P"), coverage, 0, 0, 0, 0,
@@ -123,7 +123,7 @@ TEST_F(StereoTest, PairsAreFoundAndHandedOut) {
                   objectsOf<IName>(property(tile.get(), "Images").object<IArray>().get()).size());
     }
 
-    // What the pairs gave is fused by tiles, and these are used up when all that was made of them is there.
+    // The clouds of pairs are fused into tiles, which are removed once all that was made of them exists.
     const std::string prefix = path("P");
     for (const StereoPair& pair : found)
         replaceFile(prefix + "_pair_" + numberText(pair.first) + "_" + numberText(pair.second) + ".las", "");
@@ -168,7 +168,7 @@ TEST_F(StereoTest, ImagesThatWereSetAsideTakeNoPart) {
     EXPECT_EQ(tableBehind(pairs.get()).count(ofSecond), before);
     EXPECT_EQ(tableBehind(pairs.get()).count(), 2 * all - before);
 
-    // Nor do their earlier pairs.
+    // Earlier pairs with such images take no part either.
     const auto commands = create<IStereoPairCommands>(classes::StereoPairCommands);
     check(commands->Init(Bstr("GenerateDSM"), catalog.get(), nullptr, pairs.get(), Bstr("P"), 50, 0, 0, 0, 0,
                          parameters("ETM").get()));

@@ -1,4 +1,4 @@
-// Heights between the points that an adjustment or a laser scanner left, as a raster.
+// Makes a raster of heights between the points of an adjustment or a laser scanner.
 #include <vexa/data_elements.h>
 #include <vexa/pixel_filters.h>
 
@@ -101,7 +101,7 @@ Cloud adjustedPoints(const SurfaceToMake& asked) {
     return cloud;
 }
 
-// A file, all of a folder, or those that fit a pattern.
+// `name` stands for a file, for all files of a folder, or for those that fit a pattern.
 std::vector<std::string> filesAt(const std::string& name) {
     const std::string path = absolutePath(name);
     const auto facts = files::facts(path);
@@ -117,38 +117,39 @@ std::vector<std::string> filesAt(const std::string& name) {
     return found;
 }
 
-// The points of each cell as sums. They gather in bands of rows, each small enough to be put in order at once.
+// Sums up the points of each cell. The sums gather in groups of rows, each small enough to be sorted at once.
 class CellSums {
 public:
     struct Sum {
         int64_t row, column;
         double x, y, z, count;
     };
-    explicit CellSums(double rows) : bandsOfRow_(bandCount / std::max(rows, 1.0)) {}
+    explicit CellSums(double rows) : groupsPerRow_(groupCount / std::max(rows, 1.0)) {}
 
     void add(const Sum& sum) {
-        const double band = std::clamp(static_cast<double>(sum.row) * bandsOfRow_, 0.0, bandCount - 1.0);
-        Band& own = bands_[static_cast<size_t>(band)];
+        const double group = std::clamp(static_cast<double>(sum.row) * groupsPerRow_, 0.0, groupCount - 1.0);
+        RowGroup& own = groups_[static_cast<size_t>(group)];
         own.sums.push_back(sum);
         if (own.sums.size() >= own.most) settle(own);
     }
-    void take(auto&& use) {  // row by row; they are gone then
-        for (Band& band : bands_) {
+    // Hands on the sums row by row, and forgets them.
+    void take(auto&& use) {
+        for (RowGroup& group : groups_) {
             checkWanted();
-            settle(band);
+            settle(group);
         }
-        for (Band& band : bands_)
-            for (const Sum& sum : std::exchange(band.sums, {})) use(sum);
+        for (RowGroup& group : groups_)
+            for (const Sum& sum : std::exchange(group.sums, {})) use(sum);
     }
 
 private:
-    static constexpr size_t bandCount = 1024;
-    struct Band {
+    static constexpr size_t groupCount = 1024;
+    struct RowGroup {
         std::vector<Sum> sums;
         size_t most = 4096, settled = 0;
     };
-    void settle(Band& band) {
-        std::vector<Sum>& sums = band.sums;
+    void settle(RowGroup& group) {
+        std::vector<Sum>& sums = group.sums;
         const auto place = [](const Sum& sum) { return std::pair(sum.row, sum.column); };
         std::ranges::stable_sort(sums, {}, place);
         size_t kept = 0;
@@ -161,8 +162,8 @@ private:
             all.x += sum.x, all.y += sum.y, all.z += sum.z, all.count += sum.count;
         }
         sums.resize(kept);
-        band.most = std::max(band.most, 2 * kept);
-        cells_ += static_cast<int64_t>(kept - std::exchange(band.settled, kept));
+        group.most = std::max(group.most, 2 * kept);
+        cells_ += static_cast<int64_t>(kept - std::exchange(group.settled, kept));
         if (cells_ > mostCells_)
             fail(E_OUTOFMEMORY,
                  "The surface has more than " + numberText(cells_ / 1'000'000) +
@@ -175,16 +176,17 @@ private:
         return ::sysinfo(&system) == 0 ? static_cast<int64_t>(system.freeswap) * system.mem_unit : 0;
     }
 
-    // The surface is made in memory. What has no room there is told while the points are read, and not hours later. Swap space
-    // counts: a slow surface is better than a refused one.
+    // The surface is made in memory. One that doesn't fit is refused while the points are read, not hours later.
+    // Swap space counts: a slow surface is better than a refused one.
     static constexpr int64_t bytesACell = 150;
     const int64_t mostCells_ = (freeMemory() + freeSwap()) / bytesACell;
     int64_t cells_ = 0;
-    const double bandsOfRow_;
-    std::vector<Band> bands_{bandCount};
+    const double groupsPerRow_;
+    std::vector<RowGroup> groups_{groupCount};
 };
 
-// One point a cell, in the middle of those that lie in it: more would say nothing to the surface.
+// Reads laser points, with one point for each cell: the mean of those that lie in it. More points wouldn't improve the
+// surface.
 Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
     std::string path;
     Cloud cloud;
@@ -211,7 +213,8 @@ Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
     for (const LasFile& file : clouds) cloud.extent.add(projected(file.extent(), wayOf(file)));
     if (asked.extent) cloud.extent = boxIn(asked.extent, newReference(cloud.map).get());
 
-    // Points beyond the edge lead the surface there; on the ground they may be few.
+    // Also reads points beyond the edge, because they shape the surface there. Ground points may be sparse, so the
+    // margin is wider for them.
     const double beyond = (asked.isTerrain ? 200 : 20) * asked.cellWidth;
     const Box2 needed = cloud.extent.grown(beyond, beyond);
     const Accepted accepted(asked);
@@ -222,7 +225,7 @@ Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
         const Projection way = wayOf(file);
         if (!needed.touches(projected(file.extent(), way))) continue;
         file.read([&](LasPoint point) {
-            if (++seen % 65536 == 0) status.FireSteps(0);  // somebody may want to stop
+            if (++seen % 65536 == 0) status.FireSteps(0);  // the caller may want to stop
             if (!way.isIdentity()) way.apply(&point.place.x, &point.place.y, &point.place.z, 1);
             const auto& [x, y, z] = point.place;
             if (!needed.contains({x, y})) return;
@@ -233,7 +236,7 @@ Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
             if (!isWanted || !accepted(point.place)) return;
             const auto column = static_cast<int64_t>((x - needed.xMin) / asked.cellWidth),
                        row = static_cast<int64_t>((y - needed.yMin) / asked.cellHeight);
-            // From the first corner: large coordinates would lose digits in a sum.
+            // Stores coordinates relative to the corner of the area, because sums of large map coordinates lose digits.
             cells.add({row, column, x - needed.xMin, y - needed.yMin, z, 1});
         });
     }
@@ -256,8 +259,8 @@ Shape maskOf(IUnknown* features, const SpatialReference& map) {
     return own.isKnown() && map.isKnown() ? projected(all, Projection(own, map)) : all;
 }
 
-// Another surface where this one has no heights, and half as wide around it. It is moved up or down as a whole, by what the two
-// differ where both have heights.
+// Fills the holes of a surface from another one, and extends it by half its width on all sides. The other surface is
+// moved up or down as a whole, by the mean difference where both have heights.
 class FilledSurface final : public CellSource {
 public:
     FilledSurface(Pixels surface, IUnknown* fill) : surface_(std::move(surface)) {
@@ -298,8 +301,8 @@ private:
         if (count == 0) return;
         const double common = products - here * there / count, spreadHere = squaresHere - here * here / count,
                      spreadThere = squaresThere - there * there / count;
-        // On maps in feet either may count heights so or in metres, and needn't tell: that counts by which they rise alike. Level land
-        // rises by chance alone, but lies about as high in both.
+        // On maps in feet, either surface may have heights in feet or in metres without saying so. How steeply both
+        // rise tells the unit. Level land only rises by chance, and then the heights themselves tell it.
         constexpr double alike = 0.7;
         const bool doRise = common > 0 && common * common > alike * spreadHere * spreadThere;
         const double unit = metresPerHeight(shape_->reference), ratio = doRise ? common / spreadThere : here / there,
@@ -363,7 +366,7 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& asked) {
     const auto format = formatOfPath(wanted);
     if (!format) fail(E_INVALIDARG, "There is no format of rasters for " + asked.name + ".");
     const std::string path = pathIn(*format, wanted);
-    if (fileExists(path)) fail(E_FAIL, path + " exists.");  // nobody shall wait to hear that
+    if (fileExists(path)) fail(E_FAIL, path + " exists.");  // before any work is done
     if (!(asked.cellWidth > 0 && asked.cellHeight > 0)) fail(E_INVALIDARG, "The surface's cells have no size.");
 
     RasterStatusHelper status(job.cancel);
@@ -383,7 +386,7 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& asked) {
     if (asked.fill) pixels = std::make_shared<FilledSurface>(pixels, asked.fill);
     if (asked.filter != SurfaceToMake::noFilter) pixels = filtered(pixels, asked.filter);
 
-    SourceShape shape = *pixels->shape();  // a hole is no height of 0, whoever reads the file
+    SourceShape shape = *pixels->shape();  // other programs must see holes as NoData, and not as a height of 0
     shape.bands[0].noData = std::numeric_limits<float>::lowest();
     pixels = withShape(pixels, shape);
 

@@ -1,4 +1,5 @@
-// Runs the commands that let outside programs make surfaces. All stages go the same way; the table tells what each hands on.
+// Runs the commands with which outside programs make surfaces. All stages run in the same way, and this list tells how
+// they differ.
 #include <vexa/image_registration.h>
 
 #include "platform/com/activation.h"
@@ -18,9 +19,9 @@ constexpr HRESULT noOutputFolder = static_cast<HRESULT>(0x80048066);
 
 struct Stage {
     const char *name, *summary;
-    bool fromImages;  // of pairs or tiles of images; else of tiles of points
+    bool fromImages;  // works on pairs or tiles of images; false: on tiles of points
     bool inBatches;
-    double objectSize = 0;  // where the caller gives none; 0: it has none
+    double objectSize = 0;  // when the caller gives none; 0: the stage needs none
     const char* method = "";
 };
 constexpr Stage stages[]{
@@ -85,7 +86,7 @@ HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceOptions& 
         commands = made;
     }
     bool hasWorked = false;
-    std::string missing;  // the others are there all the same
+    std::string missing;  // tiles that a program has left out; the others exist all the same
     cancellable([&] {
         runCommands(commands.get(), job.commandOptions(), [&](CommandResult& result) {
             hasWorked = true;
@@ -97,7 +98,7 @@ HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceOptions& 
         missing = stage.fromImages
                       ? "There are no stereo pairs to work on."
                       : "There are no points to work on: an earlier stage makes them, and a later one uses them up.";
-    setErrorText(E_FAIL, missing);  // or that nothing is missing
+    setErrorText(E_FAIL, missing);  // an empty text: nothing is missing
     return S_FALSE;
 }
 

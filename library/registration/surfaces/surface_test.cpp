@@ -1,4 +1,4 @@
-// Surfaces against what is known of their points, and against GDAL's.
+// Compares surfaces with what is known of their points, and with those of GDAL.
 #include "platform/com/attach.h"
 #include "platform/core/file.h"
 #include "platform/geometry/objects.h"
@@ -53,7 +53,7 @@ protected:
 
     struct Read {
         GridGeometry grid;
-        std::vector<double> heights;  // not-a-number in holes
+        std::vector<double> heights;  // NaN in holes
         double at(int32_t x, int32_t y) const { return heights[static_cast<size_t>(y * grid.columns + x)]; }
     };
     static Read read(const Ref<IDataset>& dataset) {
@@ -80,7 +80,7 @@ protected:
                 .isTerrain = false,
                 .interpolation = "NATURAL_NEIGHBOR"};
     }
-    // Version 1.2, points of format 1, with a key that tells the map.
+    // Writes a LAS file of version 1.2, with points of format 1 and a key that tells the map.
     void writeLas(const std::string& name, const std::vector<WKSPointZ>& points, uint16_t code = 32633) const {
         constexpr size_t header = 227, keys = 54 + 16, length = 28;
         std::string bytes(header + keys + points.size() * length, '\0');
@@ -137,7 +137,7 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
         EXPECT_LT(holes, 200);
     }
 
-    // Only what lies in the areas of a mask, wherever their map is.
+    // Only areas of the mask get heights, whatever map the mask has.
     Database areas = Database::inMemory();
     Table mask =
         areas.createTable("Mask", {.shape = ShapeKind::polygon, .reference = SpatialReference::fromCode(32632)});
@@ -149,7 +149,7 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     const Read masked = read(interpolateSurface(job, terms));
     for (const int32_t x : {10, 40, 60, 90}) EXPECT_EQ(std::isnan(masked.at(x, 25)), x > 50) << x;
 
-    // Files of one flight over two zones.
+    // The files of one flight lie in two zones.
     const Projection toNextZone(map(), SpatialReference::fromCode(32632));
     const std::vector<WKSPointZ> west(points.begin(), points.begin() + 250);
     std::vector<WKSPointZ> east(points.begin() + 250, points.end());
@@ -173,7 +173,8 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     EXPECT_THROW(interpolateSurface(job, wanted("none.tif", newPropertySet().get())), Failure);
 }
 
-// Matched along its rays a point may have any height, as long as no third photo sees it. A roof that only two see stays.
+// A wrong match along the rays may have any height, as long as no third photo sees it. A roof that only two photos see
+// stays.
 TEST_F(SurfaceTest, PointsOfTwoPhotosLieLikeSomeAroundThem) {
     const auto isRoof = [](double x, double y) { return std::fabs(x - 500070) < 12 && std::fabs(y - 5000030) < 12; };
     std::vector<WKSPointZ> points = pointsOn(planeAt, 2000);
@@ -200,7 +201,7 @@ TEST_F(SurfaceTest, PointsOfTwoPhotosLieLikeSomeAroundThem) {
         }
 }
 
-// Hills that stand beside a plain are as rough as they are, and no furrows.
+// Hills beside a plain are as rough as their surroundings, and stay.
 TEST(AgreeingPoints, StayInHillsBesideAPlain) {
     std::vector<SeenPoint> points;
     int32_t count = 0;
@@ -227,7 +228,7 @@ TEST_F(SurfaceTest, InverseDistancesAreThoseOfGdal) {
     const Ref<IDataset> made = interpolateSurface(job, terms);
     EXPECT_TRUE(fileBehind(made)->info()->bands[0].noData);  // holes are seen by all
     const Read own = read(made);
-    std::vector<double> x, y, z, theirs(100 * 50);  // it counts in short numbers: give it small ones
+    std::vector<double> x, y, z, theirs(100 * 50);  // GDAL computes in single precision, and gets small numbers
     for (const WKSPointZ& p : points) x.push_back(p.x - 500000), y.push_back(p.y - 5000000), z.push_back(p.z);
     GDALGridInverseDistanceToAPowerOptions options{};
     options.nSizeOfStructure = sizeof options;
@@ -284,7 +285,8 @@ TEST_F(SurfaceTest, AFillThatLiesTooLowJoinsWithoutAStep) {
     EXPECT_EQ(listing(), (std::set<std::string>{"fill.tif", "filled.tif"}));
 }
 
-// Photos count heights as their map does, elevation models mostly in metres. Beside level land their errors rise more than the ground.
+// Photos have heights in the unit of their map, elevation models mostly in metres. On level land, errors rise more than
+// the ground.
 TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
     constexpr double foot = 0.3048;
     const SpatialReference feet = SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs");

@@ -1,5 +1,5 @@
-// The tiles in which a surface is made. Each stage finds the files of the one before by column and row, so all of them lay their
-// tiles from one place: whole tile sizes from 0, unless somebody says otherwise.
+// The tiles in which a surface is made. Each stage finds the files of the one before by column and row, so that all
+// stages count tiles from the same place: from 0 in whole tile sizes, unless told otherwise.
 #pragma once
 
 #include "platform/com/error.h"
@@ -19,7 +19,7 @@ struct SurfaceTiles {
     struct Terms {
         double cell, width, height;
         std::optional<double> x, y;  // a place that the tiles' edges pass through
-        bool fromCells = false;      // else from the nearest edge of a cell, where no other stage follows
+        bool fromCells = false;      // else counts from the nearest edge of a cell, where no other stage follows
     };
     SurfaceTiles() = default;
     SurfaceTiles(const Box2& area, const Terms& terms) : width(terms.width), height(terms.height), cell(terms.cell) {
@@ -41,7 +41,8 @@ struct SurfaceTiles {
         const double x = left + index % columns * width, y = top - index / columns * height;
         return {x, y - height, x + width, y};
     }
-    // What of a tile is needed for an area inside of it, in whole cells from its corners; a tenth of a cell too little is enough.
+    // The part of a tile that an area inside of it needs, in whole cells from the tile's corners. It may be too small
+    // by a tenth of a cell.
     Box2 fitted(const Box2& tile, const Box2& needed) const {
         const auto cells = [&](double length) { return std::floor(length / cell + 0.1) * cell; };
         return {tile.xMin + cells(needed.xMin - tile.xMin), tile.yMin + cells(needed.yMin - tile.yMin),

@@ -1,6 +1,7 @@
-// The commands that let outside programs match images, join and sort clouds of points, and make scenes of them. Each program gets a
-// text file that tells what to do, the name of one where it may answer, and writes its product at the "path" that it was told.
-// These files lie beside the product and go with the command. What lies in a cloud store is worked on in a folder of this machine.
+// The commands with which outside programs match images, join and classify point clouds, and make scenes of them. Each
+// program gets a text file with its task and the name of another one for its answer, and writes its product to the
+// "path" in the task. Both files lie beside the product and are removed with the command. Products and inputs in a
+// cloud store are worked on in a local folder.
 #include <vexa/dataset_edit.h>
 #include <vexa/function_raster.h>
 #include <vexa/image_registration.h>
@@ -38,8 +39,8 @@ namespace {
 
 struct Tool {
     const char* name;
-    const char *options, *result;  // endings of its files
-    const char* path;              // the argument with its product's place
+    const char *options, *result;  // endings of the files for its task and its answer
+    const char* path;              // the argument that tells where its product goes
 };
 constexpr Tool generateDSM{"GenerateDSM", "dsi", "dso", "Path"}, fuseDSM{"FuseDSM", "moi", "moo", "Las"},
     filterDSM{"FilterDSM", "foi", "foo", "Las"}, textureDSM{"TextureDSM", "i3i", "i3o", "i3s"},
@@ -47,7 +48,7 @@ constexpr Tool generateDSM{"GenerateDSM", "dsi", "dso", "Path"}, fuseDSM{"FuseDS
 
 std::string programFor(const std::string& name) {
     const std::string own = libraryFolder() + "/" + name;
-    return fileExists(own) ? own : name;  // else wherever programs are looked for
+    return fileExists(own) ? own : name;  // else the system searches for it
 }
 
 class ToolRun {
@@ -69,7 +70,7 @@ public:
             json["objectSize"] = args.value("ObjectSize").isNumber() ? args.number("ObjectSize", 0.0) : 50.0;
         json["demGSD"] = cellSize;
         for (const auto& [name, value] : AdjustmentOptions(args.text("Options")).forEngine())
-            if (!json.contains(name)) json[name] = value;  // nobody turns the product's path away by an option
+            if (!json.contains(name)) json[name] = value;  // an option can't change the product's path
         json["minx"] = box.xMin, json["miny"] = box.yMin, json["maxx"] = box.xMax, json["maxy"] = box.yMax;
     }
 
@@ -77,7 +78,7 @@ public:
     const Ref<ISpatialReference>& reference() const { return reference_; }
     std::string besides(const std::string& ending) { return scratch_.add(own_ + ending); }
 
-    // Clouds from stores come with the files that belong to them.
+    // Adds the point clouds. Those in stores are fetched with the files that belong to them.
     void addClouds() {
         const Variant value = args_.required("LasFiles").value("LasFiles");
         const Ref<IUnknown> given = value.type() == VT_BSTR ? nullptr : UnpackObject(value);
@@ -111,7 +112,7 @@ public:
             fail(cause.code(), failure + " " + cause.text());
         }
         if (code.value_or(0) != 0) fail(E_FAIL, failure + " It ended with " + numberText(*code) + ".");
-        if (!code && !hasMadeSomething(stampOf(arguments[0]))) fail(E_FAIL, failure + " It made nothing.");
+        if (!code && !hasNewProduct(stampOf(arguments[0]))) fail(E_FAIL, failure + " It made nothing.");
         if (isStaged_)
             for (const std::string& name : companionsOf(local_))
                 transferFile(joinPath(staging_, name), joinedTo(folderOf(output_), name), true, goOn());
@@ -123,8 +124,8 @@ private:
         if (staging_.empty()) staging_ = scratch_.makeFolder(tool_.name);
         return staging_;
     }
-    // An older product may lie there.
-    bool hasMadeSomething(const FileStamp& start) const {
+    // Whether the program has written its product: an older one may lie there.
+    bool hasNewProduct(const FileStamp& start) const {
         const auto isNew = [&](const std::string& path) {
             const FileStamp file = stampOf(path);
             return std::pair(file.seconds, file.nanoseconds) >= std::pair(start.seconds, start.nanoseconds);
@@ -137,17 +138,17 @@ private:
         return [&] { return !status_.IsCancelled(); };
     }
     static std::string joinedTo(const std::string& folder, const std::string& name) { return folder + "/" + name; }
-    // All files of its folder with the same name but for what follows the last dot.
+    // All files in the folder with the same name, whatever their extensions.
     static std::vector<std::string> companionsOf(const std::string& path) {
         std::vector<std::string> names;
         for (const files::Entry& entry : files::list(folderOf(path)))
             if (entry.name.starts_with(stemOf(path) + ".")) names.push_back(entry.name);
         return names;
     }
-    // Also of places in stores, which other functions leave whole.
+    // The next two functions split paths in cloud stores, too. The path functions of the platform leave those whole.
     static std::string folderOf(const std::string& path) { return path.substr(0, path.find_last_of('/')); }
     static std::string nameOf(const std::string& path) { return path.substr(path.find_last_of('/') + 1); }
-    // Into a folder of its own: files from several ones may be called alike.
+    // Each file comes into a folder of its own, as files from several folders may have the same name.
     std::string fetched(const std::string& path, size_t number) {
         const std::string folder = stagingFolder() + "/" + numberText(number);
         makeFolders(folder);
@@ -194,7 +195,7 @@ std::string pathOf(const Ref<IRasterDataset>& dataset) {
     return path.str();
 }
 
-// The path of a file by which a program finds the image; computed ones become such a file.
+// The path of a file by which a program finds the image. An image that is computed is written into such a file.
 std::string fileOf(ToolRun& run, const Ref<IRasterDataset>& image, const std::string& role, const char* name,
                    const Variant& value) {
     const auto chain = image.query<IFunctionRasterFile>();
@@ -205,7 +206,7 @@ std::string fileOf(ToolRun& run, const Ref<IRasterDataset>& image, const std::st
     return path;
 }
 
-// Matching wants three bands of bytes.
+// Converts an image to three bands of bytes, as matching wants them.
 Ref<IRasterDataset> forMatching(Ref<IRasterDataset> image, IRasterInfo& info) {
     int32_t bands = 0;
     rstPixelType type = PT_U8;
@@ -230,25 +231,78 @@ Ref<IRasterDataset> forMatching(Ref<IRasterDataset> image, IRasterInfo& info) {
     return image;
 }
 
-HRESULT matchImages(const Args& args, Variant&) {
-    struct Image {
-        InputDataset input;
-        std::string role;
-    };
-    constexpr auto colorRole = "RGB";
-    std::vector<Image> images;
-    const bool isPair = !args.has("Images") && !args.has("Rasters");
-    if (isPair) {
-        images.push_back({{openInput<IDataset>(args, "Image"), args.number("ImageID", -1)}, "limage"});
-        images.push_back({{openInput<IDataset>(args, "Image2"), args.number("ImageID2", -1)}, "rimage"});
-        // Colours for the points: what the left image is computed from, as that stands, without a place of its own.
-        Ref<IUnknown> inner;
-        if (const auto left = images[0].input.dataset.query<IRasterDatasetImpl>())
-            left->GetInputDataset(0, inner.out());
-        if (inner.query<IRawBlocks>()) images.push_back({{inner.query<IDataset>(), images[0].input.id}, colorRole});
-    } else {
-        for (InputDataset& input : openDatasets(args)) images.push_back({withID(input), numberText(input.id)});
+struct MatchedRaster {
+    InputDataset input;
+    std::string role;
+};
+constexpr auto colorRole = "RGB";
+
+bool matchesPair(const Args& args) { return !args.has("Images") && !args.has("Rasters"); }
+
+std::vector<MatchedRaster> rastersToMatch(const Args& args) {
+    std::vector<MatchedRaster> rasters;
+    if (!matchesPair(args)) {
+        for (InputDataset& input : openDatasets(args)) rasters.push_back({withID(input), numberText(input.id)});
+        return rasters;
     }
+    rasters.push_back({{openInput<IDataset>(args, "Image"), args.number("ImageID", -1)}, "limage"});
+    rasters.push_back({{openInput<IDataset>(args, "Image2"), args.number("ImageID2", -1)}, "rimage"});
+    // The program colours the points by the left image's source, as it is before any function is applied.
+    Ref<IUnknown> inner;
+    if (const auto left = rasters[0].input.dataset.query<IRasterDatasetImpl>()) left->GetInputDataset(0, inner.out());
+    if (inner.query<IRawBlocks>()) rasters.push_back({{inner.query<IDataset>(), rasters[0].input.id}, colorRole});
+    return rasters;
+}
+
+// How the program reaches the cloud stores of the images: a JSON text for each store.
+class StoreConnections {
+public:
+    void add(IDataset* dataset) {
+        Variant names, values;
+        check(cloudStoresBelow(dataset)->GetAllProperties(names.out(), values.out()));
+        for (size_t i = 0; i < countOf(names); ++i)
+            setProperty(stores_.get(), elementOf(names, i).text(),
+                        jsonOf(elementOf(values, i).object<IJSONObject>().get()).dump());
+    }
+    // The file holds keys: only this user can read it, and it only exists while the program runs.
+    void write(const std::string& path) const {
+        Variant names, values;
+        check(stores_->GetAllProperties(names.out(), values.out()));
+        if (countOf(names) == 0) return;
+        const Ref<IBlobStream> stream = newMemoryStream();
+        const uint8_t* bytes = nullptr;
+        uint32_t count = 0;
+        check(stores_.query<IPersistStream>()->Save(stream.get(), 1));
+        check(stream->GetBuffer(&bytes, &count));
+        replaceFile(path, {reinterpret_cast<const char*>(bytes), count}, 0600);
+    }
+
+private:
+    const Ref<IPropertySet> stores_ = newPropertySet();
+};
+
+double cellSizeOf(IRasterInfo& info) {
+    Ref<IPnt> size;
+    double width = 0, height = 0;
+    check(info.get_CellSize(size.out()));
+    check(size->get_X(&width));
+    check(size->get_Y(&height));
+    return std::sqrt(width * height);
+}
+
+Json stereoPairsIn(IArray* pairs) {
+    Json all = Json::array();
+    for (const auto& pair : objectsOf<IPropertySet>(pairs))
+        if (const Variant angle = property(pair.get(), "Angle"); angle.isNumber())
+            all.push_back({{"iid1", property(pair.get(), "ImageID1", 0)},
+                           {"iid2", property(pair.get(), "ImageID2", 0)},
+                           {"overlap", property(pair.get(), "Overlap", 0.0)},
+                           {"angle", angle.as<double>()}});
+    return all;
+}
+
+HRESULT matchImages(const Args& args, Variant&) {
+    const std::vector<MatchedRaster> rasters = rastersToMatch(args);
     ToolRun run(generateDSM, args);
     if (!systemOf(run.reference().get()).isProjected()) fail(E_INVALIDARG, "Points are made in maps of lengths.");
     const std::string method = args.text("Method", "ETM");
@@ -256,15 +310,10 @@ HRESULT matchImages(const Args& args, Variant&) {
     run.json["method"] = method;
 
     double cell = 0;
-    const Ref<IPropertySet> stores = newPropertySet();
+    StoreConnections stores;
     Json list = Json::array();
-    for (const auto& [input, role] : images) {
-        Variant names, values;
-        check(cloudStoresBelow(input.dataset.get())->GetAllProperties(names.out(), values.out()));
-        for (size_t i = 0; i < countOf(names); ++i)
-            setProperty(stores.get(), elementOf(names, i).text(),
-                        jsonOf(elementOf(values, i).object<IJSONObject>().get()).dump());
-
+    for (const auto& [input, role] : rasters) {
+        stores.add(input.dataset.get());
         const bool isColor = role == colorRole;
         Ref<IRasterDataset> image = isColor ? nullptr : imageBelow(input.dataset.get());
         if (!image) image = input.dataset.query<IRasterDataset>();
@@ -274,14 +323,7 @@ HRESULT matchImages(const Args& args, Variant&) {
         Ref<ISpatialReference> reference;
         check(blocks->get_RasterInfo(info.out()));
         check(info->get_SpatialReference(reference.out()));
-        if (!(cell > 0)) {  // the first image's holds for all
-            Ref<IPnt> size;
-            double width = 0, height = 0;
-            check(info->get_CellSize(size.out()));
-            check(size->get_X(&width));
-            check(size->get_Y(&height));
-            cell = std::sqrt(width * height);
-        }
+        if (!(cell > 0)) cell = cellSizeOf(*info);  // the first image's cell size holds for all
         image = forMatching(image, *info);
         Json told;
         told["name"] = isCoarse || isColor
@@ -290,36 +332,15 @@ HRESULT matchImages(const Args& args, Variant&) {
         told["iid"] = input.id;
         if (Json sensor = isColor ? Json() : sensorOf(input.dataset, !isCoarse); !sensor.is_null())
             told["XF"] = std::move(sensor);
-        if (isPair) run.json[role] = std::move(told);
+        if (matchesPair(args)) run.json[role] = std::move(told);
         else list.push_back(std::move(told));
     }
-    if (!isPair) run.json["images"] = std::move(list);
-
-    if (const auto pairs = args.object<IArray>("StereoPairs")) {
-        Json all = Json::array();
-        for (const auto& pair : objectsOf<IPropertySet>(pairs.get()))
-            if (const Variant angle = property(pair.get(), "Angle"); angle.isNumber())
-                all.push_back({{"iid1", property(pair.get(), "ImageID1", 0)},
-                               {"iid2", property(pair.get(), "ImageID2", 0)},
-                               {"overlap", property(pair.get(), "Overlap", 0.0)},
-                               {"angle", angle.as<double>()}});
-        run.json["stereoPairs"] = std::move(all);
-    }
+    if (!matchesPair(args)) run.json["images"] = std::move(list);
+    if (const auto pairs = args.object<IArray>("StereoPairs")) run.json["stereoPairs"] = stereoPairsIn(pairs.get());
     run.json["pcs"] = toolJson(run.reference().get());
 
-    // How to reach the stores, a JSON text for each image there: with keys, so for this user alone, and only as long as the
-    // program runs.
     const std::string connections = run.besides(".csc");
-    Variant names, values;
-    check(stores->GetAllProperties(names.out(), values.out()));
-    if (countOf(names) > 0) {
-        const Ref<IBlobStream> stream = newMemoryStream();
-        const uint8_t* bytes = nullptr;
-        uint32_t count = 0;
-        check(stores.query<IPersistStream>()->Save(stream.get(), 1));
-        check(stream->GetBuffer(&bytes, &count));
-        replaceFile(connections, {reinterpret_cast<const char*>(bytes), count}, 0600);
-    }
+    stores.write(connections);
     return run.run({connections});
 }
 CommandHandler matching{
@@ -336,7 +357,7 @@ HRESULT joinClouds(const Args& args, Variant&) {
 }
 CommandHandler joining{"FuseDSM", &joinClouds, "LasFiles Extent Las:text GSD:number [Options:text]"};
 
-HRESULT findGround(const Args& args, Variant&) {
+HRESULT classifyGroundPoints(const Args& args, Variant&) {
     ToolRun run(filterDSM, args);
     run.addClouds();
     if (run.reference()) run.json["pcs"] = toolJson(run.reference().get());
@@ -345,7 +366,7 @@ HRESULT findGround(const Args& args, Variant&) {
         run.json["srs"] = toolJson(output.get());
     return run.run();
 }
-CommandHandler sorting{"FilterDSM", &findGround,
+CommandHandler sorting{"FilterDSM", &classifyGroundPoints,
                        "LasFiles Extent Las:text GSD:number [ObjectSize Parameters Options:text]"};
 
 // ---- scenes

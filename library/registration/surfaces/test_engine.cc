@@ -1,4 +1,4 @@
-// Stands for the library "zn" in tests. It writes down what it is told, and what becomes of a task depends on its name.
+// Stands in for the library "zn" in tests. It writes its calls down, and the name of a task decides what becomes of it.
 #include <atomic>
 #include <chrono>
 #include <cstdint>

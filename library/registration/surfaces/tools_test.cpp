@@ -1,4 +1,5 @@
-// What outside programs are told, and what is left when they fail; depths and shapes on the map.
+// Tests what outside programs are told and what is left when they fail, and the depths and shapes that come onto the
+// map.
 #include <vexa/environment.h>
 #include <vexa/image_registration.h>
 #include <vexa/mosaic_raster.h>
@@ -41,14 +42,14 @@ protected:
         makeFolders(path("bin"));
         makeFolders(path(folder));
     }
-    // It writes its arguments down, and keeps what it was told.
+    // Writes a program that notes its arguments and keeps its task.
     void tool(const std::string& name, int code = 0) const {
         replaceFile(path("bin/" + name),
                     "#!/bin/sh\nprintf '%s\\n' \"$@\" > '" + path("arguments") + "'\ncp \"$1\" '" + path("told") +
                         "'\nls \"$(dirname \"$1\")\" > '" + path("beside") + "'\nexit " + std::to_string(code) + "\n",
                     0755);
     }
-    // What went wrong; empty after a success.
+    // Runs a command. Returns its error, or an empty text after a success.
     static std::string run(const char* name, const Ref<IPropertySet>& arguments) {
         Variant result;
         try {
@@ -122,7 +123,7 @@ TEST_F(ToolsTest, ProgramsAreToldWhatToDo) {
     ASSERT_EQ(run("GenerateMesh", images), "");
     EXPECT_EQ(told()["8"]["name"], path("") + "frame3.tif");
 
-    // Images that a program may not understand come as files, which go with the others.
+    // Images that a program may not understand are written as files, which are removed with the others.
     tool("GenerateDSM");
     ASSERT_EQ(run("GenerateDSM", images), "");
     json = told();
@@ -148,7 +149,7 @@ TEST_F(ToolsTest, ImagesForMatchingAreBytes) {
         writer.write(0, 0, views);
         writer.finish();
     }
-    // It reads the image as a program would that knows such files.
+    // The test reads the image like a program that knows such files.
     replaceFile(path("bin/GenerateDSM"),
                 "#!/bin/sh\ncp \"$1\" '" + path("told") + "'\ncp \"$(dirname \"$1\")\"/*_rimage.qfr '" +
                     path("seen.qfr") + "'\n",
@@ -167,7 +168,7 @@ TEST_F(ToolsTest, ImagesForMatchingAreBytes) {
 
     EXPECT_EQ(gridOf(rasterBehind(Variant(path("seen.qfr"))).get()), grid);
 
-    // An image that is computed has colours of its own below it. Coarse matching wants cells of one size.
+    // The colours of a computed image are those of the image below it. Coarse matching wants cells of one size.
     setProperty(pair.get(), "Image", PackObject(CatalogImages(city_.get())[1].datasetName().get()));
     setProperty(pair.get(), "ImageID", 7);
     setProperty(pair.get(), "Method", "etm");
@@ -214,7 +215,7 @@ TEST_F(ToolsTest, BandsLookNatural) {
 }
 
 TEST_F(ToolsTest, CloudsComeFromStoresAndGoBack) {
-    // It joins all clouds, and takes the map along that lies beside one.
+    // The program joins all clouds, and takes along the map that lies beside one.
     replaceFile(path("bin/FuseDSM"),
                 "#!/bin/sh\ntarget=$(sed -n 's/^ \"path\": \"\\(.*\\)\",$/\\1/p' \"$1\")\necho \"$target\" > '" +
                     path("target") +
@@ -248,7 +249,7 @@ TEST_F(ToolsTest, CloudsComeFromStoresAndGoBack) {
     EXPECT_NE(run("FuseDSM", clouds), "");
     EXPECT_EQ(store.files, before);
 
-    // Programs that read images there by themselves are told how, in a file for this user alone.
+    // Programs that read images in stores by themselves get the access data in a file for this user alone.
     store.files["photo.tif"] = readFile(path("frame1.tif"));
     check(create<IRasterStoreHelper>(classes::RasterStoreHelper)
               ->RegisterInfo(Bstr("/vsis3/store"), Bstr(""), storeCloud,
@@ -270,7 +271,7 @@ TEST_F(ToolsTest, CloudsComeFromStoresAndGoBack) {
     EXPECT_FALSE(std::ranges::any_of(listing(), [](const std::string& name) { return name.ends_with(".csc"); }));
 }
 
-// From pairs to scenes, by programs that only make what they are asked for.
+// All stages run, from pairs to scenes, with programs that only make what they are asked for.
 TEST_F(ToolsTest, EachStageFindsWhatTheLastOneMade) {
     const Job job({}, newPropertySet(), nullptr);
     computeStereoPairs(job, city_.get(), nullptr, {.minimumAngle = 5});
@@ -278,7 +279,8 @@ TEST_F(ToolsTest, EachStageFindsWhatTheLastOneMade) {
     for (const char* name : {"GenerateDSM", "FuseDSM", "FilterDSM", "TextureDSM", "GenerateMesh"})
         replaceFile(path("bin/") + name, "#!/bin/sh\ntouch \"$(sed -n 's/^ \"path\": \"\\(.*\\)\",$/\\1/p' \"$1\")\"\n",
                     0755);
-    const Ref<ISpatialReference> map = newReference(SpatialReference::fromCode(32632));  // not that of the images
+    // The images lie in another map than this one.
+    const Ref<ISpatialReference> map = newReference(SpatialReference::fromCode(32632));
     const auto run = [&](const char* stage, const std::string& method = {}) {
         return runSurfaceStage(job, stage,
                                {.mosaic = city_.get(),
@@ -407,7 +409,7 @@ TEST_F(ToolsTest, DepthMapsFollowTheGround) {
     const Ref<IFeatureWorkspace> home = newWorkspace(Database::inMemory());
     const Ref<ITable> seen = newTestTable(RegistrationTable::tiePoints, "Points", home),
                       adjusted = newTestTable(RegistrationTable::solutionPoints, "Adjusted", home);
-    // The ground is level here: each ray meets it where it has come down that far.
+    // The ground is level in this test: each ray ends where it has come down that far.
     const TestBlock::Camera camera = TestBlock::cameraOf(1);
     const auto rayTo = [&](double column, double row) {
         const TestBlock::Place high = TestBlock::groundAt(camera, column, row);
@@ -482,7 +484,7 @@ TEST_F(ToolsTest, ShapesOnPhotosBecomeFeatures) {
     };
     add({100, 50, 300, 250}, "FRAME2", "roof");
     add({100, 50, 300, 250}, "no'body", "none");
-    // The ground as it is, so that rays end where they should.
+    // The elevation of the ground, so that rays end where they should.
     const GridGeometry grid{TestBlock::east - 250, TestBlock::north + 250, 1, 1, 500, 500};
     const OwnedPlane heights(500, 500, PT_F32);
     heights.plane().valid.fill(0, heights.plane().size(), true);
@@ -511,7 +513,7 @@ TEST_F(ToolsTest, ShapesOnPhotosBecomeFeatures) {
             row.shape.points, [&](const Coord& p) { return std::hypot(p.x - ground[0], p.y - ground[1]) < 0.3; }))
             << column << " " << line;
     }
-    // The same by the image's place in a list, where rows may come in any order.
+    // Photos are found by their place in a list as well, with rows in any order.
     const auto photos = newArray();
     for (const char* name : {"frame1.tif", "frame2.tif"}) check(photos->Add(openDataset(path(name)).get()));
     const auto list = create<IMosaicRasterImpl>(classes::MosaicRaster);
@@ -530,7 +532,7 @@ TEST_F(ToolsTest, ShapesOnPhotosBecomeFeatures) {
     ASSERT_EQ(made.count(), 6);  // all three are in the mosaic dataset
     EXPECT_EQ(made.get(4)->shape.points, row.shape.points);
 
-    // A camera on a map in feet counts heights so, too.
+    // A camera on a map in feet has heights in feet, too.
     constexpr double foot = 0.3048;
     const auto inFeet = testCamera(1);
     Ref<IPoint> place;

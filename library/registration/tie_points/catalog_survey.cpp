@@ -40,7 +40,8 @@ void surveyFrame(const SensorView& view, double unit, PlannedImage& image) {
     check(frame->get_SensorPosition(position.out()));
     check(frame->get_AverageZ(&ground));
     if (position && succeeded(position->get_Z(&height)) && isHeight(ground))
-        image.knowsHeight = std::fabs(height - ground - 1) >= std::numeric_limits<float>::epsilon();  // a stand-in
+        // 1 m stands for an unknown height.
+        image.knowsHeight = std::fabs(height - ground - 1) >= std::numeric_limits<float>::epsilon();
     check(frame->QueryExteriorOrientation(own));
     image.knowsRotation = std::isfinite(own[0]) && !(own[0] == 1 && own[4] == 1 && own[8] == 1);
     const auto pose = view.pose();
@@ -52,7 +53,8 @@ void surveyFrame(const SensorView& view, double unit, PlannedImage& image) {
     image.centre = Vector3{pose->centre[0] * unit, pose->centre[1] * unit, pose->centre[2] * view.heightUnit()};
 }
 
-// A photo's own clock counts whole seconds, in which a flight goes on: it tells neither an order nor which cameras looked at once.
+// Whether an image's date is that of the photo's own clock. Such a clock counts whole seconds, in which a flight goes
+// on: it tells neither the order of photos nor which cameras exposed at once.
 bool isClockOf(const Variant& photo, double date) {
     const auto own = photo.type() == VT_BSTR ? photoDate(photo.text()) : std::nullopt;
     return own && std::fabs(*own - date) < 0.5 / 86400;
@@ -76,7 +78,7 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
         called[row.id] = row.name;
         if (footprints[i].isEmpty()) continue;
         PlannedImage image{.id = row.id, .name = lowerCase(row.name), .footprint = madeSimple(footprints[i])};
-        Variant photo;  // when it says that it was taken
+        Variant photo;  // the date in the photo's own metadata
         try {
             const auto dataset = row.dataset();
             if (!dataset) continue;

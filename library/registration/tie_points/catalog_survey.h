@@ -1,4 +1,4 @@
-// The images of a catalog as a plan of pairs needs them, with the names by which commands open them.
+// Gathers what a plan of pairs needs to know of a catalog's images, with the names by which commands open them.
 #pragma once
 
 #include "platform/com/variant.h"
@@ -7,7 +7,8 @@
 
 namespace vexa {
 
-// Of generators that survey catalogs: images that take no part, as none of their commands can tell.
+// Generators of commands that survey a catalog have this interface. It returns the images that were left out, which no
+// command can report.
 struct ILeftOut : IUnknown {
     static constexpr Guid iid{"5E0B9C1A-7D42-4F0E-9A63-1C8F2B7D4E95"};
     virtual HRESULT get_LeftOut(IPropertySet** images) = 0;
@@ -18,7 +19,7 @@ struct CatalogSurvey {
     std::map<int32_t, Variant> names;  // of their datasets
     Ref<IPropertySet> refused;         // why images can't be opened, by their ids; null when all can be
 
-    // Raises E_CANCELLED when somebody wants to stop.
+    // Raises E_CANCELLED when the caller cancels.
     static CatalogSurvey of(const CatalogImages& catalog, ITrackCancel* cancel = nullptr);
 };
 

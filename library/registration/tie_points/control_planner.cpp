@@ -9,7 +9,7 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t leastSide = 10;  // pixels of a block that can be compared
+constexpr int32_t leastSide = 10;  // pixels along a side; smaller blocks can't be compared
 
 Box2 extentOf(const std::vector<Shape>& shapes) {
     Box2 all;
@@ -64,7 +64,8 @@ bool ControlPointPlan::startWindow() {
             }
     if (right < 0) return false;
     cells_ = {left, top, right - left + 1, bottom - top + 1};
-    if (options_.blockCount < (cells_.columns - 2) * (cells_.rows - 2)) {  // edges are worse, where there is a choice
+    // Matches near the edges are worse, so the outermost cells are left out when there are enough others.
+    if (options_.blockCount < (cells_.columns - 2) * (cells_.rows - 2)) {
         if (cells_.columns > 15) ++cells_.column, cells_.columns -= 2;
         if (cells_.rows > 15) ++cells_.row, cells_.rows -= 2;
     }
@@ -79,7 +80,7 @@ bool ControlPointPlan::chooseCell(int32_t& column, int32_t& row) {
         if (options_.startsInOrder && fixed_ < samplePlaces) {
             place = samplePlace(fixed_++, cells_.columns, cells_.rows);
         } else {
-            // Among those that are left, so that the last ones aren't looked for all day.
+            // Draws among the cells that are left, so that the last ones are found quickly.
             auto skip =
                 static_cast<int64_t>(random_()) % (cells_.columns * cells_.rows - static_cast<int64_t>(tried_.size()));
             int64_t cell = 0;
@@ -102,7 +103,7 @@ bool ControlPointPlan::take(int32_t column, int32_t row, Block& block) {
     const GridGeometry& grid = grid_->grid();
     Box2 area = grid_->areaOf(column, row);
     const bool isSmall = 8 * area.width() * area.height() > areaOf(*shape_);
-    if (isSmall) {  // one block has all of it
+    if (isSmall) {  // a single block covers all of the window
         area = vexa::extentOf(*shape_);
         for (int64_t y = cells_.row; y < cells_.row + cells_.rows; ++y)
             for (int64_t x = cells_.column; x < cells_.column + cells_.columns; ++x)

@@ -1,5 +1,5 @@
-// Where images of a catalog are compared with a reference whose place on the ground is known: in blocks of the windows that both
-// share. A window is the area of an image, or of one of the reference's images where it has several.
+// Chooses where images of a catalog are compared with a reference whose place on the ground is known: in blocks of the
+// windows that both share. A window is the area of an image, or of one of the reference's images when it has several.
 #pragma once
 
 #include "registration/base/overlaps.h"
@@ -12,23 +12,24 @@
 namespace vexa {
 
 struct ControlOptions {
-    int32_t blockSize = 512, blockCount = 9;  // pixels; blocks a window
-    bool startsInOrder = false;               // with the middle, the corners and what lies between; else at random
-    int32_t enoughMatched = 0;                // blocks of a window that matched; 0: all are tried
+    int32_t blockSize = 512, blockCount = 9;  // pixels along a side; blocks in a window
+    bool startsInOrder = false;               // with the middle, the corners and places between them; false: at random
+    int32_t enoughMatched = 0;                // ends a window after so many blocks have matched; 0: all are tried
 };
 
 class ControlPointPlan {
 public:
-    // All in one reference. Raises E_FAIL where the images don't meet the reference, or when none tells its cell size.
+    // All shapes are in one reference. Raises E_FAIL when the images don't meet the reference, or when no image tells
+    // its cell size.
     ControlPointPlan(std::vector<Shape> footprints, const std::vector<double>& cellSizes, std::vector<Shape> reference,
                      bool isCatalog, const ControlOptions& options);
 
     struct Block {
         int32_t window = 0;    // counts from 1
-        size_t reference = 0;  // place of the reference's image
+        size_t reference = 0;  // index of the reference's image
         Box2 extent;
         int32_t columns = 0, rows = 0;
-        std::vector<size_t> images;  // places of those that see it
+        std::vector<size_t> images;  // indices of those that see the block
     };
     bool next(Block& block);
     void addMatched(int32_t window) { matched_ += window == window_; }

@@ -50,7 +50,7 @@ public:
             references_.clear();
             const Ref<IFeatureClass> others = catalogBehind(reference);
             if (others.query<IRasterCatalog>()) {
-                const CatalogImages all(others.get(), shownAmong(others.get(), nullptr).get());
+                const CatalogImages all(others.get(), withoutSetAside(others.get(), nullptr).get());
                 CatalogSurvey survey = CatalogSurvey::of(all);
                 const Projection way(all.reference(), images.reference());
                 for (const PlannedImage& image : survey.images) {
@@ -93,7 +93,7 @@ private:
         if (!plan_->next(block)) return false;
         status_.FirePosition(block.window - 1);
         const auto rasters = create<IVariantArray>(classes::VariantArray);
-        std::vector<int32_t> ids{0};  // that of what lies on the ground
+        std::vector<int32_t> ids{0};  // 0 stands for the reference on the ground
         check(rasters->Add(references_[block.reference]));
         for (const size_t i : block.images) {
             ids.push_back(survey_.images[i].id);

@@ -19,7 +19,7 @@ bool atOnce(const PlannedImage& a, const PlannedImage& b) {
     return a.date == b.date || (std::isnan(a.date) && std::isnan(b.date));
 }
 
-// For each station how many others near it fit, found in a grid over the ground.
+// Counts for each station how many others near it fit. A grid over the ground finds those nearby.
 template<class Fits> std::vector<size_t> neighbours(const Stations& stations, double reach, Fits&& fits) {
     std::map<std::pair<int64_t, int64_t>, std::vector<const PlannedImage*>> cells;
     const auto cellOf = [&](const PlannedImage& image) {
@@ -130,52 +130,52 @@ void classifyFlight(const std::vector<PlannedImage>& images, bool isScanned, Pai
         if (image.centre) stations.push_back(&image);
     }
     if (frames == 0) return;
-    const auto say = [](const std::string& text) {
+    const auto traceChoice = [](const std::string& text) {
         if (traces(100)) writeTrace("TiePointCommands.LoadCatalog", text);
     };
     const auto of = [&](size_t count) { return " (" + std::to_string(count) + "/" + std::to_string(frames) + ")."; };
     const auto many = [&](size_t count, double share) { return isMany(count, frames, share); };
     const auto disable = [&](uint32_t those) {
         methods.chosen &= ~those;
-        say(those & PairMethods::distance ? "Disabled footprint coverage and image distance for pair selection."
-                                          : "Disabled footprint coverage for pair selection.");
+        traceChoice(those & PairMethods::distance ? "Disabled footprint coverage and image distance for pair selection."
+                                                  : "Disabled footprint coverage for pair selection.");
     };
     const auto compareAll = [&] {
         methods.enable(PairMethods::similarity);
-        say("Enabled image similarity for pair selection.");
+        traceChoice("Enabled image similarity for pair selection.");
     };
     const auto reach = [&](int32_t least, int32_t factor = 1) {
         methods.radius = factor * std::max(methods.radius, least);
-        say("Set search radius to " + std::to_string(methods.radius) + ".");
+        traceChoice("Set search radius to " + std::to_string(methods.radius) + ".");
     };
     const auto isRig = [&] {
         const bool is = !isScanned && isMultiHeadCamera(stations);
-        if (is) say("Detected multi-head camera.");
+        if (is) traceChoice("Detected multi-head camera.");
         return is;
     };
     const auto isWild = [&] {
         const bool is = !isScanned && isUnstructuredFlight(stations);
-        if (is) say("Detected unstructured flight pattern.");
+        if (is) traceChoice("Detected unstructured flight pattern.");
         return is;
     };
 
     if (many(lost, 0.6)) {
-        say("Unknown position information for most images" + of(lost));
+        traceChoice("Unknown position information for most images" + of(lost));
         disable(PairMethods::coverage | PairMethods::distance), compareAll(), reach(6);
     } else if (many(unturned, 0.6)) {
-        say("Unknown rotation information for most images" + of(unturned));
+        traceChoice("Unknown rotation information for most images" + of(unturned));
         disable(PairMethods::coverage);
         if (isRig()) compareAll(), reach(6, 5);
         else if (isWild()) compareAll(), reach(6);
     } else if (many(oblique, 0.01)) {
-        say("Part of images are oblique which are greater than 60 degree" + of(oblique));
+        traceChoice("Part of images are oblique which are greater than 60 degree" + of(oblique));
         const bool wild = isWild();
         disable(PairMethods::coverage), compareAll(), reach(wild ? 12 : 6);
     } else if (many(tilted, 0.01)) {
-        say("Part of images are oblique which are greater than 30 degree" + of(tilted));
+        traceChoice("Part of images are oblique which are greater than 30 degree" + of(tilted));
         const bool rig = isRig(), wild = !rig && isWild();
         if (many(flat, 0.6)) {
-            say("Unknown flight height for most images" + of(flat));
+            traceChoice("Unknown flight height for most images" + of(flat));
             disable(PairMethods::coverage);
             if (rig || wild) compareAll();
         }

@@ -1,8 +1,8 @@
-// What the cameras' places tell of a flight, and how images that may show the same ground are therefore looked for.
+// Judges a flight by the places of its cameras, and decides how images that may show the same ground are found.
 //
-// Pairs are chosen by several methods: neighbours in the order in which images were taken, footprints that cover each other,
-// nearness, tie points that are there already, and likeness of the images. Where places or views can't be trusted, nor can
-// footprints: then more neighbours are tried, and likeness helps.
+// Pairs are chosen by several methods: neighbours in the order in which images were taken, overlapping footprints,
+// distance, existing tie points, and similarity of the images. When places or angles can't be trusted, footprints can't
+// either: then more neighbours are tried, and similarity helps.
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -24,17 +24,17 @@ struct PlannedImage {
     double cellSize = 0;  // 0: unknown
     double date = NAN;    // when it was taken
 
-    // Of frame cameras
+    // Only frame cameras have the following.
     bool isFrame = false, knowsRotation = true, knowsHeight = true;
-    std::optional<Vector3> centre;  // metres; none: unknown
-    double tilt = 0;                // degrees from straight down
+    std::optional<Vector3> centre;  // metres; empty: unknown
+    double tilt = 0;                // angle from the nadir, in degrees
     std::string camera;
 };
 
 struct PairMethods {
     enum : uint32_t { sequence = 1, coverage = 2, distance = 4, tiePoints = 8, similarity = 16 };
     uint32_t chosen = sequence | coverage | distance | tiePoints;
-    std::map<uint32_t, int32_t> told;  // what the caller said of single ones: 0 keeps one off
+    std::map<uint32_t, int32_t> told;  // the caller's choice for single methods: 0 switches one off
     int32_t radius = 3;                // partners in each direction
 
     bool has(uint32_t any) const { return (chosen & any) != 0; }
@@ -43,10 +43,10 @@ struct PairMethods {
     }
 };
 
-// By date where all have one, else by name.
+// Sorts images by date when all have one, else by name.
 void sortByFlight(std::vector<PlannedImage>& images);
 
-// Scans of films tell nothing by their places. Images come in the order in which they were taken.
+// Chooses the methods for images in the order in which they were taken. The places of scanned films tell nothing.
 void classifyFlight(const std::vector<PlannedImage>& images, bool isScanned, PairMethods& methods);
 
 bool isMultiHeadCamera(const std::vector<const PlannedImage*>& stations);

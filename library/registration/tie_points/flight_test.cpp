@@ -7,7 +7,7 @@
 namespace vexa {
 namespace {
 
-// Strips flown to and fro; the camera turns with the plane.
+// Strips that are flown to and fro. The camera turns with the plane.
 std::vector<PlannedImage> flightAt(double degrees, double wobble = 0) {
     const double heading = degrees * std::numbers::pi / 180, c = std::cos(heading), s = std::sin(heading);
     std::vector<PlannedImage> images;

@@ -13,7 +13,7 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t half = 10;  // of what is compared, besides the pixel in its middle
+constexpr int32_t half = 10;  // half the width of the compared squares, without the pixel in the middle
 constexpr size_t fewest = 20, fewestTrue = 10;
 
 CellWindow around(Coord place, int32_t reach) {
@@ -41,7 +41,7 @@ std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, std::span<cons
                                        const GrayImage& from, const GrayImage& to, Coord shift, const Args& options) {
     const int32_t radius = std::clamp(options.number("SearchRadius", 64), 1, 1000);
     const double alike = ParseSimilarityLevel(options.text("Similarity")) / 100.0;
-    std::vector<std::pair<Feature, Coord>> sought;  // and where the other image should show them
+    std::vector<std::pair<Feature, Coord>> sought;  // corners, and where the other image should show them
     for (const Feature& corner : corners.features)
         sought.push_back({corner, {corner.column - shift.x, corner.row - shift.y}});
     for (const auto& [here, there] : known)

@@ -1,5 +1,5 @@
-// Corners of one image, looked for in another that shows the same part of the map: for images that lie where they should, but for a
-// few cells. Takes no turns and no other sizes; is as exact as images can be.
+// Finds Harris corners of one image in another that shows the same part of the map. Images must lie where they should
+// but for a few cells, without rotation or another scale. Matches are as exact as images allow.
 #pragma once
 
 #include "command/args.h"
@@ -9,17 +9,18 @@
 
 namespace vexa {
 
-inline constexpr auto harrisCorrelator = "RyZMch";  // as parameters call it
+inline constexpr auto harrisCorrelator = "RyZMch";  // the name in parameters
 
-// The best corner in each square of the image. "MatchPointDensity" tells how many squares each of the image's bins has.
+// Keeps the best corner in each square of the image. "MatchPointDensity" tells how many squares each of the image's
+// bins has.
 struct CornerSquares {
-    int32_t bins = 9, least = 31;  // pixels a side
+    int32_t bins = 9, least = 31;  // bins of the image; least width of a square, in pixels
 };
 FeatureSet extractCorners(const GrayImage& image, const Args& options, const CornerSquares& squares = {});
 
-// `shift`: where pixel (0, 0) of the second image lies in the first. Corners are looked for within "SearchRadius" pixels (64) of
-// their places, and must be as alike as "Similarity" says. Points that are known in both images are looked for around where the second
-// one has them. Distances are from 0 (the same) to 1.
+// `shift` is where pixel (0, 0) of the second image lies in the first. Corners are searched within "SearchRadius"
+// pixels (64) of their places, and must be as alike as "Similarity" says. Points that are known in both images are
+// searched around their place in the second one. Distances are from 0 (the same) to 1.
 std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, std::span<const PlacePair> known,
                                        const GrayImage& from, const GrayImage& to, Coord shift, const Args& options);
 

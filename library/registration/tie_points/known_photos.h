@@ -1,4 +1,5 @@
-// Photos that are in a catalog twice: linked to by another name, or copied. One tied to itself says nothing about the ground.
+// Finds photos that are in a catalog twice, linked to by another name or copied. A photo that is tied to itself says
+// nothing about the ground.
 #pragma once
 
 #include "platform/core/file_stamp.h"
@@ -11,7 +12,8 @@ namespace vexa {
 
 class KnownPhotos {
 public:
-    // An earlier photo with the same bytes; else this one is known from now on. What isn't on the disk is always new.
+    // Returns an earlier photo with the same bytes; without one, remembers this photo. Photos that aren't on the disk
+    // are always new.
     std::optional<int32_t> find(int32_t id, const std::string& path) {
         const FileStamp stamp = stampOf(path);
         if (stamp.size == 0) return std::nullopt;

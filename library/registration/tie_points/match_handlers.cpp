@@ -1,4 +1,4 @@
-// The commands that find features and match them, one image, pair or block each.
+// The commands that find features and match them: one for each image, pair or block.
 #include <vexa/raster.h>
 #include <vexa/raster_dataset.h>
 
@@ -10,7 +10,7 @@
 namespace vexa {
 namespace {
 
-// Settings as the registration object would have them.
+// The settings of the job, as the registration object would have them.
 Job jobOf(const Args& args) {
     const auto parameters = args.object<IPropertySet>("Parameters");
     const Args given{Variant(parameters)};

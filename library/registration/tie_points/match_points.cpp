@@ -1,4 +1,4 @@
-// Features of images and what of them matches, for one raster, a pair or a block.
+// Finds and matches features, for a raster, a pair of images or a block.
 #include <vexa/raster.h>
 #include <vexa/raster_dataset.h>
 
@@ -22,7 +22,7 @@
 namespace vexa {
 namespace {
 
-// What a table tells of an image in its own pixels.
+// Reads the features of an image from a table, in the image's own pixels.
 void readNative(Records<NativeFeatureRow>& table, MatchedImage& image) {
     const auto row = table.first({.where = "ImageID = " + numberText(image.id)});
     if (!row) fail(E_FAIL, "The table of features that is used doesn't have it.");
@@ -31,7 +31,7 @@ void readNative(Records<NativeFeatureRow>& table, MatchedImage& image) {
     image.features = ReadFeaturePoints(row->data);
 }
 
-// What a table knows of tie points that an image shows in a part of the map.
+// The tie points in a table that an image shows in a part of the map.
 std::map<int32_t, Coord> tiesIn(const PointTable& table, int32_t image, const GridGeometry& window,
                                 const SpatialReference& map) {
     const SpatialReference& own = table.table().schema().reference;
@@ -61,7 +61,7 @@ Ref<IImageFeaturePoints> extractFeaturePoints(const Job& job, IRaster* raster) {
     check(features->Init(raster));
     check(features->PrepareSensorXform());
     check(features->putref_NativeFeatures(found.release()));
-    check(features->Reset());  // they stand alone from now on
+    check(features->Reset());  // the features no longer need the raster
     return points;
 }
 
@@ -132,11 +132,12 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
     FoundPoints found{newArray(), wantsFeatures ? newArray() : nullptr, nullptr};
     const auto windowOf = [&](size_t i) {
         if (i == 0 || job.sampleBlockCount > 1) return window;
-        Ref<IEnvelope> place;  // all of it, in cells of the same size
+        Ref<IEnvelope> place;  // the whole image, in cells of the same size
         check(datasets[i].query<IGeoDataset>()->get_Extent(place.out()));
         const Box2 box = boxIn(place.get(), reference.get());
         GridGeometry all = GridGeometry::fitted(box, window.cellWidth, window.cellHeight);
-        if (args.flag("Refine") && double(all.columns) * all.rows > 4.0 * columns * rows) {  // its pixels are kept
+        // Refining keeps the pixels in memory, so that only the middle of a much larger image is used.
+        if (args.flag("Refine") && double(all.columns) * all.rows > 4.0 * columns * rows) {
             all.left += (all.columns - columns) / 2 * all.cellWidth, all.top -= (all.rows - rows) / 2 * all.cellHeight;
             all.columns = columns, all.rows = rows;
         }
@@ -167,7 +168,7 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
         if (status.IsCancelled()) fail(E_CANCELLED);
         const std::optional<MatchedImage> other = imageAt(i);
         if (!other) continue;
-        // Of a reference, whose id is 0, matches tell the place on the ground: it comes second.
+        // A reference has the id 0 and comes second, as matches with it tell the place on the ground.
         const PairMatches pair = primary->id == 0 ? matched(*other, *primary, args) : matched(*primary, *other, args);
         check(found.matches->Add(newMatchPoints(pair, map).get()));
     }

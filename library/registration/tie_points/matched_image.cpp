@@ -43,7 +43,7 @@ SiftOptions siftOptions(const Args& args) {
     return options;
 }
 
-// Those stay that obey the geometry of two cameras; false, and all of them stay, where too few do.
+// Keeps the matches that obey one epipolar geometry. When too few do, returns false and keeps all.
 bool keepEpipolar(std::vector<FeatureMatch>& matches, double tolerance) {
     std::vector<PlacePair> places;
     for (const auto& [a, b, distance] : matches) places.push_back({{a.column, a.row}, {b.column, b.row}});
@@ -54,7 +54,8 @@ bool keepEpipolar(std::vector<FeatureMatch>& matches, double tolerance) {
     return true;
 }
 
-// "RANSAC_Homography" finds the perspective of flat ground, "RANSAC_Fundamental" that of any ground, "None" neither.
+// The parameter "EstimatorModel" chooses the geometry that matches must obey: "RANSAC_Homography" for flat ground,
+// "RANSAC_Fundamental" for any ground, "None" for neither.
 std::vector<FeatureMatch> matchesBy(const FeatureSet& from, const FeatureSet& to, const Args& args,
                                     double photoWidth = 0) {
     const std::string model = args.text("EstimatorModel", "RANSAC_Homography");
@@ -69,7 +70,7 @@ std::vector<FeatureMatch> matchesBy(const FeatureSet& from, const FeatureSet& to
     std::vector<FeatureMatch> matches = matchFeatures(from, to, options);
     if (!isLimited || !isAnyGround) return matches;
 
-    // Any eight matches have a geometry; only many more that obey it tell that it is true.
+    // Any eight matches fit some epipolar geometry. Only when many more obey it, it is the true one.
     if (!keepEpipolar(matches, tolerance)) matches.clear();
     return matches;
 }
@@ -167,7 +168,7 @@ std::vector<PointRow> MatchedImage::placed(std::span<const Feature> seen) const 
     }
     ground = own;
     if (window_) view_.toPixels(own);
-    std::vector<WKSPointZ> there = own;  // heights are told by this way alone
+    std::vector<WKSPointZ> there = own;  // only this transform tells heights
     for (WKSPointZ& p : there) p.z = noHeight;
     view_.toMap(there);
     std::vector<PointRow> rows(seen.size());
@@ -183,7 +184,7 @@ std::vector<PointRow> MatchedImage::placed(std::span<const Feature> seen) const 
 
 namespace {
 
-std::vector<FeatureMatch> sensible(std::vector<FeatureMatch> matches, const Args& options) {
+std::vector<FeatureMatch> plausibleMatches(std::vector<FeatureMatch> matches, const Args& options) {
     if (!RemoveEpipolarOutliers(matches, options.number("CrossDistanceFactor", 0.0)) ||
         !CheckAffineScale(matches, options.number("ScaleRatioThreshold", 1.5), options.number("ScaleThreshold", 1.2)))
         matches.clear();
@@ -198,18 +199,19 @@ std::vector<FeatureMatch> refined(const MatchedImage& from, const MatchedImage& 
         {.alike = ParseSimilarityLevel(options.text("Similarity")) / 100.0,
          .searchRadius = std::clamp(options.number("SearchRadius", 64), 1, 1000)});
     if (options.flag("FrameCamera")) keepEpipolar(matches, 1.5);
-    return sensible(std::move(matches), options);
+    return plausibleMatches(std::move(matches), options);
 }
 
 }  // namespace
 
 std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& options,
                                           double photoWidth) {
-    return sensible(matchesBy(from, to, options, photoWidth), options);
+    return plausibleMatches(matchesBy(from, to, options, photoWidth), options);
 }
 
 PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& options) {
-    // What stands still in photos lies on no ground: a printed date, a part of the aircraft. It would tie those that share none.
+    // Things that stand still in photos aren't on the ground, such as a printed date or a part of the aircraft. They
+    // would tie photos that share no ground.
     const double photoWidth = from.isWholePhoto() && to.isWholePhoto() ? from.columns : 0;
     std::vector<Feature> here, there;
     std::vector<double> scores;
@@ -302,7 +304,7 @@ FeatureSet featuresOf(IImageFeaturePoints* points) {
         return set;
     }
     FeatureSet set{siftCorrelator, {}, 0, {}};
-    bool hasSensor = false;  // then its heights are told
+    bool hasSensor = false;  // whether points have heights
     check(points->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
         Ref<IImageFeaturePoint> point;
@@ -318,7 +320,7 @@ FeatureSet featuresOf(IImageFeaturePoints* points) {
         set.features.push_back({i, row.v1, -row.v2, 0, static_cast<float>(row.scale)});
         set.descriptors.insert(set.descriptors.end(), descriptor.begin(), descriptor.end());
     }
-    // An image that lies in a map has coordinates of that kind, and not pixels.
+    // An image that lies in a map has places on the map as its coordinates, and not pixels.
     for (Feature& feature : set.features) {
         if (hasSensor && !std::isnan(feature.column)) continue;
         Ref<IImageFeaturePoint> point;

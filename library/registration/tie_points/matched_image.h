@@ -1,5 +1,5 @@
-// An image as matching sees it: its features, and where each of them lies on the map. Either the whole image in its own pixels,
-// which needs no place on the map, or what it shows in a window of the map.
+// An image as matching sees it: its features, and where each of them lies on the map. This is either the whole image in
+// its own pixels, which needs no place on the map, or a window of the map.
 //
 //     const Args options(parameters);
 //     MatchedImage a(3, first, map), b(4, second, map);
@@ -25,32 +25,35 @@ struct IImageMatchPoints;
 struct IRaster;
 class PixelSource;
 
-// By the parameters that an extraction knows: "PeakThreshold", "ReduceMethod", "ReduceLimit" and so on. In fewer columns and
-// rows than the source has each stands for more of its pixels.
-void checkOptions(const Args& options);  // raises E_INVALIDARG for those that make no sense
+// Features are extracted by the parameters "PeakThreshold", "ReduceMethod", "ReduceLimit" and so on. With fewer columns
+// and rows than the source has, each pixel stands for several of the source's.
+void checkOptions(const Args& options);  // raises E_INVALIDARG for parameters that make no sense
 FeatureSet extractFeatures(const PixelSource& gray, const Args& options, int32_t columns = 0, int32_t rows = 0);
 
 class MatchedImage {
 public:
-    // In its own pixels, or in fewer: each stands for `factor` of them then, along both sides.
+    // The whole image in its own pixels, or in fewer: each then stands for `factor` pixels along both sides.
     MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference& map, double factor = 1);
-    // In a part of the map.
+    // A window of the map.
     MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference& map, const GridGeometry& window);
 
     void extract(const Args& options);
 
-    // Points that one image sees, without an id.
+    // The places of features in this image, as rows whose point ids aren't set yet.
     std::vector<PointRow> placed(std::span<const Feature> seen) const;
     Ref<IImageFeaturePoints> points() const;
 
     int32_t id = -1;
-    int32_t columns = 0, rows = 0;  // in which features count
+    int32_t columns = 0, rows = 0;  // the size in which features are counted
     FeatureSet features;
-    std::map<int32_t, Coord> tied;  // points that were known before, by their ids: corners are looked for there, too
-    GrayImage gray;  // kept where corners are looked for in the pixels themselves: as features, or to "Refine" matches
+    // Known points with their places, by id. Corners are searched there, too.
+    std::map<int32_t, Coord> tied;
+    // The pixels, when they are needed to find corners or to "Refine" matches.
+    GrayImage gray;
 
     bool isWholePhoto() const { return !window_ && view_.frame(); }
-    Coord shiftOf(const MatchedImage& other) const;  // where its first pixel lies in this image; both show the map
+    // The place of the other image's first pixel in this one. Both are windows of the map.
+    Coord shiftOf(const MatchedImage& other) const;
 
 private:
     std::shared_ptr<const PixelSource> pixels(bool extractBand) const;
@@ -64,20 +67,21 @@ private:
 struct PairMatches {
     int32_t from = -1, to = -1;
     struct Match {
-        PointRow from, to;  // with one score, a distance
+        PointRow from, to;  // both have the same score, a distance
     };
     std::vector<Match> matches;
 };
 
-// The features of a set that an extraction left, or that was stored; places count in pixels of its image, and ids are indices.
+// The features of a set from an extraction or a table. Places are in pixels of its image, and ids are indices.
 FeatureSet featuresOf(IImageFeaturePoints* points);
 
-// None where what matched makes no sense as a whole. With the width of photos, what stands still in both is no match.
+// Empty when the matches make no sense as a whole. With the width of photos, features that stand still in both don't
+// match.
 std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& options,
                                           double photoWidth = 0);
 PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& options);
 
 Ref<IImageMatchPoints> newMatchPoints(const PairMatches& found, const SpatialReference& map);
-PairMatches matchesOf(IImageMatchPoints* points);  // raises E_INVALIDARG for one without a place
+PairMatches matchesOf(IImageMatchPoints* points);  // raises E_INVALIDARG for a point without a place
 
 }  // namespace vexa

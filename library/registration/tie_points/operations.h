@@ -1,5 +1,5 @@
-// What the image registration object does about tie points. Each takes a job: settings of its own, and whom to ask whether to
-// go on.
+// The operations of the registration object for tie points. Each takes a job, with settings of its own and a way to be
+// cancelled.
 #pragma once
 
 #include <vexa/image_points.h>
@@ -13,14 +13,14 @@ struct IEnvelope;
 struct IRaster;
 struct IRasterDataset;
 
-// Of a raster as it is shown; null when it has no features.
+// Finds the features of a raster as it is shown; null when it has none.
 Ref<IImageFeaturePoints> extractFeaturePoints(const Job& job, IRaster* raster);
 Ref<IImageMatchPoints> matchFeaturePoints(const Job& job, IImageFeaturePoints* first, IImageFeaturePoints* second);
 
-// The features of a whole image in its own pixels, as a row of a table of native features has them.
+// Finds the features of a whole image in its own pixels, as a row for a table of native features.
 Ref<IPropertySet> extractNativeFeatures(const Job& job, IUnknown* dataset, int32_t id);
 
-// The first image is compared with all others, in a part of the map or as a whole.
+// Compares the first image with all others, in a part of the map or as a whole.
 struct FoundPoints {
     Ref<IArray> matches;           // an IImageMatchPoints for each pair
     Ref<IArray> features;          // an IImageFeaturePoints for each image, when they are wanted
@@ -29,8 +29,9 @@ struct FoundPoints {
 FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>& datasets, IEnvelope* extent,
                                const std::vector<int32_t>& ids, bool wantsFeatures);
 
-// Of whole catalogs. All rows come into the table together, or none, and those who write the same tie points take turns. Answers
-// which images couldn't be read, by their ids, and why; null when all could.
+// These operations work on whole catalogs. All rows come into a table together, or none, and only one operation at a
+// time writes the same tie points. The results tell which images couldn't be read, and why, by their ids; null when all
+// could.
 Ref<IPropertySet> computeAllFeaturePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter, ITable* mask,
                                           IQueryFilter* maskFilter, ITable* featurePoints);
 void matchAllFeaturePoints(const Job& job, ITable* featurePoints, IQueryFilter* filter, ITable* tiePoints);
@@ -38,8 +39,8 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
                                       IQueryFilter* maskFilter, ITable* featurePoints, ITable* tiePoints);
 Ref<IPropertySet> computeControlPointMatches(const Job& job, IUnknown* catalog, IQueryFilter* filter,
                                              IUnknown* reference, ITable* featurePoints, ITable* tiePoints);
-// Points of another table into that of the tie points: heights and tags from the fields that are named, or heights from
-// elevations.
+// Copies points of another table into that of the tie points. Heights and tags come from the fields that are named, or
+// heights from an elevation raster.
 struct ControlPointSource {
     IUnknown* table = nullptr;
     IUnknown* filter = nullptr;

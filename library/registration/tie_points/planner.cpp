@@ -9,7 +9,7 @@
 namespace vexa {
 namespace {
 
-constexpr uint8_t taken = 255;  // a block that an image has had
+constexpr uint8_t taken = 255;  // marks a block that an image has used
 constexpr double leastShare = 0.005, ample = 0.8, little = 0.2;
 
 std::vector<Shape> footprintsOf(const std::vector<PlannedImage>& images) {
@@ -18,7 +18,8 @@ std::vector<Shape> footprintsOf(const std::vector<PlannedImage>& images) {
     return shapes;
 }
 
-// Of a polygon within a box: each ring is cut at the four sides, which leaves edges along them that enclose nothing.
+// The area of a polygon within a box. Each ring is clipped at the four sides (Sutherland and Hodgman 1974), which
+// leaves edges along them that enclose nothing.
 double areaWithin(const Shape& polygon, const Box2& box) {
     const auto around = ringsAround(polygon);
     double area = 0;
@@ -27,7 +28,7 @@ double areaWithin(const Shape& polygon, const Box2& box) {
         const auto points = polygon.part(part);
         ring.assign(points.begin(), points.end());
         for (int side = 0; side < 4 && !ring.empty(); ++side) {
-            const auto inside = [&](Coord p) {  // how far
+            const auto inside = [&](Coord p) {  // how far inside
                 return side == 0   ? p.x - box.xMin
                        : side == 1 ? box.xMax - p.x
                        : side == 2 ? p.y - box.yMin
@@ -53,7 +54,8 @@ double areaWithin(const Shape& polygon, const Box2& box) {
     return area;
 }
 
-int directionOf(double dx, double dy, double dz) {  // east, north, west, south, above, below
+// The directions 0 to 5 are east, north, west, south, above and below.
+int directionOf(double dx, double dy, double dz) {
     constexpr double degree = std::numbers::pi / 180;
     if (dz != 0) {
         const double elevation = std::atan2(dz, std::hypot(dx, dy)) / degree;
@@ -67,7 +69,7 @@ int directionOf(double dx, double dy, double dz) {  // east, north, west, south,
 }  // namespace
 
 Coord samplePlace(size_t index, int64_t columns, int64_t rows) {
-    // In quarters of the window.
+    // Places are in quarters of the window.
     constexpr int8_t places[samplePlaces][2]{{2, 2}, {0, 0}, {4, 0}, {4, 4}, {0, 4}, {2, 0}, {2, 4}, {0, 2}, {4, 2},
                                              {1, 1}, {3, 1}, {3, 3}, {1, 3}, {2, 1}, {3, 2}, {2, 3}, {1, 2}, {1, 0},
                                              {3, 0}, {4, 1}, {4, 3}, {3, 4}, {1, 4}, {0, 3}, {0, 1}};
@@ -105,7 +107,7 @@ TiePointPlan::TiePointPlan(std::vector<PlannedImage> images, PlanOptions options
     grid_->settle();
 }
 
-// The square around a footprint; none where it can't be trusted.
+// The square around a footprint; none when the footprint can't be trusted.
 std::optional<Box2> TiePointPlan::searchArea(size_t image) const {
     if (!options_.methods.has(PairMethods::coverage) || !images_[image].knowsHeight) return std::nullopt;
     const Box2 box = extentOf(images_[image].footprint);
@@ -160,7 +162,7 @@ bool TiePointPlan::chooseCell(Cell& cell) {
                     static_cast<int32_t>(window_.row + static_cast<int64_t>(place.y))};
         } else {
             if (!options_.drawsMore) return false;
-            // Of some that are left the one that most images see.
+            // Draws some of the cells that are left, and takes the one that most images see.
             std::set<Cell> drawn;
             int best = -1;
             for (size_t draw = 0; draw < size && drawn.size() < 9; ++draw) {
@@ -188,7 +190,7 @@ bool TiePointPlan::takeCell(const Cell& cell, Block& block) {
     const double share = shareOf(area);
     if (share < 1e-9) return false;
     isPartial_ = share <= ample;
-    if (isPartial_) {  // moved into what the image sees
+    if (isPartial_) {  // moves the block into what the image sees
         const auto into = [](double& from, double& to, double least, double most) {
             const double by = least > from ? least - from : to > most ? most - to : 0;
             from += by, to += by;
@@ -289,7 +291,7 @@ std::vector<size_t> TiePointPlan::partners(const std::optional<Box2>& area, cons
     return selected;
 }
 
-// Those taken shortly before and after by the same camera, and those that look alike.
+// Adds the images that the same camera took shortly before and after, and those that look alike.
 void TiePointPlan::addNeighbours(std::vector<size_t>& selected) const {
     const PairMethods& methods = options_.methods;
     const auto choose = [&](const std::set<size_t>& those, bool alone) {

@@ -1,5 +1,5 @@
-// Which images are compared with each other, and where: in square blocks of the ground that several of them see, or, with one
-// block an image, as wholes. Knows footprints and cameras' places alone; reads no pixel.
+// Chooses which images are compared with each other, and where: in square blocks of the ground that several of them see
+// or, with one block for each image, as wholes. It only knows footprints and the cameras' places, and reads no pixels.
 //
 //     TiePointPlan plan(images, options);
 //     for (TiePointPlan::Block block; plan.next(block);) ...   // block.images: the block's own image first, then its partners
@@ -18,25 +18,26 @@
 namespace vexa {
 
 struct PlanOptions {
-    int32_t blockSize = 512, blockCount = 9;  // pixels; blocks an image, 1: it is one itself
-    bool drawsMore = false;                   // at random, where the fixed places aren't enough
-    int32_t enoughMatched = 0;                // blocks of an image that matched; 0: all are tried
-    bool pairsOnce = false;                   // of two images one block is enough
-    bool wantsPartners = true;                // else a block has all images under it
+    int32_t blockSize = 512, blockCount = 9;  // pixels along a side; blocks for each image, 1: whole images
+    bool drawsMore = false;                   // adds random places when the fixed ones aren't enough
+    int32_t enoughMatched = 0;                // ends an image after so many blocks have matched; 0: all are tried
+    bool pairsOnce = false;                   // one block is enough for two images
+    bool wantsPartners = true;                // false: a block has all images that see it
     PairMethods methods;
-    bool isLowAccuracy = false;  // of the places: footprints reach further then
+    bool isLowAccuracy = false;  // the cameras' places are inexact: footprints are enlarged
     MaskAreas mask;
-    std::set<int32_t> onlyImages;                            // empty: all
-    std::map<std::pair<int32_t, int32_t>, double> likeness;  // of images, by their ids, the lower one first
+    std::set<int32_t> onlyImages;                            // ids; empty: all images
+    std::map<std::pair<int32_t, int32_t>, double> likeness;  // of two images by their ids, the lower one first
 };
 
 class TiePointPlan {
 public:
-    // Images without a footprint don't take part. Raises E_FAIL where no cell size is known that blocks could be made of.
+    // Images without a footprint don't take part. Raises E_FAIL when no image tells a cell size by which blocks could
+    // be made.
     TiePointPlan(std::vector<PlannedImage> images, PlanOptions options);
 
     struct Block {
-        int32_t image = 0;  // that it was chosen for
+        int32_t image = 0;  // the image that it was chosen for
         Box2 extent;
         int32_t columns = 0, rows = 0;
         std::vector<int32_t> images;
@@ -44,14 +45,14 @@ public:
     bool next(Block& block);
     void addMatched(int32_t image) { ++matched_[image]; }
 
-    size_t done() const { return next_; }  // of the images
+    size_t done() const { return next_; }  // how many images are done
     size_t size() const { return images_.size(); }
     const std::vector<PlannedImage>& images() const { return images_; }  // in the order in which they were taken
 
 private:
     struct Candidate {
         size_t image;
-        double score, distance;  // covered share of the block; squared
+        double score, distance;  // covered share of the block; squared distance
     };
     using Cell = std::pair<int32_t, int32_t>;  // column and row
 
@@ -69,24 +70,24 @@ private:
     std::vector<PlannedImage> images_;
     PlanOptions options_;
     Overlaps footprints_;
-    std::map<int32_t, size_t> places_;  // of images, by their ids
+    std::map<int32_t, size_t> places_;  // indices of images, by their ids
     std::optional<SampleGrid> grid_;
     std::map<int32_t, int32_t> matched_;
     std::mt19937 random_;
 
     size_t next_ = 0, current_ = 0;
-    int32_t left_ = 0;  // blocks of the current image
+    int32_t left_ = 0;  // blocks that the current image still gets
     CellWindow window_;
     size_t fixed_ = 0;
     std::set<Cell> tried_;
     Cell cell_;
     bool isPartial_ = false;
-    std::map<size_t, std::map<Cell, bool>> claims_;  // blocks that were promised to images, or taken back
+    std::map<size_t, std::map<Cell, bool>> claims_;  // the blocks that each image shall use (true) or no longer needs
     std::map<Cell, bool> ownClaims_;
     std::set<std::pair<size_t, size_t>> pairs_;
 };
 
-// Where blocks are tried first in a window of cells: the middle, the corners, and what lies between.
+// The places where blocks are tried first in a window of cells: the middle, the corners, and places between them.
 Coord samplePlace(size_t index, int64_t columns, int64_t rows);
 constexpr size_t samplePlaces = 25;
 

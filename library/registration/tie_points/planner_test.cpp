@@ -67,7 +67,7 @@ TEST(TiePointPlan, ComparesWholeImagesOnce) {
     EXPECT_TRUE(pairs.contains({1, 13}));  // the sixth of its own camera behind it
     EXPECT_FALSE(pairs.contains({1, 14}));
 
-    // Likeness alone, where nothing else can be trusted.
+    // Similarity decides alone when nothing else can be trusted.
     const auto alike = blocksOf(images, {.blockCount = 1,
                                          .pairsOnce = true,
                                          .methods = {.chosen = PairMethods::similarity, .told = {}},
@@ -76,7 +76,8 @@ TEST(TiePointPlan, ComparesWholeImagesOnce) {
     EXPECT_EQ(alike[0].images, (std::vector<int32_t>{3, 30}));
 }
 
-// Tiles of a reference that reaches beyond the images, large and small beside the blocks: all that images see are compared.
+// The reference has tiles that reach beyond the images, larger and smaller than the blocks. All tiles that images see
+// are compared.
 TEST(ControlPointPlan, TakesBlocksOfAllTilesThatImagesSee) {
     const Box2 images{0, 0, 1000, 1000};
     for (const double side : {400.0, 130.0}) {

@@ -65,7 +65,7 @@ void saveFeatures(Records<FeatureRow>& table, IImageFeaturePoints* points, int32
 
 Ref<IImageFeaturePoints> featuresIn(const FeatureRow& row) {
     if (row.data.empty()) return nullptr;
-    // Tables come from anywhere: nothing else is ever made of what they hold.
+    // Tables may come from anywhere: no object of another class is ever made of what they hold.
     constexpr Guid wanted = classes::ImageFeaturePoints;
     if (row.data.size() < sizeof wanted || std::memcmp(row.data.data(), &wanted, sizeof wanted) != 0)
         fail(E_FAIL, "The row of image " + numberText(row.image) + " holds no features.");

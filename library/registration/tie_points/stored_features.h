@@ -1,4 +1,5 @@
-// Features of images in tables: as objects, in rows with the image's area, or as bytes, in rows with its size.
+// Features of images in tables: either as objects, in rows with the image's area, or as bytes, in rows with the image's
+// size.
 #pragma once
 
 #include <vexa/image_points.h>
@@ -24,15 +25,16 @@ struct NativeFeatureRow {
     }
 };
 
-Blob bytesIn(IUnknown* blobStream);  // raises E_INVALIDARG for anything else
+Blob bytesIn(IUnknown* blobStream);  // raises E_INVALIDARG for anything but a stream of bytes
 Ref<IBlobStream> newBlobStream(std::span<const uint8_t> bytes);
 
-// Writes a set with the area that it was found in, or with the place of each feature where the table has such shapes.
+// Writes a set of features. The row's shape is the area in which they were found or, when the table has shapes of
+// points, the place of each feature.
 void saveFeatures(Records<FeatureRow>& table, IImageFeaturePoints* points, int32_t image);
-// Null for a row without any. Raises E_FAIL for bytes that hold something else.
+// Null for a row without features. Raises E_FAIL for bytes that hold something else.
 Ref<IImageFeaturePoints> featuresIn(const FeatureRow& row);
 
-// All pairs of sets whose areas touch, each once, from the lower to the higher id.
+// Walks through all pairs of sets whose areas touch, each once, from the lower to the higher id.
 class StoredFeatures {
 public:
     explicit StoredFeatures(IUnknown* table, IQueryFilter* filter = nullptr);
@@ -56,7 +58,7 @@ private:
     Records<FeatureRow> table_;
     std::vector<Place> rows_;
     size_t from_ = 0, to_ = 0;
-    Ref<IImageFeaturePoints> points_;  // of `from_`
+    Ref<IImageFeaturePoints> points_;  // of the image at from_
 };
 
 }  // namespace vexa

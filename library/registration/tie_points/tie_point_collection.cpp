@@ -1,5 +1,5 @@
-// Turns matches into tie points and tie points into rows of a table. With the option "FeatureGraph" points are followed over
-// all images and written at the end (tracks.h); without it they are kept here until they are saved.
+// Turns matches into tie points, and tie points into rows of a table. With the option "FeatureGraph" points are
+// followed over all images and written at the end (tracks.h). Without it they are kept here until they are saved.
 #include <vexa/image_points.h>
 #include <vexa/raster.h>
 
@@ -28,7 +28,7 @@
 namespace vexa {
 namespace {
 
-// A point of the list, and what its table told beside it.
+// A point of the list, with further values from its table.
 struct Entry {
     Ref<ITiePoint> point;
     std::optional<int32_t> type;
@@ -75,7 +75,8 @@ void fill(ITiePoint3* point, const PointRow& row, ISpatialReference* map) {
     check(point->put_Scale(std::isnan(row.scale) ? -1 : row.scale));
 }
 
-// What an image shows near a place, or of a point, found at once; the first that was added counts.
+// An index of sightings, which finds what an image shows near a place, or of a given point. Of several, it returns the
+// one that was added first.
 class Sightings {
 public:
     explicit Sightings(double tolerance) : tolerance_(tolerance), cell_(tolerance > 0 ? tolerance : 1e-6) {}
@@ -110,7 +111,7 @@ private:
     std::map<std::pair<int32_t, int32_t>, size_t> byPoint_;
 };
 
-// Brings places of any references into one.
+// Projects places from any references into a common one.
 class CommonMap {
 public:
     explicit CommonMap(const SpatialReference& map) : map(map) {}
@@ -262,7 +263,8 @@ private:
         const auto wanted = queryAs<ITable>(table);
         return table_ && wanted && sameObject(table_.get(), wanted.get());
     }
-    Table open(IUnknown* table) {  // any with places can be read
+    // Any table with places can be read.
+    Table open(IUnknown* table) {
         table_ = tableFrom(table);
         if (!table_.query<IFeatureClass>()) table_ = nullptr, fail(E_INVALIDARG, "Tie points need a table of points.");
         const Table rows = tableBehind(table_.get());
@@ -278,7 +280,7 @@ private:
     int32_t firstID() { return next_ > 0 ? next_ : next_ = nextPointID(tableBehind(table_.get())); }
     const SpatialReference mapOfTable() const { return tableBehind(table_.get()).schema().reference; }
 
-    // Each image may have a map of its own.
+    // The references of both images, which may have maps of their own.
     static std::array<Ref<ISpatialReference>, 2> referencesOf(IImageMatchPoints* matches) {
         Ref<IImageMatchPoint> match;
         for (int32_t i = 0; !match; ++i) check(matches->get_Element(i, match.out()));
@@ -301,7 +303,7 @@ private:
         nextTrack_ = 0;
     }
 
-    // Matches whose places an image shows already belong to the point that was seen there.
+    // Adds matches. When an image has already shown something at that place, the match belongs to the same point.
     void addMatches(const PairMatches& found, ISpatialReference* map) {
         if (!seen_) {
             seen_.emplace(tolerance_);
@@ -318,7 +320,8 @@ private:
             seen_->add(row, state.entries.size());
             state.entries.push_back({point, {}, {}});
         };
-        // The better of two sightings by one image stays; if they lie apart, the point is none.
+        // When one image sees a point twice, the better sighting stays. When both sightings lie apart, the point is
+        // excluded.
         const auto join = [&](const PointRow& row, size_t index) {
             const PointRow known = rowOf(state.entries[index]);
             if (std::hypot(row.place.x - known.place.x, row.place.y - known.place.y) > tolerance_) {
@@ -347,7 +350,8 @@ private:
         }
     }
 
-    std::map<int32_t, int32_t> rays() const {  // images by point
+    // The number of images that see each point.
+    std::map<int32_t, int32_t> rays() const {
         std::map<int32_t, int32_t> counts;
         for (const Entry& entry : state.entries) {
             int32_t image = 0;
@@ -357,7 +361,7 @@ private:
         return counts;
     }
 
-    // In each part of the area the points stay that most images see, of equal ones the best.
+    // Keeps in each part of the area the points that most images see, and of equal ones the best.
     void selectByGrid(IEnvelope* extent, int32_t columns, int32_t rows, int32_t most) {
         Ref<ISpatialReference> reference;
         check(extent->get_SpatialReference(reference.out()));
@@ -454,7 +458,7 @@ private:
         const bool hasScore = schema.find("Score") >= 0;
         const auto idPlace = static_cast<size_t>(std::max(schema.find("PointID"), 0));
         const bool isNamed = hasIDs && schema.fields[idPlace].type == FieldType::text;
-        std::map<std::string, int32_t> names;  // of points that have no numbers
+        std::map<std::string, int32_t> names;  // of points that have names instead of numbers
         const auto pointIn = [&](const Row& row) {
             const Value& id = row.values[idPlace];
             int32_t number = static_cast<int32_t>(names.size()) + 1;
@@ -468,7 +472,7 @@ private:
             query.where = query.where.empty() ? condition : condition + " AND ( " + query.where + " )";
         };
         if (hasIDs) with("POINTID IS NOT NULL");
-        std::optional<std::set<int32_t>> measured;  // none: all are wanted
+        std::optional<std::set<int32_t>> measured;  // ids of the points that are wanted; empty: all
         if (hasIDs && hasOption("GCP")) {
             with("IMAGEID = 0");
         } else if (hasIDs && hasOption("GCPSET")) {
@@ -480,20 +484,20 @@ private:
         }
         const int height = heightField.empty() ? -1 : schema.find(heightField),
                   tag = tagField.empty() ? -1 : schema.find(tagField);
-        // Surveys may count heights in feet; in our tables they stay as sensors count them, whatever the map.
+        // Surveys may have heights in feet. Tables of tie points keep them in the unit of sensors, whatever the map.
         const double unit = hasIDs ? 1 : metresPerHeight(schema.reference);
         if (unit != 1) state.map = newReference(schema.reference.withVertical(0));
         const Ref<IRaster> heights = elevation ? rasterBehind(Variant(Ref(elevation))) : nullptr;
         const Ref<ISpatialReference> map = newReference(schema.reference);
         Grounds grounds;
-        const auto groundAt =
-            [&](Coord place) {  // read around each point: over all of a country its cells would be huge
-                const auto read = [&](const Box2& area) {
-                    return Ground::read(heights.get(), area, {0, 0}, map.get(),
-                                        {.aboveSea = correctGeoid_ != VARIANT_FALSE});
-                };
-                return grounds.over({place.x, place.y, place.x, place.y}, {0, 0}, read)->at(place);
+        // Heights are read around each point: over a whole country, cells would be huge.
+        const auto groundAt = [&](Coord place) {
+            const auto read = [&](const Box2& area) {
+                return Ground::read(heights.get(), area, {0, 0}, map.get(),
+                                    {.aboveSea = correctGeoid_ != VARIANT_FALSE});
             };
+            return grounds.over({place.x, place.y, place.x, place.y}, {0, 0}, read)->at(place);
+        };
 
         const PointTable records(table);
         std::vector<Entry> fresh;
@@ -532,17 +536,17 @@ private:
 
     Ref<ITable> table_;
     double tolerance_ = 0;
-    int32_t next_ = 0;  // the id of the next point in the table; 0: nobody has looked
+    int32_t next_ = 0;  // id of the next point in the table; 0: not known yet
     VARIANT_BOOL useSurfacePoint_ = VARIANT_FALSE, correctGeoid_ = VARIANT_FALSE;
     std::string options_ = "ALL";
     Tracks tracks_;
 
-    std::optional<Sightings> seen_;  // of the entries, as long as only matches come
+    std::optional<Sightings> seen_;  // of the entries, as long as only matches are added
     Ref<ISpatialReference> matchesReference_;
-    std::optional<CommonMap> matchesMap_;      // that of the first match; tolerances count in its units
-    int32_t nextTrack_ = 0;                    // goes on as long as the sets below know points by their ids
-    std::set<int32_t> excluded_, known_;       // points that are none; those that were there to choose from
-    std::optional<std::set<int32_t>> chosen_;  // none: all
+    std::optional<CommonMap> matchesMap_;      // the map of the first match; tolerances are in its units
+    int32_t nextTrack_ = 0;                    // keeps counting while the sets below refer to ids
+    std::set<int32_t> excluded_, known_;       // excluded points; those from which some were chosen
+    std::optional<std::set<int32_t>> chosen_;  // empty: all
 };
 REGISTER_CLASS(TiePointCollection);
 

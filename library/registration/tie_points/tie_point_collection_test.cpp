@@ -37,9 +37,9 @@ protected:
 TEST_F(TiePointCollectionTest, JoinsWhatImagesShowAtOnePlace) {
     check(points->put_Tolerance(0.5));
     add(1, {10, 10}, 2, {10, 11});
-    add(2, {10.2, 11}, 3, {10, 12}, 0.25);  // the same on image 2
+    add(2, {10.2, 11}, 3, {10, 12}, 0.25);  // image 2 sees the same point again
     add(1, {30, 30}, 2, {30, 31});
-    add(1, {30.1, 30}, 2, {40, 31});  // image 2 shows it at two places: it is none
+    add(1, {30.1, 30}, 2, {40, 31});  // image 2 shows the point at two places, which excludes it
     add(1, {50, 10}, 2, {50, 11}, 0.5);
 
     const auto table = newPoints();
@@ -55,7 +55,7 @@ TEST_F(TiePointCollectionTest, JoinsWhatImagesShowAtOnePlace) {
         EXPECT_EQ(row.type, tiePoint);
     }
 
-    // The one that most images see comes first, then the best.
+    // The point that most images see comes first, then the best one.
     check(points->SelectByGrid(newEnvelope({0, 0, 100, 100}).get(), 1, 1, 1));
     EXPECT_EQ(saved(newPoints()).size(), 3u);
     check(points->put_UseSurfacePoint(VARIANT_TRUE));
@@ -63,7 +63,7 @@ TEST_F(TiePointCollectionTest, JoinsWhatImagesShowAtOnePlace) {
     EXPECT_EQ(points->SelectByGrid(newEnvelope({0, 0, 100, 100}).get(), 0, 1, 1), E_INVALIDARG);
     checkPersisted(points, false);
 
-    // Those that come later are others than those that were excluded or not selected.
+    // Points that are added later aren't taken for those that were excluded or not selected.
     check(points->put_UseSurfacePoint(VARIANT_FALSE));
     check(points.query<ITiePointCollection>()->RemoveAll());
     for (int i = 0; i < 5; ++i) add(1, {10.0 * i, 10}, 2, {10.0 * i, 11});
@@ -82,7 +82,7 @@ TEST_F(TiePointCollectionTest, WritesAllTracksOrNone) {
     check(points->put_NextPointID(7));
     check(points->Finish());
     EXPECT_EQ(PointTable(table.get()).table().count(), 1200);
-    add(1, {1, 10}, 2, {1, 11});  // a second run goes on behind the first
+    add(1, {1, 10}, 2, {1, 11});  // a second run counts on from the first
     check(points->Finish());
     EXPECT_EQ(PointTable(table.get()).all(ofPoint(607)).size(), 2u);
     const PairMatches nameless{1, 2, {{{.place = {1, 1, 5}}, {.place = {1, 2, 5}}}}};
@@ -126,7 +126,7 @@ TEST_F(TiePointCollectionTest, LoadsPointsWithTheirGround) {
     EXPECT_EQ(copied[0].tag, "mark");
 }
 
-// Photos of two neighbouring zones, and a table in degrees.
+// The photos are in two neighbouring zones, the table is in degrees.
 TEST_F(TiePointCollectionTest, BringsEachImageFromItsOwnMap) {
     const SpatialReference other = SpatialReference::fromCode(32632), degrees = SpatialReference::fromCode(4326);
     const Coord place{12.001, 46.5}, here = Projection(degrees, testMap()).apply(place),
@@ -164,7 +164,7 @@ TEST_F(TiePointCollectionTest, BringsEachImageFromItsOwnMap) {
     }
 }
 
-// A survey is a layer of points with whatever fields, here in feet; some have texts where we have numbers.
+// A survey is a table of points with any fields, here in feet. Some have texts where tie points have numbers.
 TEST_F(TiePointCollectionTest, LoadsAnySurvey) {
     constexpr double foot = 0.3048;
     const std::vector<Field> plain{{"Name"}, {"Type"}}, named{{"ImageID", FieldType::integer}, {"PointID"}};
@@ -197,7 +197,7 @@ TEST_F(TiePointCollectionTest, LoadsAnySurvey) {
     }
 }
 
-// One point lies a country away: heights stay as exact as the raster.
+// One point lies far away from the others, and heights are still as exact as the raster.
 TEST_F(TiePointCollectionTest, TakesHeightsFromTheRasterItself) {
     constexpr int32_t size = 200;
     const OwnedPlane hills(size, size, PT_F32);

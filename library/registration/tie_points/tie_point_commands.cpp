@@ -1,5 +1,5 @@
-// Makes the commands that look for tie points: one for each block that is compared in several images, or for each pair of
-// feature sets in a table.
+// Makes the commands that look for tie points: one for each block that is compared in several images, or for each pair
+// of feature sets in a table.
 #include <vexa/image_points.h>
 #include <vexa/image_registration.h>
 #include <vexa/mosaic.h>
@@ -120,15 +120,15 @@ private:
         int32_t& radius = options.methods.radius;
         radius = is("MEDIUM") ? 6 : is("LOW") ? 12 : is("VERY_LOW") ? 20 : radius;
         if (!accuracy.empty())
-            tell([&] { return "Set search radius to " + numberText(radius) + " according to GPSAccuracy."; });
+            traceText([&] { return "Set search radius to " + numberText(radius) + " according to GPSAccuracy."; });
         options.isLowAccuracy = is("LOW");
         if (const int32_t limit = given.number("IPSLimit", 0); limit > 0) {
             radius = (limit - 1) / 6 + 1;
-            tell([&] { return "Adjusted search radius to " + numberText(radius) + " according to IPSLimit"; });
+            traceText([&] { return "Adjusted search radius to " + numberText(radius) + " according to IPSLimit"; });
         }
         isNative_ = blockCount_ == 1 && equalNoCase(given.text("CorrelatorName"), siftCorrelator) &&
                     given.flag("ExtractNativeFeatures") && !given.flag("Refine");
-        if (isNative_) tell([] { return "Feature points will be extracted in native image space."; });
+        if (isNative_) traceText([] { return "Feature points will be extracted in native image space."; });
         options.pairsOnce = isNative_;
         constexpr std::pair<const char*, uint32_t> methods[]{{"IPSSequence", PairMethods::sequence},
                                                              {"IPSCoverage", PairMethods::coverage},
@@ -142,17 +142,17 @@ private:
         if (is("VERY_LOW")) {
             options.methods.chosen &= ~uint32_t{PairMethods::coverage};
             options.methods.enable(PairMethods::similarity);
-            tell([] {
+            traceText([] {
                 return "Disabled footprint coverage and enabled image similarity for pair selection due to VERY_LOW "
                        "GPSAccuracy.";
             });
         }
     }
-    static void tell(auto&& text) {
+    static void traceText(auto&& text) {
         if (traces(100)) writeTrace("TiePointCommands.Init", text());
     }
 
-    // How alike images are, by their tie points or by their features, where these are there.
+    // Computes how similar images are, by their tie points or by their features, when these exist.
     void compareWholes(const Args& given, IFeatureClass* catalog, IQueryFilter* filter, PlanOptions& options) {
         const char* method = options.methods.has(PairMethods::tiePoints) && given.has("TiePoints") ? "TiePoints"
                              : options.methods.has(PairMethods::similarity) && given.has("NativeFeaturePoints")
@@ -191,7 +191,8 @@ private:
             TiePointPlan::Block block;
             if (!plan_->next(block)) return false;
             status_.FirePosition(static_cast<int64_t>(plan_->done()));
-            // Images are planned beside each other, perhaps a turn of the earth away from where the map has their pixels.
+            // The plan may have moved images by a full turn of the earth, to have neighbours side by side. The block
+            // goes back to where the map has their pixels.
             const double by = turnsTo(places_.at(block.image), block.extent.centre().x, systemOf(reference_.get()));
             block.extent.xMin += by, block.extent.xMax += by;
             const Ref<IPropertySet> argument = copyOfValues(pattern_.get());
@@ -239,7 +240,7 @@ private:
     bool isNative_ = false;
     std::optional<TiePointPlan> plan_;
     std::map<int32_t, Variant> names_;
-    std::map<int32_t, double> places_;    // of images, from west to east
+    std::map<int32_t, double> places_;    // the x of each image on the map
     std::vector<Batcher::Item> waiting_;  // commands of one block, the last one first
     std::optional<StoredFeatures> sets_;
     RasterStatusHelper status_;

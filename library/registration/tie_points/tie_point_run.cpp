@@ -1,4 +1,5 @@
-// Whole catalogs: features of all images, matches of all that overlap, and the tie points that come of them.
+// Works on whole catalogs: finds the features of all images, matches those that overlap, and makes tie points of the
+// matches.
 #include <vexa/command_generators.h>
 #include <vexa/mosaic.h>
 #include <vexa/table.h>
@@ -23,24 +24,26 @@
 namespace vexa {
 namespace {
 
-// What a generator learns of its results comes as late as if as many commands were always on their way: so its blocks
-// don't depend on how many there are.
+// Tells a generator the results of its commands with a fixed delay, as if the same number of commands were always on
+// their way. The blocks that it chooses then don't depend on the number of workers.
 class SteadyCommands final : public Object<SteadyCommands, IRasterCommands> {
 public:
     SteadyCommands(Ref<IRasterCommands> commands, bool learns) : commands_(std::move(commands)), learns_(learns) {}
     HRESULT Next(IRasterCommand** command) override {
         if (!learns_) return commands_->Next(command);
         if (given_ >= heard_ + late) return E_COMMANDS_IN_FLIGHT;
-        while (!lessons_.empty() && lessons_.front().first + late <= given_) {
-            lessons_.front().second();
-            lessons_.pop_front();
+        while (!queued_.empty() && queued_.front().first + late <= given_) {
+            queued_.front().second();
+            queued_.pop_front();
         }
         const HRESULT result = commands_->Next(command);
         given_ += result == S_OK;
         return result;
     }
-    void hear(std::function<void()> lesson) {  // of one result, in the order of the commands
-        if (lesson) lessons_.emplace_back(heard_, std::move(lesson));
+    // Queues what the generator can learn from one result. Must be called for every result, in the order of the
+    // commands.
+    void queueResult(std::function<void()> lesson) {
+        if (lesson) queued_.emplace_back(heard_, std::move(lesson));
         ++heard_;
     }
 
@@ -49,7 +52,7 @@ private:
     const Ref<IRasterCommands> commands_;
     const bool learns_;
     size_t given_ = 0, heard_ = 0;
-    std::deque<std::pair<size_t, std::function<void()>>> lessons_;
+    std::deque<std::pair<size_t, std::function<void()>>> queued_;
 };
 
 Ref<IFeatureClass> neededCatalog(IUnknown* catalog) {
@@ -64,7 +67,7 @@ Ref<IUnknown> nameOf(ITable* table) {
     return name;
 }
 
-// A table in a database, "Folder/City.gpkg/Features".
+// Splits the path of a table in a database, such as "Folder/City.gpkg/Features".
 std::pair<std::string, std::string> placeOf(const std::string& path) {
     const size_t slash = path.rfind('/');
     if (slash == path.npos || slash == 0 || slash + 1 == path.size())
@@ -72,7 +75,8 @@ std::pair<std::string, std::string> placeOf(const std::string& path) {
     return {path.substr(0, slash), path.substr(slash + 1)};
 }
 
-Ref<ITable> oldFeatures(const std::string& path) {  // null when there are none to be used
+// Opens a table of features that can be used again; null when there is none.
+Ref<ITable> oldFeatures(const std::string& path) {
     const auto [base, name] = placeOf(path);
     if (!std::filesystem::exists(base)) return nullptr;
     const Database database = Database::ofThread(base, Database::read);
@@ -92,7 +96,7 @@ Ref<ITable> newFeatures(const std::string& path) {
     return createRegistrationTable(RegistrationTable::nativeFeatures, newWorkspace(database).get(), name);
 }
 
-// Adds what a block's images have in common, as few or as many points as the job wants. Answers how many matched.
+// Adds the tie points of a block, as few or as many as the job wants. Returns how many matched.
 int32_t savePoints(const Job& job, IArray* matches, ITiePointOperation4* points, IEnvelope* extent) {
     if (!matches || !extent) fail(E_INVALIDARG, "A block's matches need its extent.");
     const Box2 area = boxOf(extent);
@@ -120,7 +124,8 @@ int32_t savePoints(const Job& job, IArray* matches, ITiePointOperation4* points,
     return tracked;
 }
 
-// Of several reasons the first one counts.
+// Joins two property sets that hold, by image id, the reason why an image was left out. The first reason for an image
+// counts.
 Ref<IPropertySet> joined(const Ref<IPropertySet>& all, const Ref<IPropertySet>& more) {
     if (!all || !more) return all ? all : more;
     Variant names, values;
@@ -148,7 +153,8 @@ public:
     }
     int32_t enoughBlocks() const { return job_.args().number("MinimumMatchBlocks", 0); }
 
-    // Runs them, and saves what they find as tie points and as features. Images that can't be read come into `unreadable`.
+    // Runs the commands, and saves what they find as tie points and as features. Images that can't be read are added to
+    // `unreadable`.
     template<class I>
     void save(const Ref<I>& commands, ITiePointOperation4* points, ITable* featurePoints,
               Ref<IPropertySet>& unreadable) const {
@@ -167,8 +173,8 @@ public:
             int32_t tracked = 0;
             if (!found.empty())
                 tracked = savePoints(job_, found[0].get(), points, result.args().object<IEnvelope>("Extent").get());
-            steady->hear(tracked > 2 ? std::function([commands, id] { check(commands->AddMatchedBlock(id)); })
-                                     : nullptr);
+            steady->queueResult(tracked > 2 ? std::function([commands, id] { check(commands->AddMatchedBlock(id)); })
+                                            : nullptr);
             if (features && found.size() > 1 && found[1])
                 for (const auto& set : objectsOf<IImageFeaturePoints>(found[1].get())) {
                     int32_t image = -1;
@@ -183,8 +189,8 @@ private:
     const Ref<IPropertySet> pattern_;
 };
 
-// Results of commands that read one image each. What can't be read is left out and told, unless nothing can: then the fault
-// lies elsewhere.
+// Checks the results of commands that read one image each. Images that can't be read are left out and reported, unless
+// no image can be read: then the fault lies elsewhere.
 class ReadImages {
 public:
     bool isRead(CommandResult& result) {
@@ -212,7 +218,7 @@ private:
     Ref<IPropertySet> unreadable_;
 };
 
-// Of whole images, each by a command of its own.
+// Finds the features of whole images, with a command for each.
 Ref<IPropertySet> computeNativeFeatures(const Job& job, IFeatureClass* catalog, IQueryFilter* filter, ITable* table) {
     const Ref<IPropertySet> pattern = newPropertySet();
     setProperty(pattern.get(), "ExtractNativeFeatures", true);
@@ -256,7 +262,7 @@ Ref<IPropertySet> computeAllFeaturePoints(const Job& job, IUnknown* catalog, IQu
                                           IQueryFilter* maskFilter, ITable* featurePoints) {
     const Ref<IFeatureClass> images = neededCatalog(catalog);
     if (!featurePoints) fail(E_INVALIDARG, "The features need a table.");
-    const Ref<IQueryFilter> shown = shownAmong(images.get(), filter);
+    const Ref<IQueryFilter> shown = withoutSetAside(images.get(), filter);
     Records<FeatureRow> table(featurePoints, {"ImageID", "Data"});
     const Run run(job);
     const auto commands = run.commands<ITiePointCommands>(classes::TiePointCommands);
@@ -300,7 +306,7 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
     const Ref<IFeatureClass> images = neededCatalog(catalog);
     if (!tiePoints) fail(E_INVALIDARG, "TiePointTable");
     const Trace trace(5, "ImageRegistration.ComputeAllTiePoints", [] { return "Compute tie points."; });
-    const Ref<IQueryFilter> shown = shownAmong(images.get(), filter);
+    const Ref<IQueryFilter> shown = withoutSetAside(images.get(), filter);
     int64_t count = 0;
     check(images.query<ITable>()->RowCount(shown.get(), &count));
     if (count == 0) fail(E_INVALIDARG, "There are no images to be tied.");
@@ -357,7 +363,7 @@ Ref<IPropertySet> computeControlPointMatches(const Job& job, IUnknown* catalog, 
     setProperty(run.pattern(), "ReturnFeaturePoints", featurePoints != nullptr);
     const auto commands = run.commands<IControlPointCommands>(classes::ControlPointCommands);
     check(commands->Init(Bstr("ComputeMatchPoints"), run.pattern(), images.get(),
-                         shownAmong(images.get(), filter).get(), reference));
+                         withoutSetAside(images.get(), filter).get(), reference));
     const auto points = create<ITiePointOperation4>(classes::TiePointCollection);
     check(points->SetTable(tiePoints));
     TableChanges all;

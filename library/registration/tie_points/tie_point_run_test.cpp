@@ -54,7 +54,7 @@ protected:
     }
 };
 
-// How far each row is from where its image truly shows what the point's first image saw.
+// The distance between a row and where its image truly shows what the point's first image saw.
 double missOf(const PointRow& first, const PointRow& row) {
     const TestBlock::Place ground = TestBlock::groundAt(TestBlock::cameraOf(first.image - 1), first.v1, -first.v2);
     const TestBlock::Pixel pixel = TestBlock::pixelOf(TestBlock::cameraOf(row.image - 1), ground);
@@ -96,7 +96,7 @@ TEST_F(TiePointRun, IsTheSameWithAnyWorkersAndLeavesNothingHalf) {
     const std::vector<PointRow> together = run(city.get(), 8);
     EXPECT_TRUE(std::ranges::equal(alone, together, {}, textOf, textOf));
 
-    // An image that can't be read is told, and the others are tied; ids go on above those that are there.
+    // An image that can't be read is reported, and the others are tied. Ids continue above those that are there.
     std::filesystem::resize_file(path("frame2.tif"), 2000);
     const auto table = newTiePoints();
     PointTable(table.get()).insert({.image = 1, .point = 500});
@@ -107,7 +107,7 @@ TEST_F(TiePointRun, IsTheSameWithAnyWorkersAndLeavesNothingHalf) {
     EXPECT_GT(rows.size(), 500u);
     for (size_t i = 1; i < rows.size(); ++i) ASSERT_TRUE(rows[i].point > 500 && rows[i].image != 2);
 
-    // Somebody who stops it, and a catalog without images, leave the table as it was.
+    // A cancel, or a catalog without images, leaves the table as it was.
     struct Stop final : Object<Stop, ITrackCancel> {
         HRESULT Cancel() override { return S_OK; }
         HRESULT Reset() override { return S_OK; }
@@ -125,7 +125,7 @@ TEST_F(TiePointRun, IsTheSameWithAnyWorkersAndLeavesNothingHalf) {
     EXPECT_EQ(PointTable(table.get()).all().size(), rows.size());
 }
 
-// Photos that are there twice, and those that came after the features which are used again.
+// Photos that are in the catalog twice take no part, nor do those that came after the features that are used again.
 TEST_F(TiePointRun, TellsWhatTakesNoPart) {
     writeTestCatalog(path(""), 3);
     for (const char* extension : {"", ".aux.xml"})
@@ -155,7 +155,7 @@ TEST_F(TiePointRun, TellsWhatTakesNoPart) {
     EXPECT_TRUE(property(later.get(), "1").empty());
 }
 
-// What lies around the picture on a film belongs to no ground.
+// The margin around the picture on a film shows no ground.
 TEST_F(TiePointRun, LooksBetweenTheMarksOfScannedPhotos) {
     constexpr double left = 90, top = 70, right = 560, bottom = 410, pixel = 5;
     std::vector<double> marks;
@@ -218,7 +218,7 @@ TEST_F(TiePointRun, ComparesCornersToo) {
     EXPECT_EQ(texts[0], texts[1]);
 }
 
-// A printed date, a logo, a part of the aircraft.
+// A printed date, a logo or a part of the aircraft ties no photos.
 TEST_F(TiePointRun, WhatStandsStillInPhotosTiesNone) {
     const CatalogImages images(writeTestCatalog(path(""), 2).get());
     const Args options{Variant(job(1).parameters)};
@@ -260,11 +260,11 @@ TEST_F(TiePointRun, ScenesAreTiedAsPhotosUsuallyAre) {
     }
 }
 
-// Maps in degrees, and those of the web, cut them there in two.
+// Maps in degrees and Web Mercator cut images at the date line.
 TEST_F(TiePointRun, ImagesOverTheDateLineAreNeighbours) {
     const OwnedPlane picture(50, 50, PT_U8);
     std::vector<std::string> paths;
-    for (const double left : {727300, 728400, 729000}) {  // the first reaches over it
+    for (const double left : {727300, 728400, 729000}) {  // the first image reaches across the line
         paths.push_back(path("map" + std::to_string(paths.size()) + ".tif"));
         writeTestMap(paths.back(),
                      {.left = left, .top = 5200000, .cellWidth = 40, .cellHeight = 40, .columns = 50, .rows = 50},
@@ -295,7 +295,7 @@ TEST_F(TiePointRun, FlightsArePlannedWithoutTheClockOfPhotos) {
     EXPECT_TRUE(std::isnan(CatalogSurvey::of(images, nullptr).images.at(0).date));
 }
 
-// In parts of the map that several images show, at most so many points in each.
+// Blocks lie in parts of the map that several images show, and each gives a limited number of points.
 TEST_F(TiePointRun, ComparesBlocksOfTheMap) {
     const auto city = writeTestCatalog(path(""), 6);
     std::filesystem::resize_file(path("frame5.tif"), 200000);  // it opens, but lacks its last rows
@@ -336,7 +336,8 @@ TEST_F(TiePointRun, LooksAtTheBandThatAnImageNames) {
     EXPECT_EQ(found.size(), 2u);
 }
 
-// In as many places as somebody wants, and of cameras only where two can see the same thing.
+// Matches are refined in as many places as asked for. With frame cameras, only those stay that obey the epipolar
+// geometry.
 TEST_F(TiePointRun, RefinesMatches) {
     const auto city = writeTestCatalog(path(""), 2);
     const CatalogImages images(city.get());
@@ -355,7 +356,7 @@ TEST_F(TiePointRun, RefinesMatches) {
     const auto countOf = [&](int bins, bool isFrame) {
         setProperty(parameters.get(), "MatchPointBinCount", bins);
         setProperty(parameters.get(), "FrameCamera", isFrame);
-        std::pair<size_t, size_t> counts;  // right and wrong ones
+        std::pair<size_t, size_t> counts;  // right and wrong matches
         for (const auto& [from, to] : matched(first, second, options).matches)
             ++(missOf(from, to) < 1.5 ? counts.first : counts.second);
         return counts;
@@ -405,7 +406,7 @@ TEST_F(TiePointRun, MatchesFeaturesThatATableKeeps) {
     EXPECT_GE(places.size(), 10u) << "features without ids are matched, too";
 }
 
-// A map of the ground, without any camera between.
+// Writes a map of the ground, without any camera.
 Ref<IRasterDataset> writeGround(const std::string& path, int side) {
     constexpr double cell = 0.2;
     const GridGeometry grid{
@@ -421,7 +422,8 @@ Ref<IRasterDataset> writeGround(const std::string& path, int side) {
     return writeTestMap(path, grid, map.plane());
 }
 
-// An adjustment moves an image in the map, and with it all that was found in it: rows tell it by the image's own coordinates.
+// An adjustment moves an image on the map, and with it all that was found in it. Rows therefore hold the image's own
+// coordinates.
 TEST_F(TiePointRun, FeaturesOfAdjustedMapsStayInTheImage) {
     constexpr int side = 200;
     writeGround(path("map.tif"), side);
@@ -459,7 +461,7 @@ TEST_F(TiePointRun, SurveysGetTheirHeightsFromAnyRaster) {
                 255 * TestBlock::colourAt({place.x, place.y, TestBlock::heightAt(place.x, place.y)}, 0), 1);
 }
 
-// Images that lie farther off than corners are looked for: points that are known in both lead to where they show the same.
+// The images lie farther apart than corners are searched for. Points that are known in both lead to the right places.
 TEST_F(TiePointRun, KnownPointsLeadCornersToTheirPlaces) {
     constexpr int side = 200;
     constexpr double off = 4;

@@ -26,12 +26,13 @@ void Tracks::append(const PointRow& row, uint32_t track) {
     if (count_ == pages_.size() * page) {
         constexpr size_t bytes = page * sizeof(Seen);
         if (file_ < 0) {
-            // It goes with the process once it has no name any more, and before that with the next draft.
+            // The file has no name after this block, and goes with the process. If the process ends earlier, the next
+            // draft removes the file.
             const Draft named = Draft::fileFor(temporaryPath("tracks"), 0600);
             file_ = ::open(named.path().c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW);
         }
         void* memory = MAP_FAILED;
-        // Room on the disk is taken now: later, its lack would end the process.
+        // Reserves room on the disk now, as a full disk would end the process later.
         const auto end = static_cast<off_t>(pages_.size() * bytes);
         const int failure = file_ < 0 ? errno : ::posix_fallocate(file_, end, static_cast<off_t>(bytes));
         if (failure == 0) memory = ::mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file_, end);
@@ -65,7 +66,7 @@ void Tracks::add(const PointRow& a, const PointRow& b) {
 }
 
 void Tracks::forEach(const std::function<void(const PointRow& row)>& work) const {
-    // Rows by the point that they show and their image: neighbours of one image tell that the point is no point.
+    // Sorts the rows by point and image. When one image sees a point twice, the point is wrong.
     std::vector<int32_t> rays(joined_.size());
     std::vector<bool> twice(joined_.size());
     {

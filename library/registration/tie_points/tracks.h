@@ -1,11 +1,12 @@
-// Which features of many images show one point on the ground: all that were matched with each other, be it over others.
+// Follows features over many images by union-find: all that were matched with each other, directly or over others, show
+// one point on the ground.
 //
 //     Tracks tracks;
 //     for (const PairMatches::Match& match : found.matches) tracks.add(match.from, match.to);
 //     tracks.forEach([&](const PointRow& row) { table.insert(row); });
 //
-// The same matches in the same order give the same points with the same ids. What images see may be more than fits into memory:
-// it lies in a file of its own, of which the system keeps in memory what is used.
+// The same matches in the same order give the same points with the same ids. The rows may be more than fit into memory:
+// they lie in a memory-mapped file.
 #pragma once
 
 #include "registration/base/point_table.h"
@@ -23,13 +24,13 @@ public:
     Tracks(const Tracks&) = delete;
     Tracks& operator=(const Tracks&) = delete;
 
-    // Both need an image and a feature id. Of each feature the row that came first stays.
+    // Both rows need an image and a feature id. The first row of each feature stays.
     void add(const PointRow& a, const PointRow& b);
 
-    // All rows in the order in which they came, with ids from 0, the number of images that see the point, and the status 0 for
-    // those of a point that one image shows twice.
+    // Hands on all rows in the order in which they came. Points have ids from 0, and `rays` is the number of images
+    // that see them. The status is 0 for points that one image shows twice.
     void forEach(const std::function<void(const PointRow& row)>& work) const;
-    size_t size() const { return count_; }  // of rows
+    size_t size() const { return count_; }  // number of rows
     void clear();
 
 private:
@@ -46,8 +47,8 @@ private:
     int file_ = -1;
     std::vector<Seen*> pages_;
     size_t count_ = 0;
-    std::vector<uint32_t> trackOf_;                  // of each row
-    mutable std::vector<uint32_t> joined_;           // the track that each became a part of, or itself
+    std::vector<uint32_t> trackOf_;                  // the track of each row
+    mutable std::vector<uint32_t> joined_;           // the track that each track was joined to, or itself
     std::unordered_map<uint64_t, uint32_t> tracks_;  // by image and feature
 };
 

@@ -14,7 +14,7 @@ PointRow feature(int32_t image, int32_t id) {
     return {.image = image, .v1 = image * 1000.0 + id, .v2 = 0, .score = 1, .scale = 1, .feature = id, .tag = {}};
 }
 
-// Against the plainest way to find what hangs together: everybody takes his neighbour's number until nothing changes.
+// Compares with the simplest way to find connected features: each takes its neighbour's number until nothing changes.
 TEST(Tracks, AreWhatHangsTogether) {
     std::mt19937 random(7);
     std::vector<std::pair<PointRow, PointRow>> matches;
@@ -38,7 +38,7 @@ TEST(Tracks, AreWhatHangsTogether) {
     for (const auto& [key, component] : number) images[component].insert(key.first);
 
     Tracks tracks;
-    for (int round = 0; round < 2; ++round) {  // a cleared one begins anew
+    for (int round = 0; round < 2; ++round) {  // a cleared object begins anew
         for (const auto& [a, b] : matches) tracks.add(a, b);
         EXPECT_EQ(tracks.size(), number.size());
         std::map<int, int32_t> ids;  // one for each component

@@ -27,7 +27,8 @@ Quaternion quaternionOf(const Attitude& attitude) {
     };
     Quaternion q =
         turnedFurther(turnedFurther(about(2, attitude.yaw), about(1, attitude.pitch)), about(0, attitude.roll));
-    if (q[3] < 0)  // 230 degrees are -130: of the two that mean the same, always this one
+    // A rotation has two quaternions of opposite sign: w >= 0 picks one, so that 230 degrees always become -130.
+    if (q[3] < 0)
         for (double& part : q) part = 0 - part;
     return q;
 }
@@ -48,7 +49,8 @@ Rotation matrixOf(const Quaternion& q) {
             by * (x * z - w * y),     by * (y * z + w * x),     1 - by * (x * x + y * y)};
 }
 
-// Each row is the quaternion times four of its parts: that of the greatest part is exact.
+// Each candidate row is the quaternion times four times one of its components. The row of the largest component is
+// used, since it loses no digits.
 Quaternion quaternionOf(const Rotation& m) {
     const Quaternion rows[] = {{1 + m[0] - m[4] - m[8], m[1] + m[3], m[2] + m[6], m[7] - m[5]},
                                {m[1] + m[3], 1 - m[0] + m[4] - m[8], m[5] + m[7], m[2] - m[6]},

@@ -1,5 +1,5 @@
-// How something lies: turned by yaw about its axis down, then by pitch about its axis to the right, then by roll about its axis
-// ahead. As a quaternion it can be averaged and put together with others.
+// The attitude of a platform or sensor: a rotation by yaw about the axis that points down, then by pitch about the axis
+// to the right, then by roll about the axis ahead. Quaternions serve to average and to chain such rotations.
 #pragma once
 
 #include "platform/geometry/geodesy.h"
@@ -13,14 +13,14 @@ struct Attitude {
 
 using Quaternion = std::array<double, 4>;  // x, y, z, w
 Quaternion quaternionOf(const Attitude& attitude);
-Attitude attitudeOf(const Quaternion& q);  // whatever its length
+Attitude attitudeOf(const Quaternion& q);  // needn't be a unit quaternion
 Quaternion quaternionOf(const Rotation& matrix);
 Quaternion turnedFurther(const Quaternion& first,
-                         const Quaternion& then);  // `then` about the axes that `first` has turned
+                         const Quaternion& then);  // `then` turns about the axes as `first` has left them
 
-// Leads from the axes ahead, right and down of what is turned to those that it is turned in.
+// The matrix that takes vectors from the turned body's axes (ahead, right, down) to the axes of the space around it.
 Rotation matrixOf(const Quaternion& q);
-// From the axes north, east and down at a place to space.
+// The matrix that takes vectors from the axes north, east and down at `place` to geocentric ones.
 Rotation localAxes(const Geocentric& place);
 
 }  // namespace vexa

@@ -1,8 +1,8 @@
-// Which camera took an image: cameras are found by the make and model that images tell, and where several have much the same
-// name, by focal length and size.
+// The database of known cameras. An image's camera is looked up by the make and model in its metadata. Where several
+// cameras have similar names, focal length and image size decide.
 //
-// Makers and programs write the names of one camera in several ways. Names count without regard to letter case, without a
-// make that the model repeats, and without a comment in brackets behind them.
+// Makers and programs write the name of one camera in several ways. Comparisons therefore ignore letter case, a make
+// that is repeated in the model, and a comment in brackets at the end.
 #pragma once
 
 #include <vexa/containers.h>
@@ -17,7 +17,7 @@
 
 namespace vexa {
 
-// What an image tells of its camera, and what is known of a camera; 0 where nothing is.
+// A camera as an image's metadata or the database describes it. Numbers that aren't known are 0.
 struct CameraFacts {
     std::string make, model;
     double focalLength = 0;  // in millimetres
@@ -28,22 +28,23 @@ struct CameraFacts {
     int64_t area() const { return int64_t{columns} * rows; }
 };
 
-// The order that people expect of names, without regard to letter case.
+// Natural order of names ("A9" before "A10"), without regard to letter case.
 struct CameraNameLess {
     bool operator()(std::string_view a, std::string_view b) const {
         return naturalOrder(lowerCase(a), lowerCase(b)) < 0;
     }
 };
-std::string cameraName(const std::string& make, const std::string& model);  // empty without both
+std::string cameraName(const std::string& make, const std::string& model);  // "make model"; empty when both are empty
 std::string withoutComment(const std::string& name);
-// How many words they share behind the first one, which has to be the same; one may differ. 0: they are different names.
+// How many words two names share after the first one. The first word must be the same, and one other word may differ. 0
+// means that the names belong to different cameras.
 int32_t likeness(const std::string& a, const std::string& b);
 
 class CameraDatabase {
 public:
     struct Camera : CameraFacts {
-        std::vector<int64_t> otherAreas;  // of images that it can take as well, in pixels
-        Ref<IPropertySet> record;         // all that the database says
+        std::vector<int64_t> otherAreas;  // sizes in pixels of the other images that the camera can take
+        Ref<IPropertySet> record;         // the whole record of the database
     };
     struct Rig {
         std::string name;
@@ -55,17 +56,18 @@ public:
 
     const std::vector<Camera>& cameras() const { return cameras_; }
     const std::vector<Rig>& rigs() const { return rigs_; }
-    // The first camera of each name.
+    // Cameras by name. If several have the same name, this is the first of them.
     const std::map<std::string, size_t, CameraNameLess>& names() const { return names_; }
 
-    std::vector<size_t> named(const std::string& name) const;  // several when only their comments differ
-    std::vector<size_t> like(const std::string& name) const;   // the best first
+    std::vector<size_t> named(const std::string& name) const;  // several when their names differ in comments only
+    std::vector<size_t> like(const std::string& name) const;   // sorted, the most similar first
 
-    // By its name alone; none when several have it.
+    // Finds the camera by name alone; empty when several cameras have the name.
     std::optional<size_t> find(const CameraFacts& image) const;
-    // One of this name that fits the image; raises the code that tells what is wrong with the others.
+    // The camera of this name whose focal length and size fit the image. If there is none, a Failure tells by its code
+    // what doesn't fit.
     size_t fitting(const CameraFacts& image) const;
-    // The one that is most like it, which must agree in focal length or size unless the name settles it.
+    // The camera with the most similar name. It must agree in focal length or size unless the name alone settles it.
     std::optional<size_t> closest(const CameraFacts& image) const;
 
 private:

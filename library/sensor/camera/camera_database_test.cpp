@@ -43,7 +43,7 @@ TEST(CameraDatabase, findsTheCameraOfAnImage) {
     constexpr int none = -1;
     const struct {
         CameraFacts image;
-        int found;  // by its name alone
+        int found;  // by the name alone
         int fitting;
         HRESULT wrong;
         int closest;

@@ -1,4 +1,4 @@
-// The camera database for hosts, from the file beside the library.
+// CameraManager: the camera database as hosts see it. It is read from the file beside the library.
 #include <vexa/camera.h>
 #include <vexa/raster_dataset.h>
 
@@ -23,13 +23,14 @@ namespace {
 double numberOf(const Variant& value) {
     if (value.isNumber()) return value.as<double>();
     if (value.type() != VT_BSTR) return 0;
-    std::string text = value.text();  // files have some in brackets
+    std::string text = value.text();  // some files write numbers in brackets
     std::erase_if(text, [](char c) { return c == '(' || c == ')'; });
     double number = 0;
     return readNumber(text, number) ? number : 0;
 }
 
-// `value` gives what is said under a name. The first of two names counts.
+// `value` returns the text under a property name. Each fact has two possible names, its own and that of EXIF; the first
+// one wins.
 CameraFacts readFacts(auto&& value) {
     const auto either = [&](const char* name, const char* exif) {
         const Variant plain = value(name);
@@ -49,7 +50,8 @@ CameraFacts factsOf(IPropertySet* properties) {
 CameraFacts factsOf(Ref<IRasterDataset> dataset) {
     Bstr path;
     check(dataset->get_CompleteName(path.out()));
-    if (const std::string name = bstrToUtf8(path); IsSubDataset(name))  // the whole file tells of its camera
+    // A subdataset's camera stands in the metadata of the whole file.
+    if (const std::string name = bstrToUtf8(path); IsSubDataset(name))
         dataset = openDataset(ExtractFileName(name)).query<IRasterDataset>();
     const auto properties = dataset.query<IRasterKeyProperties>();
     if (!properties) fail(E_INVALIDARG, "The image has no properties.");
@@ -65,7 +67,7 @@ CameraFacts factsOf(Ref<IRasterDataset> dataset) {
     }
     return facts;
 }
-// None for what is no image.
+// Reads what an image's metadata says of its camera; empty when `image` isn't an image.
 std::optional<CameraFacts> factsOf(const VARIANT& image) {
     const Variant value(image);
     if (value.type() == VT_BSTR) {
@@ -156,13 +158,13 @@ public:
     }
 
 private:
-    // Records are handed out as copies: what a caller changes stays with him.
+    // Callers get copies of the records, so that they can't change the database.
     template<class T> HRESULT element(const std::vector<T>& all, int32_t index, IPropertySet** record) {
         if (!record) return E_POINTER;
         if (index < 0 || static_cast<size_t>(index) >= all.size()) return E_FAIL;
         return guarded([&] { return give(record, copyOf(all[static_cast<size_t>(index)].record)); });
     }
-    // S_FALSE when `search` finds none.
+    // Hands out the record that `search` finds; S_FALSE when it finds no camera.
     template<class T> HRESULT answer(IPropertySet** record, auto&& search, const std::vector<T>& all) {
         if (!record) return E_POINTER;
         return guarded([&] {

@@ -1,4 +1,4 @@
-// The platform's camera as a transform for hosts.
+// CameraXform: the camera on a platform (PlatformCamera) as a transform for hosts.
 #include <vexa/camera.h>
 #include <vexa/xforms.h>
 
@@ -128,7 +128,7 @@ public:
         prepared_ = {};
         return SensorXform::putref_DEM(dem);
     }
-    // The first ground that it is prepared for is the one that it tells of.
+    // The horizon and ground tables belong to the first ground that the transform is prepared for.
     HRESULT Prepare(int32_t domain, double cellWidth, double cellHeight, IEnvelope* extent) override {
         const HRESULT result = SensorXform::Prepare(domain, cellWidth, cellHeight, extent);
         if (result != S_OK || !prepared_.isEmpty() || !usesDem() || boxOf(extent).isEmpty()) return result;
@@ -144,7 +144,7 @@ public:
         SensorXform::put_ConstantZ(z);
         return guarded([&] { updateExtent(); });
     }
-    // That of the whole image, whatever part of it is named.
+    // The footprint is always that of the whole image, whatever `area` is.
     HRESULT ComputeFootprint(vexaTransformDirection direction, IGeometry* area, int32_t density,
                              IGeometry** footprint) override {
         if (direction != TransformForward) return SensorXform::ComputeFootprint(direction, area, density, footprint);
@@ -166,7 +166,7 @@ public:
 
     void stateChanged() { prepared_ = {}, forgetGround(); }
 
-    // Older documents take it, but lose where the platform is in space: hosts shall know.
+    // Older documents can hold the camera, but not the platform's position in space. Hosts are told so.
     static constexpr vexaQuorinVersion firstWhole = 8;
     HRESULT IsSupportedAtVersion(vexaQuorinVersion version, VARIANT_BOOL* supported) override {
         return give(supported, version >= firstWhole);
@@ -194,10 +194,10 @@ public:
     HRESULT get_PlatformEcefX(double* x) override { return give(x, camera().position[0]); }
     HRESULT get_PlatformEcefY(double* y) override { return give(y, camera().position[1]); }
     HRESULT get_PlatformEcefZ(double* z) override { return give(z, camera().position[2]); }
-    HRESULT get_DEMHorizonDip(IDoubleArray** degrees) override { return giveSeen(degrees, state.horizon); }
-    HRESULT get_MaskTopRow(IDoubleArray** rows) override { return giveSeen(rows, state.topRows); }
-    HRESULT get_DEMDip(IDoubleArray** degrees) override { return giveSeen(degrees, state.dips); }
-    HRESULT get_DEMRange(IDoubleArray** distances) override { return giveSeen(distances, state.ranges); }
+    HRESULT get_DEMHorizonDip(IDoubleArray** degrees) override { return giveGroundTable(degrees, state.horizon); }
+    HRESULT get_MaskTopRow(IDoubleArray** rows) override { return giveGroundTable(rows, state.topRows); }
+    HRESULT get_DEMDip(IDoubleArray** degrees) override { return giveGroundTable(degrees, state.dips); }
+    HRESULT get_DEMRange(IDoubleArray** distances) override { return giveGroundTable(distances, state.ranges); }
     HRESULT GetDerivedParameters(IVariantArray** values) override {
         if (!values) return E_POINTER;
         return guarded([&] {
@@ -265,8 +265,9 @@ public:
 
 private:
     const PlatformCamera& camera() const { return state.camera; }
-    // Worked out when somebody asks: nothing here needs it. Without a prepared ground they are those of the document.
-    HRESULT giveSeen(IDoubleArray** values, const Ref<IDoubleArray>& kept) {
+    // Fills the tables on first request, since only hosts read them. Without prepared ground the tables of the stored
+    // document are returned.
+    HRESULT giveGroundTable(IDoubleArray** values, const Ref<IDoubleArray>& kept) {
         if (!values) return E_POINTER;
         return guarded([&] {
             if (!prepared_.isEmpty() && usesDem() && !seenFrom_ && camera().isComplete()) {
@@ -285,7 +286,7 @@ private:
         seenFrom_ = false;
         return guarded([&] { updateExtent(); });
     }
-    // At the constant height, since elevation rasters come and go.
+    // The extent is computed at the constant height, because elevation rasters may be attached and removed at any time.
     void updateExtent() {
         if (!camera().isComplete()) return;
         Box2 box;
@@ -297,7 +298,7 @@ private:
         state.extent = newEnvelope(box, state.reference.get());
     }
     Box2 prepared_;
-    bool seenFrom_ = false;  // the tables are those of this ground and place
+    bool seenFrom_ = false;  // whether the tables belong to the current ground and position
 };
 REGISTER_CLASS(CameraXform);
 

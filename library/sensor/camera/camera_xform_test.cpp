@@ -23,7 +23,7 @@ struct View {
     Coord place;
     double altitude, heading, pitch, roll, azimuth, dip;
 };
-// 1001 by 801 pixels over 60 degrees; the middle of the view lies beside that of the image.
+// 1001 by 801 pixels over 60 degrees. The camera's axis doesn't go through the middle of the image.
 Ref<ICameraXform> cameraOf(const View& view) {
     const auto camera = create<ICameraXform>(classes::CameraXform);
     EXPECT_EQ(camera->SetCameraGeometry(1001, 801, 12, -7), S_OK);
@@ -38,7 +38,7 @@ WKSPointZ moved(const Ref<IGeodataXform>& xform, vexaTransformDirection directio
     return point;
 }
 
-// The same camera, described to the frame transform in metres east, north and up of the platform.
+// A FrameXform with the same camera, in metres east, north and up of the platform, gives the same places.
 TEST(CameraXform, agreesWithTheFrameCamera) {
     const View views[] = {{{11, 47}, 1500, 0, 8, -12, 75, -90}, {{-70, -45}, 900, 0, -20, 15, -130, -90}};
     for (const View& view : views) {
@@ -85,19 +85,19 @@ TEST(CameraXform, leadsToTheGroundAndBack) {
     const WKSPointZ below = moved(cameraOf(views[0]), TransformForward, {512, -407, 0});
     EXPECT_NEAR(below.x, 0, 1e-9);
     EXPECT_NEAR(below.y, 0, 1e-9);
-    const View turned{{0, 0}, 1000, 90, 0, 0, 0, -90};  // to the east: the right edge lies in the south
+    const View turned{{0, 0}, 1000, 90, 0, 0, 0, -90};  // heading east: the right edge of the image lies in the south
     EXPECT_LT(moved(cameraOf(turned), TransformForward, {900, -407, 0}).y, -0.001);
 }
 
 TEST(CameraXform, seesNeitherTheSkyNorWhatIsBehind) {
-    const Ref<ICameraXform> camera = cameraOf({{10, 0}, 1000, 0, 0, 0, 0, -5});  // along the ground to the north
+    const Ref<ICameraXform> camera = cameraOf({{10, 0}, 1000, 0, 0, 0, 0, -5});  // looks north, nearly level
     WKSPoint points[] = {{500, 0}, {500, -800}};
     ASSERT_EQ(camera->Transform(TransformForward, 2, points), S_OK);
     EXPECT_TRUE(std::isnan(points[0].x));
     EXPECT_GT(points[1].y, 0);
     EXPECT_TRUE(std::isnan(moved(camera, TransformReverse, {10, -0.02, 0}).x));
 
-    // What it sees ends at the horizon.
+    // The footprint ends at the horizon.
     Ref<IGeometry> footprint;
     const Ref<IEnvelope> image = newEnvelope({0, -800, 1000, 0});
     ASSERT_EQ(camera.query<IGeodataXform2>()->ComputeFootprint(TransformForward, image.query<IGeometry>().get(), 40,
@@ -131,7 +131,7 @@ TEST(CameraXform, takesOnlyWhatIsPossible) {
     const auto camera = create<ICameraXform>(classes::CameraXform);
     WKSPoint any{1, 1};
     EXPECT_EQ(camera->Transform(TransformForward, 1, &any), E_FAIL);
-    EXPECT_EQ(camera->SetFieldOfView(60, 0), E_FAIL);  // of which image?
+    EXPECT_EQ(camera->SetFieldOfView(60, 0), E_FAIL);  // the image has no size yet
     EXPECT_EQ(camera->SetCameraGeometry(1920, 1080, 0, 0), S_OK);
     EXPECT_EQ(camera->SetFieldOfView(60, 0), S_OK);
     double vertical = 0;
@@ -150,7 +150,7 @@ TEST(CameraXform, takesOnlyWhatIsPossible) {
     EXPECT_EQ(camera->Reset(), S_OK);
     EXPECT_EQ(camera->Transform(TransformForward, 1, &any), E_FAIL);
 
-    PlatformCamera damaged;  // as a document may have it
+    PlatformCamera damaged;  // a camera as a damaged document may hold it
     damaged.columns = 1e300;
     EXPECT_THROW(topRowsWithGround(damaged, [](std::span<WKSPointZ>) {}), Failure);
 }
@@ -166,7 +166,7 @@ TEST(CameraXform, isStoredWithAllThatFollows) {
     EXPECT_EQ(count, 28);
     checkPersisted(camera);
 
-    // Old documents don't say where the platform is in space: it follows from its place.
+    // Old documents lack the platform's position in space. It is computed from longitude, latitude and altitude.
     const Ref<IBlobStream> memory = newMemoryStream();
     ASSERT_EQ(memory.query<IDocumentVersion>()->put_DocumentVersion(7), S_OK);
     ASSERT_EQ(camera.query<IPersistStream>()->Save(memory.get(), 0), S_OK);

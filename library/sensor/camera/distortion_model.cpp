@@ -17,7 +17,7 @@ double needed(IPropertySet* parameters, const char* name) {
     if (!value.isNumber()) fail(E_INVALIDARG, std::string("The lens needs a number for \"") + name + "\".");
     return value.as<double>();
 }
-// Documents have this name with its letters exchanged.
+// Stored documents misspell the parameter as "cx_undistrot", so both spellings are read.
 double idealX(IPropertySet* parameters, double otherwise) {
     return numberOf(parameters, "cx_undistrot", numberOf(parameters, "cx_undistort", otherwise));
 }
@@ -40,10 +40,10 @@ void DistortionModel::readPixels(IPropertySet* parameters) {
     const double fx = needed(parameters, "fx"), fy = needed(parameters, "fy"), cx = needed(parameters, "cx"),
                  cy = needed(parameters, "cy");
     const double idealFx = number("fx_undistort", fx);
-    // Its y goes down, as rows do.
+    // OpenCV's y grows downwards, as rows do; image space has y upwards.
     raw_ = {{cx, -cy}, {1 / fx, -1 / fy}};
     ideal_ = {{idealX(parameters, cx), -number("cy_undistort", cy)}, {1 / idealFx, -1 / number("fy_undistort", fy)}};
-    // Its first tangential term goes with y.
+    // OpenCV's p1 is the tangential term along y, so p1 and p2 change places.
     lens_ = KonradyLens({0, number("k1", 0), number("k2", 0), number("k3", 0), number("p2", 0), number("p1", 0)}, true,
                         {}, std::fabs(1 / idealFx));
 }
@@ -54,7 +54,7 @@ void DistortionModel::readFilm(IPropertySet* parameters) {
         double pixel, columns, rows;
         Frame(double pixelSize, double width, double height)
             : pixel(pixelSize), columns(std::trunc(width / pixelSize) + 1), rows(std::trunc(height / pixelSize) + 1) {}
-        Plane around(double x, double y) const {  // the principal point from the middle of the image
+        Plane around(double x, double y) const {  // the principal point, counted from the middle of the image
             return {{x / pixel + columns / 2 - 0.5, y / pixel - rows / 2 + 0.5}, {pixel, pixel}};
         }
     };
@@ -83,7 +83,7 @@ Coord DistortionModel::asScanned(Coord p) const {
     switch (fiducials_) {
         case 2: return {-p.y, p.x - columns_ + 1};
         case 4: return {p.y + rows_ - 1, -p.x};
-        default: return upright(p);  // a half turn undoes itself
+        default: return upright(p);  // a half turn is its own inverse
     }
 }
 

@@ -1,4 +1,4 @@
-// The lens of a camera as a transform by itself, between the raw image and the one without distortion.
+// DistortionXform: a DistortionModel as a transform of its own, between the raw image and the one without distortion.
 #include <vexa/camera.h>
 
 #include "sensor/camera/distortion_model.h"
@@ -8,7 +8,7 @@ namespace vexa {
 namespace {
 
 struct DistortionState : XformState {
-    Ref<IPropertySet> parameters;  // the last that were accepted
+    Ref<IPropertySet> parameters;  // the last ones that were valid
     DistortionModel model;
 
     void fields(auto& a) {

@@ -55,7 +55,7 @@ const Values wide{{"Model", "OpenCV Perspective"},
                   {"p2", -0.0007}};
 
 TEST(DistortionXform, agreesWithOpenCv) {
-    // Where OpenCV's projectPoints puts the corners and two other pixels.
+    // The corners and two more pixels, with the places that OpenCV's projectPoints gives for them.
     const WKSPoint ideal[] = {{0, 0}, {3999, -2999}, {1200, -2500}, {3000, -100}};
     const WKSPoint raw[] = {{236.216824, -159.001185},
                             {3781.623292, -2826.692737},
@@ -89,8 +89,8 @@ TEST(DistortionXform, bothWaysMeetOnFilmsOfAllTurns) {
             expectNear(moved(lens, TransformForward, raw), ideal, 0.01);
         }
 
-    // The middle of 6001 columns and 4001 rows lies at column 3000 and row 2000. At 1 mm to its right the polynomial adds
-    // 0.01 mm, a pixel; or, the other way about, takes it away.
+    // The middle of 6001 columns and 4001 rows is column 3000, row 2000. At 1 mm to the right of it the polynomial
+    // moves a point by 0.01 mm, which is one pixel. The sign depends on the direction of the polynomial.
     const auto shifted = [](double direction, double turn, vexaTransformDirection way, WKSPoint point) {
         return moved(lensOf({{"Model", "Vexa Perspective"},
                              {"ps", 0.01},

@@ -1,8 +1,9 @@
-// A camera that takes its picture through one point: where a ray of light through the film meets the ground, and where a place
-// on the ground shows up on the film. Its rows may be taken one after the other while the camera moves (rolling shutter).
+// A frame (pinhole) camera by the collinearity equations: the place where the ray through a film point meets the
+// ground, and the film point that shows a place on the ground. With a rolling shutter, each row has its own position
+// and rotation.
 //
-// Film coordinates are those that the interior orientation makes of pixels, object coordinates are metres (or map units) in a
-// frame whose z points up. The camera changes nothing of itself while points are moved: any number of threads may use it.
+// Film coordinates are the result of the interior orientation. Object coordinates are metres (or map units) in a frame
+// whose z points up. Moving points changes nothing in the camera, so any number of threads may share it.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -15,10 +16,11 @@
 
 namespace vexa {
 
-using Rotation = std::array<double, 9>;  // row by row
+using Rotation = std::array<double, 9>;  // row-major
 using Vector3 = std::array<double, 3>;
 
-// The angles in degrees about x, y and z; `clockwise` is the usual sense, else all three turn the other way.
+// Angles are in degrees about x, y and z. `clockwise` is the usual sense of rotation; without it all three angles
+// change sign.
 Rotation rotationOf(double omega, double phi, double kappa, bool clockwise);
 struct OrientationAngles {
     double omega, phi, kappa;
@@ -27,20 +29,20 @@ OrientationAngles anglesOf(const Rotation& rotation, bool clockwise);
 
 struct FrameCamera {
     Vector3 position{};
-    Rotation rotation{};  // from differences in the object space to the axes of the film
+    Rotation rotation{};  // from object space to the axes of the film
     double focalLength = 0;
-    int32_t polarity = -1;  // of the film: -1 lies behind the lens turned round, as pictures are looked at
+    int32_t polarity = -1;  // 1: the film's z axis points along the view; -1: against it, as is usual for aerial photos
     Coord principalPoint{};
     std::optional<KonradyLens> lens;
 
-    // Light doesn't go straight over kilometres, and the earth isn't flat.
+    // Correction for atmospheric refraction and the earth's curvature, which matter from some kilometres on.
     struct Atmosphere {
         double earthRadius, groundHeight;
-        double unit = 1;  // how many metres those are in which heights count
+        double unit = 1;  // metres per unit of height
     };
     std::optional<Atmosphere> atmosphere;
 
-    // How position and angles (in radians) change from the middle row to the top one.
+    // The change of position and angles (in radians) between the middle row and the top row.
     struct RollingShutter {
         int32_t rows;
         std::array<double, 6> rates;
@@ -51,23 +53,24 @@ struct FrameCamera {
     };
     std::optional<RollingShutter> shutter;
 
-    // The camera as it is while one row is taken.
+    // Position and rotation while one row is exposed.
     struct Pose {
         Vector3 position;
         Rotation rotation;
     };
     Pose poseAt(double time) const;
 
-    // From film to true directions and back: lens, then atmosphere. `correction` stands between them.
+    // Removes or adds the lens distortion. The way from film to direction is lens, film correction
+    // (PreparedCamera::correction), atmosphere.
     Coord withoutLens(Coord film) const;
     Coord withLens(Coord film) const;
-    double atmosphereAt(Coord film) const;  // 1 without one
+    double atmosphereAt(Coord film) const;  // the factor of refraction and curvature; 1 without an atmosphere
 
-    // Where the ray through a point of the film (from the principal point, without the lens) has this height; none where it
-    // doesn't reach it.
+    // Intersects the ray through a film point (relative to the principal point, without lens distortion) with the plane
+    // at `height`. Empty when the ray doesn't reach it.
     std::optional<Coord> groundAt(const Pose& pose, Coord film, double height) const;
     Vector3 directionOf(const Pose& pose, Coord film) const;
-    // None behind the camera.
+    // Empty for places behind the camera.
     std::optional<Coord> filmOf(const Pose& pose, const Vector3& place) const;
 };
 

@@ -14,7 +14,7 @@ namespace {
 
 TEST(KonradyLens, undoesItselfWhicheverWayItIsTold) {
     const KonradyLens::Terms terms{0, -8e-6, 3e-10,
-                                   0, 2e-6,  -1e-6};  // some 20 pixels in the corners of a 36 x 24 mm film
+                                   0, 2e-6,  -1e-6};  // about 20 pixels in the corners of a 36 x 24 mm film
     const Box2 frame{-18, -12, 18, 12};
     for (const bool adds : {true, false}) {
         const KonradyLens lens(terms, adds, frame, 0.006);
@@ -26,7 +26,7 @@ TEST(KonradyLens, undoesItselfWhicheverWayItIsTold) {
                 EXPECT_NEAR(back.x, x, 6e-6);
                 EXPECT_NEAR(back.y, y, 6e-6);
                 most = std::max(most, std::hypot(bent.x - x, bent.y - y));
-                // The fitted inverse leads the other way, within a twentieth of a pixel.
+                // The fitted inverse polynomial undoes the distortion to a twentieth of a pixel.
                 const Coord against = adds ? other.distorted(bent) : other.undistorted(back);
                 const Coord wanted = adds ? Coord{x, y} : bent;
                 EXPECT_NEAR(against.x, wanted.x, 3e-4);
@@ -103,7 +103,7 @@ TEST(FrameCamera, imageAndMapLeadToEachOther) {
     PreparedCamera rolling = plain;
     rolling.camera.shutter = FrameCamera::RollingShutter{4001, {1.5, -0.5, 0.1, 0.0005, -0.0003, 0.001}};
     expectBack(rolling);
-    // With no movement it is the plain camera.
+    // A rolling shutter without movement gives the same result as no rolling shutter.
     rolling.camera.shutter->rates = {};
     std::vector<WKSPointZ> a = pixels(), b = a;
     plain.toMap(a), rolling.toMap(b);
@@ -138,7 +138,7 @@ TEST(FrameCamera, findsItsPlaceFromControlPoints) {
     for (size_t i = 0; i < 9; ++i) EXPECT_NEAR(guess.camera.rotation[i], real.camera.rotation[i], 1e-6);
     PreparedCamera exact = real;
     const std::vector<WKSPointZ> one(4, map[0]);
-    EXPECT_THROW(exact.resect(one, std::vector<Coord>(4, {5, 5})), Failure);  // one place tells nothing
+    EXPECT_THROW(exact.resect(one, std::vector<Coord>(4, {5, 5})), Failure);  // one place can't determine six unknowns
 }
 
 }  // namespace

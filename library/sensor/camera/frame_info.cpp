@@ -1,5 +1,5 @@
-// What is known of one image of a collection, and how programs that measure in images want it told: as a camera, as a frame
-// that the camera took, or as both.
+// FrameInfo: what is known of one image of a collection. It is written as JSON for programs that measure in images, as
+// a camera, as a frame taken by a camera, or as both.
 #include <vexa/camera.h>
 #include <vexa/raster_dataset.h>
 
@@ -25,11 +25,11 @@ struct FrameRecord {
     Ref<IPoint> center;
     Ref<IGeodataXform> xform;
     Ref<IPropertySet> properties;
-    std::string make, model;  // of the camera; known of images that were read, not of records that were stored
+    std::string make, model;  // known only of images that were read, never of stored records
 
-    // Takes the file's path, its camera and the way to the map; E_FAIL when the raster comes from no file.
+    // Reads path, camera and transform of an image. Raises E_FAIL when the raster doesn't come from a file.
     void readFrom(IUnknown* raster);
-    // `shape` is one of WriteJSON's. E_FAIL, and nothing is written, when no frame camera took the image.
+    // `shape` is one of the shapes of WriteJSON. Raises E_FAIL, and writes nothing, for images without a frame camera.
     void write(Json& out, std::string_view shape, ISpatialReference* gps) const;
 
     void fields(auto& a) {
@@ -48,10 +48,11 @@ private:
 };
 
 double millisecondsSince1970(double days) {
-    const double day = std::trunc(days), time = std::fabs(days - day);  // before the first day it still counts forward
+    // The time of day counts forward also before 1899-12-30.
+    const double day = std::trunc(days), time = std::fabs(days - day);
     return std::round((day - 25569 + time) * 86400000);
 }
-// The file below all functions.
+// The file at the bottom of a chain of raster functions.
 Ref<IRasterDataset> fileBehind(IUnknown* raster) {
     struct Search final : ForeachOperator {
         Ref<IRasterDataset> found;
@@ -119,7 +120,7 @@ void FrameRecord::writeFrame(Json& out, IFrameXform& camera, ISpatialReference* 
         WKSPointZ at{};
         check(position->QueryCoords(&at.x, &at.y));
         check(position->get_Z(&at.z));
-        Ref<IGeodataXform> frame;  // a local one, which the position counts in
+        Ref<IGeodataXform> frame;  // a local reference, in which the position is told
         check(camera.get_LSR(frame.out()));
         if (const auto local = frame.query<IGeodataXform3D>()) check(local->Transform3D(TransformForward, 1, &at));
         Ref<ISpatialReference> reference;
@@ -144,7 +145,7 @@ void FrameRecord::writeCamera(Json& out, IFrameXform& camera) const {
     element.set("model", model);
     double focalLength = 0;
     check(camera.get_FocalLength(&focalLength));
-    element.set("FocalLength", focalLength / 1000);  // films count in thousandths of a millimetre
+    element.set("FocalLength", focalLength / 1000);  // film units are micrometres, this element is in millimetres
 
     Ref<IGeodataXform> interior;
     check(camera.get_InteriorOrientation(interior.out()));
@@ -155,7 +156,7 @@ void FrameRecord::writeCamera(Json& out, IFrameXform& camera) const {
     const double columns = std::fabs(2 * a[0] / width) + 1.5, rows = std::fabs(2 * a[3] / height) + 1.5;
     if (!(columns < INT32_MAX && rows < INT32_MAX)) return;
     element.set("pixelSize", (width + height) / 2000);
-    element.set("rows", static_cast<int64_t>(rows));  // the film's origin is its middle
+    element.set("rows", static_cast<int64_t>(rows));  // the origin of the film is its middle
     element.set("cols", static_cast<int64_t>(columns));
 }
 
@@ -189,7 +190,7 @@ public:
         return guarded([&] { state.id = id, state.readFrom(raster); });
     }
 
-    // Two images are never equal, however much is said of them.
+    // Two FrameInfos are equal only if they are the same object.
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override { return IsIdentical(other, equal); }
 };
 REGISTER_CLASS(FrameInfo);

@@ -13,7 +13,7 @@
 namespace vexa {
 namespace {
 
-// Pixels of 6 µm, 5995 x 4001 of them; at 15 degrees east on the equator, 1200 m up.
+// 5995 x 4001 pixels of 6 µm, 1200 m above the equator at 15 degrees east.
 Ref<IGeodataXform> camera(const char* id) {
     const auto made = create<IFrameXform5>(classes::FrameXform);
     const std::vector<double> film{-17982, 6, 0, 12000, 0, 6};
@@ -102,7 +102,7 @@ TEST(FrameInfos, listImagesAndTheirCameras) {
         return again.query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr, newJsonObject(json).get());
     };
     ASSERT_EQ(read(own), S_OK);
-    EXPECT_EQ(read(project), E_FAIL);  // and changes nothing
+    EXPECT_EQ(read(project), E_FAIL);  // and the earlier content stays
     EXPECT_EQ(listed(again, "g"), project);
     EXPECT_EQ(listed(again, "r"), own);
 }

@@ -1,5 +1,5 @@
-// The images of a collection in their order, and the lists of images and cameras that programs make of them which measure in
-// images.
+// FrameInfos: the images of a collection in their order, written as the lists of images and cameras that programs for
+// measuring in images read.
 #include <vexa/camera.h>
 
 #include "platform/com/activation.h"
@@ -60,7 +60,7 @@ private:
             Ref<IGeodataXform> xform;
             if (info) check(info->get_GeodataXform(xform.out()));
             const auto camera = xform.query<IFrameXform5>();
-            if (!camera) continue;  // such lists hold nothing else
+            if (!camera) continue;  // the lists hold images of frame cameras only
             const auto add = [&](Json& list, const Ref<IPropertySet>& how) {
                 const Ref<IJSONObject> made = newJsonObject(Json::object());
                 check(info->WriteJSON(how.get(), made.get()));

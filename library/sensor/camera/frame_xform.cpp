@@ -1,5 +1,5 @@
-// A frame camera as a transform for hosts: its properties, its stored forms, and the depths of terrestrial images. The moving of
-// points is PreparedCamera's.
+// FrameXform: a frame camera as a transform for hosts, with its properties, its stored forms and the depths of
+// terrestrial images. PreparedCamera moves the points.
 #include <vexa/camera.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/statistics.h>
@@ -23,7 +23,8 @@ namespace {
 
 constexpr double degree = std::numbers::pi / 180;
 
-constexpr double leastFall = 6 * degree;  // of a ray that shows ground; flatter ones all but run along the horizon
+// The least angle below the horizon at which a ray still counts as showing ground.
+constexpr double leastFall = 6 * degree;
 
 struct Accuracies {  // -1: not known
     double x = -1, y = -1, z = -1, xy = -1, xyz = -1, omega = -1, phi = -1, omegaPhi = -1, kappa = -1;
@@ -56,7 +57,7 @@ struct FrameState : SensorState {
         if (a.stream || a.reading || interior) a("InteriorOrientation", interior, {.type = "GeodataXform"});
         a("Konrady", as<int16_t>(konrady));
         std::vector<double> six(terms.begin(), terms.end());
-        if (a.stream && a.version < 10) six.resize(5);  // P2 came later
+        if (a.stream && a.version < 10) six.resize(5);  // documents before version 10 have no P2
         a("KonradyParameters", counted(six, static_cast<int64_t>(six.size())));
         if (a.reading) {
             if (six.size() < 5 || six.size() > 6) fail(E_FAIL, "A lens has six distortion parameters.");
@@ -71,7 +72,7 @@ struct FrameState : SensorState {
         if (a.reading || principalPoint) a("PrincipalPoint", principalPoint, {.forms = inText, .type = "Point"});
         if (a.reading || position) a("SensorPosition", position, {.forms = inText, .type = "Point"});
         a("ExteriorOrientation", rotation);
-        if constexpr (!a.reading) {  // for people: they follow from the rotation
+        if constexpr (!a.reading) {  // written for human readers only: the angles follow from the rotation
             const OrientationAngles angles = anglesOf(rotation, clockwise);
             for (const auto& [name, angle] :
                  {std::pair("Omega", angles.omega), {"Phi", angles.phi}, {"Kappa", angles.kappa}})
@@ -143,7 +144,8 @@ template<size_t N> void takeNumbers(std::array<double, N>& to, const VARIANT& va
     std::ranges::copy(elementsOf<double>(arrayOf(value)), to.begin());
 }
 
-// The length of each ray of an image taken from the ground: one for all, or a raster of them.
+// Distances from the camera to what a terrestrial image shows: one for the whole image, or a raster with a distance for
+// each pixel.
 struct Depths {
     double constant = NAN;
     std::optional<OwnedPlane> cells;
@@ -161,7 +163,7 @@ struct Depths {
     }
     explicit operator bool() const { return cells || !std::isnan(constant); }
 
-    // At an image point; not-a-number where there is none. Mixed from four cells where all are valid.
+    // The distance at an image point, bilinear where all four cells are valid; not-a-number where there is no distance.
     double at(double x, double y) const {
         if (!cells) return constant;
         const auto view = cells->plane().as<double>();
@@ -187,7 +189,8 @@ class FrameXform final
 public:
     static constexpr Guid clsid = classes::FrameXform;
     static constexpr auto className = "FrameXform";
-    // Only documents of our own hold all of it in streams; texts, which name their fields, do so from 11 on.
+    // Versions of the stored form. Streams hold every property only in this system's own documents; texts, whose fields
+    // have names, do so from version 11 on.
     static constexpr Versions versions = Versions::since({{4, 7}, {6, 9}, {8, 10}, {currentDocumentVersion, 11}});
     static constexpr Versions textVersions = Versions::since({{4, 7}, {6, 9}, {8, 10}, {11, 11}});
     using State = FrameState;
@@ -199,7 +202,7 @@ public:
         if (direction == TransformForward) camera->toMap(points);
         else camera->toImage(points);
     }
-    // Rays are straight only where heights count as the map does.
+    // Metres per unit of height. Collinearity needs the same unit in x, y and z.
     double metresPerHeight() const {
         const SpatialReference map = systemOf(state.reference.get());
         return map.isProjected() ? map.unitFactor() : 1;
@@ -224,7 +227,7 @@ public:
             return S_OK;
         });
     }
-    // Depths are for points whose height nobody knows.
+    // Depths are used only for points without a height.
     HRESULT ImageToMap(int32_t count, WKSPointZ* points) override {
         if (!points) return E_POINTER;
         return guarded([&] {
@@ -250,7 +253,8 @@ public:
             } else {
                 check(SensorXform::TransformExtent(direction, extent));
             }
-            // Who lays out the image's ground asks next how high it is. Many threads may want the extent.
+            // Hosts that compute the image's footprint ask for its height next, so the height is measured here. The
+            // lock is needed because several threads may ask for the extent.
             const std::lock_guard lock(measuring_);
             if (direction == TransformForward && usesDem() && !(isHeight(state.minimumZ) && isHeight(state.maximumZ)))
                 check(ComputeMinimumMaximumZ(extent, 0, 0));
@@ -288,7 +292,7 @@ public:
         });
     }
 
-    // Takes on the camera that took a photo, as far as the photo tells.
+    // Takes position, attitude and lens from the metadata of a photo.
     HRESULT Initialize(BSTR path, BSTR) override {
         if (!path) return E_INVALIDARG;
         return guarded([&] {
@@ -306,7 +310,8 @@ public:
     HRESULT put_Konrady(VARIANT_BOOL applied) override { return put(state.konrady, applied != VARIANT_FALSE); }
     HRESULT get_KonradyParameters(VARIANT* six) override { return giveNumbers(six, state.terms); }
     HRESULT put_KonradyParameters(VARIANT numbers) override {
-        return guarded([&] {  // of longer arrays the first six count, shorter ones leave the rest as it is
+        // Only the first six values are used. Shorter arrays leave the other terms unchanged.
+        return guarded([&] {
             const size_t count = numbers.vt == (VT_ARRAY | VT_R8) ? countOf(numbers) : 0;
             if (count == 0) fail(E_INVALIDARG, "A lens takes an array of doubles.");
             const auto given = elementsOf<double>(arrayOf(numbers));
@@ -465,7 +470,7 @@ public:
     HRESULT QueryAxisDirection(double* azimuth, double* elevation) override {
         const Rotation& m = state.rotation;
         const double flat = std::hypot(m[6], m[7]);
-        // The axis looks against m3; straight down it has no azimuth.
+        // The view direction is the negated third row of the matrix. A camera that looks straight down has no azimuth.
         if (azimuth) *azimuth = flat > 0 ? std::fmod(std::atan2(-m[6], -m[7]) / degree + 360, 360) : 0;
         if (elevation) *elevation = std::atan2(std::fabs(m[8]), flat) / degree;
         return S_OK;
@@ -576,7 +581,7 @@ public:
     PROPERTY(double, GPSTime, state.gpsTime);
     PROPERTY(double, IMUTime, state.imuTime);
 
-    // ---- beside the stored form
+    // ---- properties that the stored form lacks
     HRESULT Save(IPropertySet* properties) override {
         if (!properties) return E_INVALIDARG;
         return guarded([&] {
@@ -644,7 +649,7 @@ protected:
 private:
     static constexpr int32_t edgePoints = 512;
 
-    // Whoever holds the camera's points and transforms may have changed them since it was prepared.
+    // Callers may have changed the points and transforms that they share with the camera since it was prepared.
     void freshen() {
         const auto ready = prepared_.load();
         if (ready && !(ready->interior == PlaneXform(state.interior.get()) &&
@@ -653,28 +658,30 @@ private:
                        ready->camera.principalPoint == planeOf(state.principalPoint.get())))
             prepared_.store(nullptr);
     }
-    // The part of an area of the image whose rays fall steeply enough to show ground; null when it is all of it, or none.
+    // The part of an image area whose rays fall steeply enough to show ground; null when all of the area or none of it
+    // does.
     Ref<IGeometry> belowHorizon(const Shape& area) {
         if (isIdentity() || area.isEmpty()) return nullptr;
         freshen();
         const auto camera = prepared();
         const Shape around = polygonOf(extentOf(area));
         const std::vector<Coord> edge = densified(around, lengthOf(around) / edgePoints).points;
-        std::vector<double> falls = camera->fallsOf(edge);
+        std::vector<double> falls = camera->dipsOf(edge);
         Coord middle{};
         double count = 0;
         for (size_t i = 0; i < edge.size(); ++i)
             if (falls[i] >= leastFall) middle = {middle.x + edge[i].x, middle.y + edge[i].y}, ++count;
         if (count == 0 || count == static_cast<double>(edge.size())) return nullptr;
         middle = {middle.x / count, middle.y / count};
-        // What is seen has no dents: the way from its middle to a point of the edge leaves it once at most.
+        // The visible part is convex: a line from its middle to a point of the edge leaves it at most once, so
+        // bisection finds where.
         std::vector<Coord> seen(edge.size(), middle), tried = seen;
         std::vector<double> ways(edge.size());
         for (double step = 1; step > 1e-9; step /= 2) {
             for (size_t i = 0; i < edge.size(); ++i)
                 tried[i] = {std::lerp(middle.x, edge[i].x, ways[i] + step),
                             std::lerp(middle.y, edge[i].y, ways[i] + step)};
-            falls = camera->fallsOf(tried);
+            falls = camera->dipsOf(tried);
             for (size_t i = 0; i < edge.size(); ++i)
                 if (ways[i] + step <= 1 && falls[i] >= leastFall) ways[i] += step, seen[i] = tried[i];
         }
@@ -682,7 +689,7 @@ private:
         shown.addPart(seen);
         return newGeometry(intersectionOf(area, shown));
     }
-    // Rasters of depths count in metres.
+    // Map units per metre: rasters of depths count in metres.
     double scaleOf(const Depths& depths) const {
         const SpatialReference map = systemOf(state.reference.get());
         return depths.cells && map.isProjected() ? map.unitFactor() : state.depthScale;
@@ -725,8 +732,8 @@ private:
     std::shared_ptr<const PreparedCamera> prepared() const {
         std::shared_ptr<const PreparedCamera> ready = prepared_.load();
         if (ready) return ready;
-        const auto made = std::make_shared<const PreparedCamera>(
-            PreparedCamera::of(const_cast<FrameXform&>(*this)));  // getters change nothing
+        // The interface lacks const, but only getters are called.
+        const auto made = std::make_shared<const PreparedCamera>(PreparedCamera::of(const_cast<FrameXform&>(*this)));
         prepared_.store(made);
         return made;
     }
@@ -736,7 +743,8 @@ private:
         return ready;
     }
 
-    // Radial parameters out of a calibration table: without K0 where that comes within a quarter of a pixel.
+    // Fits the radial terms to a calibration table. K0 is left out where the fit without it is good to a quarter of a
+    // pixel.
     void fitTable() {
         const auto radii = valuesOf(state.radii.get()), table = valuesOf(state.distortions.get());
         const size_t count = std::min(radii.size(), table.size());

@@ -16,7 +16,7 @@
 namespace vexa {
 namespace {
 
-// Straight down from 1000 m; a pixel is 0.1 mm, the film 100 mm behind the lens.
+// Looks straight down from 1000 m. Pixels are 0.1 mm, the focal length is 100 mm.
 Ref<IFrameXform5> vertical() {
     const auto camera = create<IFrameXform5>(classes::FrameXform);
     EXPECT_EQ(
@@ -38,7 +38,7 @@ TEST(FrameXform, seesTheGroundBelowIt) {
     const WKSPoint ground = moved(camera, TransformForward, {100, 0});
     EXPECT_NEAR(ground.x, 100, 1e-9);
     EXPECT_NEAR(moved(camera, TransformReverse, ground).x, 100, 1e-9);
-    ASSERT_EQ(camera->put_AverageZ(500), S_OK);  // half as far away
+    ASSERT_EQ(camera->put_AverageZ(500), S_OK);  // the ground is half as far away
     EXPECT_NEAR(moved(camera, TransformForward, {100, 0}).x, 50, 1e-9);
     WKSPointZ high{100, -100, 900};
     ASSERT_EQ(camera.query<IGeodataXform2>()->Transform3D(TransformForward, 1, &high), S_OK);
@@ -66,12 +66,12 @@ TEST(FrameXform, seesAsMuchOnAMapInFeet) {
     EXPECT_NEAR(same.y, metres.y * feet, 1e-3);
 }
 
-// Oblique views through distorting lenses, with the pixels where OpenCV's projectPoints puts places on the ground.
+// Oblique views with lens distortion. The expected pixels come from OpenCV's projectPoints.
 TEST(FrameXform, agreesWithOpenCv) {
     struct View {
         double omega, phi, kappa, focalLength;
         WKSPoint principalPoint;
-        double k1, k2, k3, p1, p2;  // as OpenCV counts them
+        double k1, k2, k3, p1, p2;  // in OpenCV's units
         std::vector<WKSPointZ> ground;
         std::vector<WKSPoint> pixels;
     };
@@ -120,7 +120,7 @@ TEST(FrameXform, agreesWithOpenCv) {
         ASSERT_EQ(camera->put_DistortionDirection(1), S_OK);
         const std::vector<double> lens{
             0,           view.k1 / (f * f), view.k2 / std::pow(f, 4), view.k3 / std::pow(f, 6),
-            view.p2 / f, -view.p1 / f};  // its y goes down
+            view.p2 / f, -view.p1 / f};  // OpenCV's y grows downwards
         ASSERT_EQ(camera->put_KonradyParameters(Variant(lens).get()), S_OK);
         for (size_t i = 0; i < view.ground.size(); ++i) {
             WKSPointZ point = view.ground[i];
@@ -134,7 +134,7 @@ TEST(FrameXform, agreesWithOpenCv) {
     }
 }
 
-// Tilted by 75 degrees it sees the horizon: ground is what lies 6 degrees below it and nearer, 1000 m / tan 6.
+// A camera tilted by 75 degrees sees the horizon. The footprint ends where rays fall by 6 degrees, 1000 m / tan 6 away.
 TEST(FrameXform, coversNoMoreThanItsRaysShow) {
     const Ref<IFrameXform5> camera = vertical();
     ASSERT_EQ(camera->PutOrientationAngles(75, 0, 0, VARIANT_TRUE), S_OK);
@@ -152,7 +152,7 @@ TEST(FrameXform, coversNoMoreThanItsRaysShow) {
     }
 }
 
-// Callers change what they gave or were given, as a block adjustment does.
+// Callers may change points and transforms after they were set, as a block adjustment does.
 TEST(FrameXform, followsItsPointsAndTransforms) {
     const Ref<IFrameXform5> camera = vertical();
     EXPECT_NEAR(moved(camera, TransformForward, {100, 0}).x, 100, 1e-9);
@@ -189,7 +189,7 @@ TEST(FrameXform, isPlacedByControlPoints) {
               E_INVALIDARG);
 }
 
-// One camera over the middle of a zone, where both norths are one, told in metres and in degrees.
+// One camera in metres and in degrees. It stands on the central meridian of its zone, where grid north is true north.
 TEST(FrameXform, reckonsInMetresWhereItsPlaceIsInDegrees) {
     const SpatialReference zone = SpatialReference::fromCode(32633), degrees = SpatialReference::fromCode(4326);
     const Projection way(degrees, zone);
@@ -207,11 +207,12 @@ TEST(FrameXform, reckonsInMetresWhereItsPlaceIsInDegrees) {
         WKSPointZ ground = image[i];
         ASSERT_EQ(camera.query<IGeodataXform2>()->Transform3D(TransformForward, 1, &ground), S_OK);
         const Coord at = way.apply(Coord{map[i].x, map[i].y});
-        EXPECT_NEAR(std::hypot(at.x - ground.x, at.y - ground.y), 0, 0.1);  // the zone shrinks by 0.4 m in a kilometre
+        // On the central meridian, UTM shortens lengths by 0.4 m in a kilometre.
+        EXPECT_NEAR(std::hypot(at.x - ground.x, at.y - ground.y), 0, 0.1);
         EXPECT_NEAR(std::hypot(back[i].x - image[i].x, back[i].y - image[i].y), 0, 1e-4);
     }
 
-    // Found again from some hundred metres away.
+    // Resection finds the camera again from a start some hundred metres away.
     const auto listed = [](const std::vector<WKSPointZ>& points) {
         const auto list = create<IPointCollectionZ>(classes::Multipoint);
         EXPECT_EQ(list->SetPoints(static_cast<int32_t>(points.size()), points.data()), S_OK);
@@ -234,7 +235,7 @@ TEST(FrameXform, takesDistancesFromItsDepths) {
     WKSPointZ point{0, 0, 0};
     ASSERT_EQ(camera.query<IGeodataXform2>()->Transform3D(TransformForward, 1, &point), S_OK);
     EXPECT_NEAR(point.z, 948, 1e-9);
-    WKSPointZ points[]{{100, 0, 900}, {0, 0, -9999}};  // a height that is known counts
+    WKSPointZ points[]{{100, 0, 900}, {0, 0, -9999}};  // a height that is known is used instead of the depth
     ASSERT_EQ(camera.query<ISensorXform2>()->ImageToMap(2, points), S_OK);
     EXPECT_NEAR(points[0].x, 10, 1e-9);
     EXPECT_EQ(points[0].z, 900);
@@ -273,9 +274,9 @@ TEST(FrameXform, keepsWhatItWasGiven) {
     ASSERT_EQ(camera->put_CameraID(Bstr("Cam 7")), S_OK);
     ASSERT_EQ(camera->put_RollingShutter(VARIANT_TRUE), S_OK);
     ASSERT_EQ(camera->put_APrioriAccuracyKappa(0.25), S_OK);
-    ASSERT_EQ(camera->put_ImageTopAngle(90), S_OK);  // not-a-number has no place in JSON
+    ASSERT_EQ(camera->put_ImageTopAngle(90), S_OK);  // the derived angle is not-a-number, which JSON can't hold
     checkPersisted(camera, false);
-    // Its top row was taken 50 m away from the middle one, and other programs' documents say so, too.
+    // The top row was taken 50 m away from the middle row. Documents for other programs say so, too.
     ASSERT_EQ(camera->put_ImageHeight(1000), S_OK);
     ASSERT_EQ(camera->put_RollingShutterCorrection(Variant(std::vector<double>{50, 0, 0, 0, 0, 0}).get()), S_OK);
     for (const vexaQuorinVersion document : {11, 329, 330})

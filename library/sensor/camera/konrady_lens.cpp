@@ -9,7 +9,7 @@ namespace {
 
 struct Shift {
     Coord by;
-    double xx, xy, yy;  // how it grows with x and y; the matrix is symmetric
+    double xx, xy, yy;  // partial derivatives of the moved point; the Jacobian is symmetric
 };
 
 Shift shiftAt(const KonradyLens::Terms& k, Coord p) {
@@ -50,7 +50,7 @@ Coord KonradyLens::moved(Coord place) const {
 }
 
 Coord KonradyLens::solved(Coord place) const {
-    // Newton's steps end within a thousandth of a pixel. What they can't reach stays as it was.
+    // Newton's method, to a thousandth of a pixel. A point for which it doesn't converge stays where it is.
     const double sign = adds_ ? 1 : -1;
     Coord at = place;
     for (int i = 0; i < 20; ++i) {
@@ -66,7 +66,8 @@ Coord KonradyLens::solved(Coord place) const {
 }
 
 Coord KonradyLens::distorted(Coord place) const {
-    // What the lens moves out of the frame mustn't come back into it.
+    // Outside the frame both directions leave points as they are. Otherwise a point that the lens moves out of the
+    // frame could come back at another place.
     if (!holds(true_, place) && !holds(film_, place)) return place;
     return adds_ ? moved(place) : solved(place);
 }
@@ -81,7 +82,7 @@ KonradyLens::Terms KonradyLens::inverse() const {
     constexpr int steps = 40;
     const bool constant = terms_[0] != 0;
     const int unknowns = constant ? 6 : 5;
-    // Over a frame of size 1, as its seventh powers are beyond counting otherwise.
+    // Coordinates are scaled to a frame of size 1: the polynomial has seventh powers, which would spoil the equations.
     const double unit = std::max(over.width(), over.height()) / 2;
     Eigen::MatrixXd rows(2 * (steps + 1) * (steps + 1), unknowns), values(rows.rows(), 1);
     Eigen::Index row = 0;

@@ -1,8 +1,8 @@
-// How a lens bends its picture, as makers and adjustments tell it: radial terms K0 to K3 and decentering terms P1 and P2 over
-// film coordinates from the principal point. The polynomial leads one way; the other one is solved from it.
+// Lens distortion after Brown and Conrady: radial terms K0 to K3 and decentering terms P1 and P2, over film coordinates
+// from the principal point. The polynomial gives one direction; the other is solved by Newton's method.
 //
-// Far outside of the frame such polynomials turn back, so that two places would share a point. There a lens leaves points
-// as they are.
+// Far outside the frame such a polynomial folds back and would map two places to one point. There points stay as they
+// are.
 #pragma once
 
 #include "platform/geometry/shape.h"
@@ -16,25 +16,25 @@ public:
     using Terms = std::array<double, 6>;  // K0, K1, K2, K3, P1, P2
 
     KonradyLens() = default;
-    // `addsDistortion`: the polynomial says how far the lens moves a point away from its true place; else how far a point
-    // on the film has to be moved back. `frame`: the film, from the principal point; empty where its size isn't known.
-    // `pixel`: the size of one on the film.
+    // `addsDistortion`: the polynomial takes a true place to its distorted one; otherwise it takes a point of the film
+    // to its true place. `frame`: the film around the principal point, empty if its size isn't known. `pixel`: the size
+    // of a pixel on the film.
     KonradyLens(const Terms& terms, bool addsDistortion, const Box2& frame, double pixel);
 
     Coord distorted(Coord place) const;    // true place to film
     Coord undistorted(Coord place) const;  // film to true place
 
-    // The polynomial that comes closest to the other way, over the frame.
+    // The polynomial for the opposite direction that fits best over the frame.
     Terms inverse() const;
 
 private:
-    Coord moved(Coord place) const;   // by the polynomial, in its own direction
-    Coord solved(Coord place) const;  // against it
+    Coord moved(Coord place) const;   // applies the polynomial
+    Coord solved(Coord place) const;  // inverts the polynomial
 
     Terms terms_{};
     bool adds_ = false;
     double pixel_ = 1;
-    Box2 film_, true_;  // where the two ways are good
+    Box2 film_, true_;  // the areas in which the two directions are valid
 };
 
 }  // namespace vexa

@@ -18,9 +18,9 @@
 namespace vexa {
 namespace {
 
-constexpr double usualHeight = 300;  // above the ground, of cameras that don't tell theirs
+constexpr double usualHeight = 300;  // metres above the ground, for photos that don't tell their height
 
-// EXIF writes numbers in brackets, degrees as three of them.
+// Reads a number from EXIF. Numbers stand in brackets; degrees, minutes and seconds are three numbers.
 double numberIn(const std::string& text) {
     double sum = 0, unit = 1;
     const std::vector<std::string> parts = splitList(text, "() ");
@@ -32,7 +32,7 @@ double numberIn(const std::string& text) {
     return parts.empty() ? NAN : sum;
 }
 
-// Of an element or attribute, whatever its maker calls the namespace.
+// Reads a number from an element or attribute of XMP, whatever namespace prefix the drone's maker uses.
 double numberIn(std::string_view xmp, const std::string& name) {
     const size_t found = xmp.find(":" + name);
     if (found == std::string_view::npos) return NAN;
@@ -44,13 +44,14 @@ double numberIn(std::string_view xmp, const std::string& name) {
 
 struct Lens {
     double focalLength = 0;  // in millimetres
-    double film = 0;         // in micrometres, along the photo's longer side: its pixels may have been made fewer since
+    // The film's longer side in micrometres. The photo may have fewer pixels than the sensor.
+    double film = 0;
 
     explicit operator bool() const { return focalLength > 0 && film > 0 && std::isfinite(focalLength + film); }
 };
 
-// Where the photo says how much it shows, by the lens that would show as much on film of 36 mm, or by the pixels that the camera has
-// on an inch or so. Others leave it to who knows the camera. `number` is not-a-number where the photo doesn't tell.
+// Derives the lens and film size from the focal length equivalent on 35 mm film, or else from the resolution of the
+// focal plane. Otherwise the camera database has to know the camera. `number` gives not-a-number for missing entries.
 Lens lensOf(auto&& number, const std::string& make, const std::string& model) {
     const double length = number("FocalLength"), onFilm = number("FocalLengthIn35mmFilm");
     if (onFilm > 0) {
@@ -85,7 +86,7 @@ PhotoCamera PhotoCamera::read(const std::map<std::string, std::string>& exif, st
     PhotoCamera camera{.columns = columns, .rows = rows, .name = cameraName(text("Make"), text("Model"))};
     camera.place = {number("GPSLongitude") * (text("GPSLongitudeRef").starts_with('W') ? -1 : 1),
                     number("GPSLatitude") * (text("GPSLatitudeRef").starts_with('S') ? -1 : 1)};
-    // Receivers that haven't found themselves yet say 0.
+    // GPS receivers without a fix write 0, 0.
     if (!(std::fabs(camera.place.x) <= 180 && std::fabs(camera.place.y) <= 90) || camera.place == Coord{})
         fail(E_FAIL, "The photo doesn't tell where it was taken (by GPS).");
 
@@ -95,7 +96,8 @@ PhotoCamera PhotoCamera::read(const std::map<std::string, std::string>& exif, st
              "The photo tells where it was taken, but not how much its lens shows: it has neither a focal length "
              "as on 35 mm film nor the resolution of the focal plane.");
     camera.focalLength = 1000 * lens.focalLength, camera.pixel = lens.film / std::max(columns, rows);
-    // It counts from where the flight began, perhaps on a hill: what isn't above that place says nothing of the ground.
+    // RelativeAltitude counts from the place of take-off, which may be a hill. A value that isn't positive says nothing
+    // of the height above the ground, so a usual height is assumed.
     const double told = numberIn(xmp, "RelativeAltitude"), above = told > 0 ? told : usualHeight;
     const bool isBelowSea = text("GPSAltitudeRef").ends_with('1');
     camera.altitude = known(number("GPSAltitude") * (isBelowSea ? -1 : 1), above),
@@ -115,7 +117,7 @@ PhotoCamera PhotoCamera::of(const std::string& path) {
 
 void PhotoCamera::define(IFrameXform5& xform) const {
     const SpatialReference map = utmAt(place).withVertical(0);
-    // The zone's north isn't that of the compass.
+    // Turns the heading from true north to the grid north of the UTM zone.
     const Projection toMap(SpatialReference::fromCode(4326), map);
     const Coord at = toMap.apply(place), north = toMap.apply(Coord{place.x, place.y + 1e-4});
     const double turn = std::atan2(north.x - at.x, north.y - at.y) * 180 / std::numbers::pi;

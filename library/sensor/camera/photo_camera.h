@@ -1,5 +1,5 @@
-// The frame camera behind a photo, as far as the photo itself tells of it: where GPS had it, through which lens, and, of drones,
-// how it was held. Such places are good to some metres, which is where registration begins.
+// The frame camera of a photo as its own metadata describes it: GPS position, lens, and, for drones, the attitude of
+// the gimbal. Such positions are good to some metres, enough as the first guess of registration.
 #pragma once
 
 #include <vexa/camera.h>
@@ -14,20 +14,22 @@ namespace vexa {
 
 struct PhotoCamera {
     Coord place{};                      // longitude and latitude
-    double altitude = 0, ground = 0;    // above the sea
-    bool groundIsGuessed = false;       // the photo doesn't tell how high it was taken
+    double altitude = 0, ground = 0;    // metres above the sea
+    bool groundIsGuessed = false;       // the photo doesn't tell its height above the ground
     double roll = 0, pitch = -90;       // degrees; straight down unless the photo says more
-    double heading = NAN;               // not-a-number when the photo doesn't tell
+    double heading = NAN;               // not-a-number when the photo doesn't tell it
     double focalLength = 0, pixel = 0;  // in micrometres
     int32_t columns = 0, rows = 0;
     std::string name;
 
-    // From EXIF texts, as files publish them, and those of XMP. Raises what is missing when they tell of no place or no lens.
+    // Reads the metadata: EXIF entries as files publish them, and the text of the XMP packet. Raises E_FAIL when
+    // position or lens is missing.
     static PhotoCamera read(const std::map<std::string, std::string>& exif, std::string_view xmp, int32_t columns,
                             int32_t rows);
     static PhotoCamera of(const std::string& path);
 
-    // In metres of the zone where it was taken. Angles are all 0 where the heading isn't known, which says that nobody knows any.
+    // Sets the camera in metres of its UTM zone. All angles are 0 when the heading isn't known, which marks them as
+    // unknown.
     void define(IFrameXform5& xform) const;
 };
 

@@ -9,7 +9,7 @@
 namespace vexa {
 namespace {
 
-// A drone 50 m above a lake shore, 36 mm of film wide by 36 mm in front of it: as wide as it is high.
+// A drone 50 m above a lake shore. Film width and focal length are 36 mm, so the image is as wide as the drone is high.
 TEST(PhotoCamera, standsWhereThePhotoSays) {
     const std::map<std::string, std::string> exif{{"EXIF_Make", "Lumo"},
                                                   {"EXIF_Model", "300"},
@@ -22,13 +22,13 @@ TEST(PhotoCamera, standsWhereThePhotoSays) {
                                                   {"EXIF_FocalLengthIn35mmFilm", "36"}};
     struct Case {
         const char* xmp;
-        double heading, width, ground;  // of the image's upper edge
+        double heading, width, ground;  // heading and width of the image's upper edge, and its height
     } cases[] = {
         {"<a:GimbalPitchDegree>-90.00</a:GimbalPitchDegree><a:GimbalYawDegree>+90.00</a:GimbalYawDegree>"
          "<a:RelativeAltitude>+50.0</a:RelativeAltitude>",
          90, 50, 200.5},
         {"<D b:RelativeAltitude=\"+50.0\" b:GimbalYawDegree=\"-90\" b:GimbalPitchDegree=\"-90\">", -90, 50, 200.5},
-        {"", 0.7, 300, -49.5},  // by the map's north
+        {"", 0.7, 300, -49.5},  // heading in grid north
         {"<D b:RelativeAltitude=\"-12.0\">", 0.7, 300, -49.5},
     };
     for (const Case& one : cases) {
@@ -71,10 +71,10 @@ TEST(PhotoCamera, findsItsLensInWhateverThePhotoTells) {
     const std::map<std::string, std::string> place{{"EXIF_GPSLatitude", "(46)"}, {"EXIF_GPSLongitude", "(92)"}};
     struct Case {
         std::map<std::string, std::string> lens;
-        double pixels;  // of the focal length, in a photo of 1000 x 500; 0: nobody knows
+        double pixels;  // the focal length in pixels, for a photo of 1000 x 500; 0: not known
     } cases[] = {
         {{{"EXIF_FocalLength", "(5)"}, {"EXIF_FocalLengthIn35mmFilm", "36"}}, 1000},
-        // Four times as wide in the camera as it is now: 400 pixels a millimetre there.
+        // The sensor has four times as many columns as the photo, 400 a millimetre.
         {{{"EXIF_FocalLength", "(5)"},
           {"EXIF_FocalPlaneXResolution", "(4000)"},
           {"EXIF_FocalPlaneResolutionUnit", "3"},

@@ -1,5 +1,5 @@
-// Oblique images whose supplier gives the way between pixels and the earth as a library. It is looked for once in a process and
-// then stays loaded; nothing is known of its threads, so it is called by one at a time.
+// PictometryXform: oblique images whose supplier delivers the transform as a shared library. The library is loaded once
+// in a process and stays loaded. Calls to it are serialised, because nothing says that it is thread-safe.
 #include <vexa/camera.h>
 
 #include "platform/core/settings.h"
@@ -12,7 +12,7 @@ namespace vexa {
 namespace {
 
 struct Translator {
-    // What it answers isn't documented.
+    // Returns an undocumented value, which is ignored.
     using Translate = int32_t(int32_t count, WKSPoint* points, int32_t image);
     int32_t (*setImage)(const char16_t* name) = nullptr;  // negative: refused
     Translate *toMap = nullptr, *toImage = nullptr;
@@ -30,7 +30,7 @@ std::mutex calling;
 
 struct PictometryState : XformState {
     std::string file;
-    int32_t image = 0;  // as the library knows it
+    int32_t image = 0;  // the library's handle of the image
 
     PictometryState() { reference = newReference(SpatialReference::fromCode(4326)); }
     void fields(auto& a) {

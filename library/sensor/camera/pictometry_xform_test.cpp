@@ -14,7 +14,7 @@
 namespace vexa {
 namespace {
 
-// Knows images whose names begin with a "b": a pixel is a hundredth of a degree.
+// A library for the test. It accepts images whose names begin with "b"; a pixel is a hundredth of a degree.
 constexpr auto source = R"(
 struct Point { double x, y; };
 extern "C" int SetPictometryImage(const char16_t* name) { return name[0] == u'b' ? 7 : -1; }
@@ -46,7 +46,7 @@ TEST(PictometryXform, asksTheSuppliersLibrary) {
     EXPECT_EQ(xform->Transform(TransformForward, 1, &point), E_PENDING);
     EXPECT_EQ(xform->put_ImageFile(Bstr("a.psi")), E_FAIL);
     ASSERT_EQ(xform.query<ICustomXform>()->Initialize(Bstr("b.psi"), nullptr), S_OK);
-    EXPECT_EQ(xform->put_ImageFile(Bstr("a.psi")), E_FAIL);  // and the earlier one stays
+    EXPECT_EQ(xform->put_ImageFile(Bstr("a.psi")), E_FAIL);  // and the earlier image stays
     ASSERT_EQ(xform->Transform(TransformForward, 1, &point), S_OK);
     EXPECT_EQ(point.x, 8);
     EXPECT_EQ(point.y, -2);

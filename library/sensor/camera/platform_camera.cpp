@@ -13,7 +13,7 @@ namespace {
 
 PlatformCamera::Turn turnBy(double radians) { return {std::cos(radians), std::sin(radians)}; }
 
-// The first axis towards the second one.
+// Rotates two perpendicular axes in their plane, the first towards the second.
 void turn(Vector3& first, Vector3& second, const PlatformCamera::Turn& by) {
     const Vector3 from = first;
     first = plus(scaled(from, by.cosine), scaled(second, by.sine));
@@ -24,7 +24,8 @@ struct Horizon {
     double y = NAN;  // in the image
     WKSPointZ ground{NAN, NAN, NAN};
 };
-// The topmost ground in the column below an image point that shows the sky, to a hundredth of a pixel.
+// Searches the column below an image point that shows the sky, and returns the topmost point that shows ground, to a
+// hundredth of a pixel.
 Horizon horizonBelow(Coord sky, double bottom, const ToGround& toGround) {
     constexpr size_t steps = 32;
     Horizon found;
@@ -122,7 +123,8 @@ void PlatformCamera::setFocalLengths() {
     verticalFocalLength = rows / 2 / std::tan(verticalFov / 2 * toRadians);
 }
 
-// Up stands upright on the ellipsoid and so leans from the earth's radius towards the nearer pole: the deflection has a sign.
+// The ellipsoid's normal leans away from the direction to the earth's centre, towards the nearer pole. The deflection
+// therefore has a sign.
 void PlatformCamera::setLocalFrame() {
     position = toGeocentric({longitude, latitude, altitude});
     const double across = std::hypot(position[0], position[1]), centric = std::atan2(position[2], across) * toDegrees;
@@ -133,7 +135,7 @@ void PlatformCamera::setLocalFrame() {
 }
 
 PlatformView PlatformCamera::view() const {
-    if (!localFrameSet) {  // as old documents leave it
+    if (!localFrameSet) {  // old documents don't store the local frame
         PlatformCamera whole = *this;
         whole.setLocalFrame();
         return whole.view();
@@ -184,7 +186,7 @@ SeenGround groundSeenFrom(const PlatformCamera& camera, const Ground& ground) {
 }
 
 std::vector<double> topRowsWithGround(const PlatformCamera& camera, const ToGround& toGround) {
-    constexpr double widest = 1e6;  // documents may say anything
+    constexpr double widest = 1e6;  // documents may hold any number
     if (camera.columns > widest) fail(E_FAIL, "No camera has an image of so many columns.");
     std::vector<WKSPointZ> top;
     for (double column = 0; column < camera.columns; ++column) top.push_back({column, 0, noHeight});
@@ -215,7 +217,8 @@ std::vector<WKSPointZ> groundAround(const PlatformCamera& camera, int32_t perSid
         WKSPointZ place = ground[i];
         if (std::isnan(place.x)) place = horizonBelow({image[i].x, image[i].y}, bottom, toGround).ground;
         if (std::isnan(place.x)) continue;
-        place.x = camera.longitude + std::remainder(place.x - camera.longitude, 360);  // in one piece over 180 degrees
+        // Keeps longitudes together across 180 degrees.
+        place.x = camera.longitude + std::remainder(place.x - camera.longitude, 360);
         outline.push_back(place);
     }
     return outline;

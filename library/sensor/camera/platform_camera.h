@@ -1,8 +1,8 @@
-// A camera on a platform that tells its own place and attitude: what is known of it, and how its pixels and the ground belong
-// together. The numbers that follow from the angles are kept beside them, since documents store both.
+// A camera on a platform that knows its position and attitude: its parameters, and the projection between pixels and
+// ground. Values that follow from the angles are kept as well, since documents store both.
 //
-// The view itself is a FrameCamera whose object space is the earth's (metres from its centre) and whose film counts in pixels.
-// In image points x is the column and y the negated row, 0 at the centre of the first pixel.
+// The projection is done by a FrameCamera in geocentric metres whose film unit is the pixel. In image points x is the
+// column and y the negated row; the centre of the first pixel is (0, 0).
 #pragma once
 
 #include "platform/geometry/geodesy.h"
@@ -15,17 +15,17 @@ namespace vexa {
 
 struct PlatformView {
     FrameCamera camera;
-    Vector3 up;  // at the platform
-    Coord axis;  // the image point in the middle of the view
+    Vector3 up;  // the vertical at the platform
+    Coord axis;  // the image point on the camera's axis
 
     std::optional<Coord> groundAt(Coord pixel, double height) const;
     std::optional<Coord> pixelOf(const Geodetic& place) const;
-    double slopeOf(Coord pixel) const;               // of its ray: metres up for each metre ahead
-    double distanceTo(const Geodetic& place) const;  // across the platform's horizontal plane
+    double slopeOf(Coord pixel) const;               // of the pixel's ray: metres up for each metre ahead
+    double distanceTo(const Geodetic& place) const;  // in the platform's horizontal plane
 };
 
 struct PlatformCamera {
-    static constexpr double unset = 100;  // of a pitch or dip
+    static constexpr double unset = 100;  // marks a pitch or dip that isn't set
     struct Turn {
         double cosine = 1, sine = 0;
     };
@@ -39,13 +39,13 @@ struct PlatformCamera {
     Coord axis;
     double horizontalFocalLength = 0, verticalFocalLength = 0;
     Turn headingTurn, rollTurn, pitchTurn, azimuthTurn, dipTurn;
-    // From the earth's axes to the platform's east, north and up.
+    // The rotations that lead from geocentric axes to east, north and up at the platform.
     Turn longitudeTurn{0, 0}, latitudeTurn{0, 0}, deflectionTurn{0, 0};
     double centreDistance = 0;
     bool localFrameSet = false;
     Vector3 position{};
 
-    // Each answers whether the values are possible; if not, nothing changes.
+    // Each setter returns whether the values are valid. Invalid ones change nothing.
     bool setPosition(double longitude, double latitude, double altitude);
     bool setAttitude(double roll, double pitch, double heading);
     bool setImage(double columns, double rows, double principalX, double principalY);
@@ -61,19 +61,21 @@ private:
     void setLocalFrame();
 };
 
-// The ground as the platform looks at it, in degrees above its horizontal plane and in metres.
+// The ground as seen from the platform: dips in degrees above its horizontal plane, distances in metres.
 struct SeenGround {
-    std::vector<double> horizon;  // the highest ground in each whole degree clockwise from north, and in its neighbours
-    std::vector<double> dips, distances;   // of every cell, row by row; not-a-number where it has no height
-    static constexpr double nothing = 90;  // in a direction without any ground
+    // For each whole degree clockwise from north, the highest ground there and in the degrees beside it.
+    std::vector<double> horizon;
+    std::vector<double> dips, distances;   // of each cell, row by row; not-a-number for cells without a height
+    static constexpr double nothing = 90;  // the horizon in a direction without ground
 };
 SeenGround groundSeenFrom(const PlatformCamera& camera, const Ground& ground);
 
-// The ground around an image, with `perSide` points for each of its sides; where these look into the sky, the first ground below
-// them. `toGround` moves image points, and makes those that see none not-a-number.
+// Points on the ground along the image's border, `perSide` for each side. Where the border shows the sky, the first
+// ground below it in the same column is taken. `toGround` moves image points to the ground; points that show no ground
+// become not-a-number.
 using ToGround = std::function<void(std::span<WKSPointZ>)>;
 std::vector<WKSPointZ> groundAround(const PlatformCamera& camera, int32_t perSide, const ToGround& toGround);
-// The first row of each column that shows ground; the count of rows where none does.
+// For each column the first row that shows ground, or the number of rows if none does.
 std::vector<double> topRowsWithGround(const PlatformCamera& camera, const ToGround& toGround);
 
 }  // namespace vexa

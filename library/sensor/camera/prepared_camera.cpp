@@ -13,7 +13,7 @@
 namespace vexa {
 namespace {
 
-// Of an affine polynomial; false for all others.
+// Reads the coefficients of an affine polynomial; false for every other transform.
 bool coefficientsOf(IGeodataXform* xform, vexaTransformDirection direction, std::array<double, 6>& six) {
     const auto polynomial = queryAs<IPolynomialXform>(xform);
     int32_t order = 0;
@@ -27,7 +27,7 @@ bool coefficientsOf(IGeodataXform* xform, vexaTransformDirection direction, std:
     return true;
 }
 
-// East, north and up of a place that is told in degrees, in metres: there rays can be followed.
+// A local frame in metres east, north and up of a place given in degrees. Rays need equal units in all directions.
 Ref<IGeodataXform3D> frameAt(const Vector3& place, const SpatialReference& map) {
     const auto frame = create<ILSRXform>(classes::LSRXform);
     check(frame->put_EquatorialRadius(map.ellipsoid().semiMajorAxis));
@@ -50,7 +50,7 @@ Vector3 placeOf(IPoint* point) {
     return {place.x, place.y, z};
 }
 
-// The film from the principal point, as far as the interior orientation or the size of the image tells it.
+// The size of the film around the principal point, from the interior orientation or the image size.
 KonradyLens lensOf(IFrameXform5& xform) {
     Ref<IGeodataXform> film;
     Ref<IPoint> principal;
@@ -165,8 +165,9 @@ void PreparedCamera::toMap(std::span<WKSPointZ> points) const {
         for (size_t i = 0; i < points.size(); ++i) points[i] = place(i, points[i].z);
         return;
     }
-    // Heights of the map are others in the local frame, whose origin may be the camera: a few rounds find those that come out
-    // right, from what they are below it.
+    // A height of the map differs from that in the local frame, whose origin may be the camera. The loop corrects the
+    // local heights until the points come out at the wanted heights. The first guess is the height straight below the
+    // camera.
     std::vector<double> heights(points.size());
     std::vector<WKSPointZ> moved(points.size());
     WKSPointZ above{camera.position[0], camera.position[1], camera.position[2]};
@@ -198,7 +199,8 @@ void PreparedCamera::toImage(std::span<WKSPointZ> points) const {
     std::vector<Coord> film(points.size());
     std::vector<double> rows(points.size(), INFINITY);
     std::vector<FrameCamera::Pose> poses(camera.shutter ? points.size() : 1, camera.poseAt(0));
-    // The row tells when it was taken, and that tells the row: rounds until the rows stand.
+    // With a rolling shutter the pose depends on the row and the row on the pose. The loop runs until the rows no
+    // longer change.
     for (int round = 0; round < (camera.shutter ? 12 : 1); ++round) {
         for (size_t i = 0; i < points.size(); ++i) {
             const auto seen = camera.filmOf(poses[camera.shutter ? i : 0], {places[i].x, places[i].y, places[i].z});
@@ -221,7 +223,7 @@ void PreparedCamera::toImage(std::span<WKSPointZ> points) const {
     for (size_t i = 0; i < points.size(); ++i) points[i].x = film[i].x, points[i].y = film[i].y;
 }
 
-std::vector<double> PreparedCamera::fallsOf(std::span<const Coord> image) const {
+std::vector<double> PreparedCamera::dipsOf(std::span<const Coord> image) const {
     std::vector<WKSPointZ> points;
     for (const Coord p : image) points.push_back({p.x, p.y, 0});
     std::vector<double> falls;
@@ -249,7 +251,8 @@ FrameCamera::Pose PreparedCamera::pose() const {
     if (!isInDegrees) return {camera.position, camera.rotation};
     std::array<WKSPointZ, 2> places{{{}, {camera.position[0], camera.position[1], camera.position[2]}}};
     check(frame->Transform3D(TransformForward, 2, places.data()));
-    // East and north of where the camera is now aren't those of the frame's origin.
+    // The angles refer to north at the camera. They are turned into the axes of the local frame, whose origin is
+    // another place.
     const auto axesAt = [](const WKSPointZ& place) {
         const double x = place.x * std::numbers::pi / 180, y = place.y * std::numbers::pi / 180;
         return Eigen::Matrix3d{{-std::sin(x), std::cos(x), 0},
@@ -264,7 +267,8 @@ FrameCamera::Pose PreparedCamera::pose() const {
 }
 
 void PreparedCamera::resect(std::span<const WKSPointZ> map, std::span<const Coord> image) {
-    // On the film without its lens: beyond the frame, where a first guess may put points, a lens says nothing.
+    // Residuals are measured on the film without lens distortion. The first guess may put points outside the frame,
+    // where the distortion isn't defined.
     std::vector<WKSPointZ> pixels, places(map.begin(), map.end());
     for (const Coord p : image) pixels.push_back({p.x, p.y, 0});
     const std::vector<Ray> seen = raysOf(pixels, true);
@@ -294,7 +298,7 @@ void PreparedCamera::resect(std::span<const WKSPointZ> map, std::span<const Coor
     const OrientationAngles angles = anglesOf(camera.rotation, true);
     const Vector3& at = camera.position;
     Six pose{at[0], at[1], at[2], angles.omega, angles.phi, angles.kappa};
-    // Steps for the slopes, in map units and degrees, small beside what a pixel sees.
+    // Steps for the numeric derivatives, in map units and degrees. They are small beside a pixel.
     const double far = std::max(1.0, std::fabs(at[2] - places[0].z));
     const Six steps{far * 1e-5, far * 1e-5, far * 1e-5, 1e-4, 1e-4, 1e-4};
 
@@ -312,7 +316,7 @@ void PreparedCamera::resect(std::span<const WKSPointZ> map, std::span<const Coor
         if (!slopes.allFinite()) fail(E_FAIL, "The camera doesn't see all control points.");
         const Eigen::MatrixXd step =
             leastSquares(slopes, missed, "The control points don't settle where the camera was.");
-        // Shorter steps where the whole one leads astray.
+        // Halves the step until the residuals shrink.
         double share = 1, next = INFINITY;
         Six tried = pose;
         for (; share > 1e-4; share /= 2) {

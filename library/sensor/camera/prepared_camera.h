@@ -1,5 +1,5 @@
-// A frame camera with all that stands between its pixels and the map: the interior orientation, a correction of the film and a
-// local frame. It is made once of a transform's properties, and then moves points for any number of threads.
+// A frame camera with everything between its pixels and the map: interior orientation, film correction and local frame.
+// It is made from the properties of a transform, and then moves points for any number of threads.
 #pragma once
 
 #include <vexa/camera.h>
@@ -10,7 +10,8 @@
 
 namespace vexa {
 
-// A transform of the plane that is called point by point: plain coefficients where it has some.
+// A transform of the plane that is applied to single points. Affine transforms are reduced to their six coefficients,
+// which is much faster.
 class PlaneXform {
 public:
     PlaneXform() = default;
@@ -18,7 +19,8 @@ public:
 
     explicit operator bool() const { return !!xform_; }
     void apply(vexaTransformDirection direction, std::span<Coord> points) const;
-    // x is a[0] + x a[1] + y a[2], y is a[3] + x a[4] + y a[5]; null for other transforms.
+    // The coefficients of x' = a[0] + a[1] x + a[2] y and y' = a[3] + a[4] x + a[5] y; null when the transform isn't
+    // affine.
     const std::array<double, 6>* forward() const { return plain_ ? &forward_ : nullptr; }
     bool operator==(const PlaneXform& other) const {
         return xform_ == other.xform_ && plain_ == other.plain_ && forward_ == other.forward_ &&
@@ -31,32 +33,34 @@ private:
     bool plain_ = false;
 };
 
-Coord planeOf(IPoint* point);  // null lies at 0
+Coord planeOf(IPoint* point);  // (0, 0) for null
 Vector3 placeOf(IPoint* point);
-KonradyLens lensOf(IFrameXform5& xform);  // whether or not it is applied
+KonradyLens lensOf(IFrameXform5& xform);  // the camera's lens, also when its correction is switched off
 
 struct PreparedCamera {
     FrameCamera camera;
-    PlaneXform interior;  // pixels to film
+    PlaneXform interior;  // from pixels to film
     PlaneXform correction;
-    Ref<IGeodataXform3D> frame;  // from the object space to the map
-    bool isInDegrees = false;    // the transform tells the camera's place so; the frame is one in metres around it
+    Ref<IGeodataXform3D> frame;  // from object space to the map
+    // The transform gives the camera's place in degrees; `frame` is then a local one in metres.
+    bool isInDegrees = false;
 
-    // As the transform has it now. Raises E_FAIL when it has no interior orientation or no position.
+    // Reads the transform's present properties. Raises E_FAIL without an interior orientation or a position.
     static PreparedCamera of(IFrameXform5& xform);
 
-    // Image points with the heights of their ground to the map, and back. What the camera doesn't see becomes not-a-number.
+    // Moves image points with ground heights to the map, and back. Points that the camera can't see become
+    // not-a-number.
     void toMap(std::span<WKSPointZ> points) const;
     void toImage(std::span<WKSPointZ> points) const;
-    // By which angles the rays of image points fall, in radians: 0 along the horizon.
-    std::vector<double> fallsOf(std::span<const Coord> image) const;
-    // To places at these distances from the camera.
+    // The dip of the rays through image points below the horizon, in radians.
+    std::vector<double> dipsOf(std::span<const Coord> image) const;
+    // Moves image points to the places at the given distances from the camera.
     void toDistance(std::span<WKSPointZ> points, std::span<const double> distances) const;
 
-    // Takes on the position and the angles that bring its picture of the map points closest to the image points. Raises
-    // E_FAIL, and stays as it is, when there is nothing better near them.
+    // Resection: finds the position and angles with the smallest residuals between the map points and the image points,
+    // starting from the present ones. Raises E_FAIL, and changes nothing, when it finds nothing better.
     void resect(std::span<const WKSPointZ> map, std::span<const Coord> image);
-    FrameCamera::Pose pose() const;  // as the transform tells it
+    FrameCamera::Pose pose() const;  // in the units and reference of the transform
 
 private:
     struct Ray {

@@ -22,7 +22,7 @@ public:
         has(place, value.size());
         std::copy(value.begin(), value.end(), text_.begin() + static_cast<ptrdiff_t>(place));
     }
-    // With as many decimals as fill the field.
+    // Writes as many decimals as fit into the field.
     void put(size_t place, size_t width, double value) {
         has(place, width);
         char digits[400];
@@ -54,7 +54,7 @@ bool updateSensrb(std::span<char16_t> text, const SensrbFacts& facts) {
     for (const double part : facts.position)
         if (!std::isfinite(part)) fail(E_FAIL, "It isn't known where the camera is.");
 
-    // A group that is missing has left one character.
+    // A missing group takes up one character.
     size_t group = header;
     const auto isThere = [&](size_t width) {
         const bool there = fields.at(group) == u'Y';

@@ -1,5 +1,5 @@
-// The text in which exchanged images tell where their sensor was and how it looked ("SENSRB", a record of their headers): fields
-// of fixed widths in groups that may be missing.
+// SENSRB, the record in the header of NITF images that tells position and attitude of the sensor. Its fields have fixed
+// widths, and groups of them may be missing.
 #pragma once
 
 #include "platform/geometry/geodesy.h"
@@ -13,12 +13,13 @@ struct SensrbFacts {
     double rows, columns;
     double rowView, columnView;  // fields of view in degrees
     Geocentric position;
-    Attitude platform;  // among north, east and down
-    Attitude sensor;    // on its platform
+    Attitude platform;  // relative to north, east and down
+    Attitude sensor;    // relative to the platform
 };
 
-// Writes them in place. What the text has no room for stays as it is; false when that is the place's reference or the angles.
-// Raises E_FAIL, and changes nothing, for what is no such text.
+// Writes the facts into the record without changing its length. Facts whose group is missing are skipped; false when
+// the group of the position's reference or of the angles is missing. Raises E_FAIL, and changes nothing, for a text
+// that isn't a SENSRB record.
 bool updateSensrb(std::span<char16_t> text, const SensrbFacts& facts);
 
 }  // namespace vexa

@@ -7,7 +7,7 @@
 namespace vexa {
 namespace {
 
-// A record with all groups or with only the last, its other fields full of dots.
+// A record with all groups or with only the last one. Fields that the code shouldn't touch are full of dots.
 std::u16string record(bool whole, std::u16string_view unit = u"DEG") {
     std::u16string groups;
     for (const size_t width : {204, 78, 122, 88 + 2 * 12})
@@ -60,7 +60,7 @@ TEST(SensrbText, LeavesBrokenRecordsAlone) {
         std::u16string cut = whole.substr(0, length);
         refused(cut, facts);
         if (length < 12 || length >= whole.size() - 11) continue;
-        cut.replace(6, 5, u"00000");  // as if it were meant to be so short
+        cut.replace(6, 5, u"00000");  // a cut record whose length field agrees with it
         for (size_t count = length - 11, place = 10; count > 0; count /= 10, --place)
             cut[place] = static_cast<char16_t>(u'0' + count % 10);
         refused(cut, facts);

@@ -40,7 +40,7 @@ void VideoCamera::forgetTrack() {
 
 void VideoCamera::measureAttitude(double time) {
     Quaternion measured = turnedFurther(platform, look);
-    double alike = 0;  // of the two quaternions that mean the same, the nearer one
+    double alike = 0;  // a rotation has two quaternions of opposite sign; the nearer one is used
     for (size_t i = 0; i < 4; ++i) alike += measured[i] * attitude.value[i];
     if (alike < 0)
         for (double& part : measured) part = -part;

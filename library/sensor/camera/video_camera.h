@@ -1,7 +1,7 @@
-// A camera whose platform tells anew with each picture where it is and how it lies, as those for video do. What it tells is
-// smoothed: it trembles more than aircraft do. The camera has no lens to correct.
+// A video camera, whose platform reports its position and attitude with each picture. The reports are noisier than the
+// movement of an aircraft, so they are smoothed. Lens distortion isn't modelled.
 //
-// Image points count from the upper left corner of the image, y upwards, so that row 5 begins at y = -5.
+// The origin of image points is the upper left corner of the image. y grows upwards, so that row 5 begins at y = -5.
 #pragma once
 
 #include "elevation/image_ground.h"
@@ -10,8 +10,8 @@
 
 namespace vexa {
 
-// Values that are measured again and again while they change: a measurement counts for a fifth, and what is left of it lies
-// where the changes so far lead to. Jumps are believed at once.
+// An alpha-beta filter for values that are measured again and again while they change. The result is a weighted mean of
+// the measurement (one fifth) and the value predicted by the rate of change so far. A jump resets the filter.
 template<size_t N> struct Tracked {
     static constexpr double newValue = 0.2, newRate = 0.05;
     using Values = std::array<double, N>;
@@ -21,7 +21,7 @@ template<size_t N> struct Tracked {
         return values;
     }();
 
-    double jump;  // its square
+    double jump;  // squared; a larger deviation from the prediction is a jump
     Values value = unknown, rate = unknown;
 
     void measure(const Values& measured, double time = 1) {
@@ -35,7 +35,7 @@ template<size_t N> struct Tracked {
         for (size_t i = 0; i < N; ++i) {
             if (follows) {
                 value[i] = expected[i] + newValue * off[i], rate[i] += newRate * off[i] / time;
-            } else {  // after the second measurement the rate is known
+            } else {  // the first rate takes two measurements, and a jump resets it
                 rate[i] = std::isnan(rate[i]) ? (measured[i] - value[i]) / time : unknown[i];
                 value[i] = measured[i];
             }
@@ -43,15 +43,15 @@ template<size_t N> struct Tracked {
     }
 };
 
-// What follows from the camera at one moment.
+// Projection of the camera at one moment, derived from its position and attitude.
 struct VideoView {
     ImageRays rays;
-    Vector3 right, up, ahead;  // what a metre means in the image at a depth of 1, and in depth
+    Vector3 right, up, ahead;  // ahead: the view direction; right and up: scaled to pixels at a depth of 1
     Coord principal;
 
     struct Seen {
-        Coord offset;  // from the principal point, for a depth of 1
-        double depth;  // not above 0: behind the camera
+        Coord offset;  // from the principal point, at a depth of 1
+        double depth;  // 0 or less: behind the camera
         Coord at(Coord principal) const { return {principal.x + offset.x / depth, principal.y + offset.y / depth}; }
     };
     Seen seen(const Geocentric& place) const {
@@ -63,24 +63,24 @@ struct VideoView {
 struct VideoCamera {
     Box2 image{0, -2, 2, 0};
     Coord principal{1, -1};
-    Coord halfView{1, 1};  // tangents of half the fields of view
+    Coord halfView{1, 1};  // tangents of half the angles of view
     Quaternion look{0, 0, 0, 1}, platform{0, 0, 0, 1};
-    Tracked<3> position{.jump = 1e4};  // in space, metres
-    Tracked<4> attitude{.jump = 0.1};  // of the camera among north, east and down at its place
-    bool turned = true;                // since the attitude was measured
+    Tracked<3> position{.jump = 1e4};  // geocentric, in metres
+    Tracked<4> attitude{.jump = 0.1};  // of the camera relative to north, east and down at its position
+    bool turned = true;                // the angles have changed since the attitude was last measured
 
-    // Each answers whether the values are possible; if not, nothing changes.
+    // Each setter returns whether the values are valid. Invalid ones change nothing.
     bool setImage(const Box2& image, Coord principal);
     bool setFieldOfView(double horizontal, double vertical);
     bool setLook(const Attitude& attitude) { return turn(look, attitude); }
     bool setPlatform(const Attitude& attitude) { return turn(platform, attitude); }
 
-    void forgetTrack();  // where it was and how it lay
+    void forgetTrack();  // forgets position, attitude and their rates
     void placeAt(const Geocentric& place) { position.value = place, position.rate = position.unknown; }
-    void measureAttitude(double time = 1);  // once for each new one
+    void measureAttitude(double time = 1);  // to be called once for each new report
 
     VideoView view() const;
-    // So that it sees along these rays, from where they begin.
+    // Sets position and attitude from the origin and directions of rays.
     void lookAlong(const ImageRays& rays);
 
 private:

@@ -1,4 +1,5 @@
-// The camera's picture of the ground as polynomials. They are fitted where the image shows ground, at several heights around it.
+// Fits rational polynomial coefficients (RPC) to a video camera's view, over the part of the image that shows ground
+// and at several heights.
 #include "sensor/camera/video_scene.h"
 
 #include "platform/com/error.h"
@@ -35,7 +36,8 @@ std::array<double, 92> rpcRecordOf(const VideoScene& scene) {
     const double height = std::floor((std::isfinite(centre) ? centre : heights.middle()) * 1000) / 1000,
                  above = camera.height - heights.high;
     if (!(above > 0 && above < INFINITY)) fail(E_FAIL, "The image shows no ground.");
-    // 100 metres up and down where the camera is high enough: near to it no polynomial can follow.
+    // Heights 100 m above and below the ground, less for a low camera: a polynomial can't follow places close to the
+    // camera.
     const double heightScale =
         std::ceil(std::max({heights.high - height + 1, height - heights.low + 1, std::min(100.0, above / 10)}));
 
@@ -59,7 +61,7 @@ std::array<double, 92> rpcRecordOf(const VideoScene& scene) {
 
     if (samples.size() < 40) fail(E_FAIL, "The image shows too little ground for a model.");
 
-    // Published records count in steps of a ten-thousandth of a degree.
+    // Offsets and scales are rounded to a ten-thousandth of a degree, as in published records.
     const auto normalOf = [](const Range& range) {
         const double offset = std::floor(range.middle() * 10000) / 10000;
         return std::pair(offset, std::ceil((range.high - offset) * 10000) / 10000);

@@ -50,7 +50,7 @@ HRESULT VideoScene::project(const Geodetic& place, Coord& point) const {
 }
 
 std::vector<Coord> VideoScene::projectLine(std::span<const Geodetic> line) const {
-    constexpr double away = 10000;  // pixels
+    constexpr double away = 10000;  // distance outside the image, in pixels
     const Coord middle = view.principal;
     const auto far = [&](Coord way) {
         const double by = away / std::hypot(way.x, way.y);
@@ -64,7 +64,8 @@ std::vector<Coord> VideoScene::projectLine(std::span<const Geodetic> line) const
     for (size_t i = 0; i < line.size(); ++i) {
         const VideoView::Seen now = view.seen(toGeocentric(line[i]));
         if (!std::isfinite(now.depth)) return {};
-        if (i > 0 && (now.depth > 0) != (before.depth > 0)) {  // through the plane beside the camera
+        // The line crosses the plane through the camera at right angles to its view.
+        if (i > 0 && (now.depth > 0) != (before.depth > 0)) {
             const double part = before.depth / (before.depth - now.depth);
             const Coord end =
                 far({std::lerp(before.offset.x, now.offset.x, part), std::lerp(before.offset.y, now.offset.y, part)});
@@ -97,7 +98,7 @@ bool VideoScene::findHorizon(Coord& a, Coord& b) const {
 }
 
 Box2 VideoScene::reach() const {
-    constexpr double deepest = -431;  // the shores of the Dead Sea
+    constexpr double deepest = -431;  // the shores of the Dead Sea, in metres
     const Geodetic camera = toGeodetic(view.rays.position);
     Box2 box;
     box.add(Coord{camera.longitude, camera.latitude});

@@ -1,7 +1,7 @@
-// What a video camera sees at one moment, and the ground that it sees: a terrain, or without one the ellipsoid raised to one
-// height. A plain value that never changes: many threads may ask it while its camera flies on.
+// The view of a video camera at one moment, and the ground in it: a terrain, or the ellipsoid raised to a constant
+// height. The value is immutable, so threads can go on with it while the camera moves.
 //
-// Longitudes and latitudes are those of WGS 84 in degrees, heights are metres above its ellipsoid.
+// Longitudes and latitudes are in degrees of WGS 84, heights in metres above its ellipsoid.
 #pragma once
 
 #include <vexa/types.h>
@@ -22,27 +22,28 @@ struct VideoScene {
     double height, farthest;
     ImageGround ground;
 
-    Geodetic groundAt(Coord image) const;  // not-a-number where the image shows none
-    double heightAt(Coord place) const;    // of the ground; not-a-number where it isn't known
+    Geodetic groundAt(Coord image) const;  // not-a-number where the image shows no ground
+    double heightAt(Coord place) const;    // height of the ground; not-a-number where it isn't known
 
-    // A height that is missing (0 counts as such) is that of the ground. What can't be seen becomes not-a-number, and the answer,
-    // which isn't a failure, says why.
+    // Moves a place to the image. A height that is missing or 0 is replaced by that of the ground. For a place that
+    // can't be seen, `image` becomes not-a-number and the result is a success code that says why.
     HRESULT project(const Geodetic& place, Coord& image) const;
-    // A line or ring over the ground. Where it passes beside or behind the camera it takes a way far around the image. Empty when
-    // all of it lies behind.
+    // Projects a line or ring on the ground. Parts beside or behind the camera are led far around the image. Empty when
+    // the whole line lies behind the camera.
     std::vector<Coord> projectLine(std::span<const Geodetic> line) const;
 
-    // How high something stands above its foot whose top is seen at an image point. The point moves to where the image shows just
-    // that height.
+    // The height of an object, measured from its foot on the ground and the image point of its top. `top` is moved to
+    // the nearest image point that lies exactly above the foot.
     double heightAbove(const Geodetic& foot, Coord& top) const;
-    // Two image points, of which one sees ground and one doesn't, move to the horizon between them. False: there is none.
+    // Moves two image points, of which only one shows ground, to the horizon between them. False when both or neither
+    // show ground.
     bool findHorizon(Coord& a, Coord& b) const;
 
-    // Around all ground that could be in the image, in degrees; on both sides of 180 degrees it goes on beyond.
+    // The bounding box in degrees of all ground that the image might show. Its longitudes may go beyond 180 degrees.
     Box2 reach() const;
 };
 
-// The record of the published rational models: its two errors, which aren't known, then the values of RpcModel. All of its
+// The 92 values of a published RPC record: two error values, which are unknown here, then the values of RpcModel. All
 // denominators are 1. Raises E_FAIL when the image shows no ground.
 std::array<double, 92> rpcRecordOf(const VideoScene& scene);
 

@@ -46,8 +46,8 @@ VideoCamera cameraOf(const CameraMatrices& matrices, const Geocentric& position)
     return camera;
 }
 
-// Where the camera is stands in the double numbers alone: those beside them have too few digits. The matrices follow from the other
-// numbers as they are stored.
+// Reads the position from the fields of double precision only; the single-precision copies beside them are too coarse.
+// The matrices are computed from the other numbers as stored.
 VideoBlock blockOf(const VideoState& state) {
     const VideoCamera& camera = state.camera;
     const CameraMatrices matrices = matricesOf(camera);

@@ -1,6 +1,6 @@
-// All that is known of a video camera as a transform, and its stored forms. Documents have held it in three layouts: as the chain of
-// matrices that lead from the image into space, with the camera's place in front or at the end, and as a block of numbers just as
-// they lay in memory. The first two keep what was measured, not what was smoothed.
+// The stored state of the video camera transform. Documents hold it in three layouts: the chain of matrices from the
+// image into space with the camera's position before or after it, and a memory image of a block of numbers. The first
+// two hold the measured values, not the smoothed ones.
 #pragma once
 
 #include "elevation/terrain_service.h"
@@ -10,17 +10,17 @@
 
 namespace vexa {
 
-// Row by row, each from one space to the next: image, -1 to 1 across it, the camera's axes, the platform's, north, east and down, and
-// the earth's.
+// The chain of rotations and scalings, row-major. Each matrix leads to the next space: image, normalised image (-1 to
+// 1), camera axes, platform axes, north/east/down, geocentric.
 struct CameraMatrices {
     Rotation image, lens, look, platform, earth;
     void fields(auto& a) { a("", image), a("", lens), a("", look), a("", platform), a("", earth); }
 };
 CameraMatrices matricesOf(const VideoCamera& camera);
-void takeImage(VideoCamera& camera, const Box2& image, Coord principal);  // raises E_FAIL for one that can't be
+void takeImage(VideoCamera& camera, const Box2& image, Coord principal);  // raises E_FAIL for an impossible image
 VideoCamera cameraOf(const CameraMatrices& matrices, const Geocentric& position);
 
-// Both ways between image points and directions in space. Column by column, as texts and the second layout have them.
+// Matrices between image points and directions in space. They are column-major, unlike CameraMatrices.
 struct ViewMatrices {
     std::array<double, 9> toSpace, toImage;
 };
@@ -30,7 +30,7 @@ struct VideoState;
 struct VideoBlock {
     float toSpace[3][4], toImage[3][4];
     float scale[2], offset[2], halfView[2], reserved[2];
-    float look[4], platform[4];  // the real part first
+    float look[4], platform[4];  // quaternions, the real part first
     float attitude[2][4], attitudeGains[3][4], position[4], positionRate[4], positionGains[3][4];
     double origin[3];
     float image[4];  // left, right, bottom, top
@@ -49,7 +49,7 @@ struct VideoState {
     double constantZ = NAN, farthest = 100000;
     bool correctGeoid = false;
     std::shared_ptr<const TerrainHelper> terrain;
-    Ref<IEnvelope> terrainArea = newEnvelope({});  // of a terrain that was stored and is to be made again
+    Ref<IEnvelope> terrainArea = newEnvelope({});  // the area of a stored terrain, which is read again after loading
 
     static SpatialReference ellipsoidal() {
         return SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights);
@@ -58,7 +58,7 @@ struct VideoState {
 
     void fields(auto& a) {
         using Form = std::remove_reference_t<decltype(a)>;
-        // Where there is a terrain, readers that can't have it again get the height in the middle of the image.
+        // Readers that can't open the terrain again use this height, that of the ground in the middle of the image.
         double height = constantZ;
         if (!a.reading && terrain)
             if (const double seen = scene().groundAt(camera.image.centre()).height; std::isfinite(seen)) height = seen;
@@ -76,14 +76,14 @@ struct VideoState {
 private:
     void numbers(auto& a, double& height) {
         const Geodetic place = toGeodetic(camera.position.value);
-        const auto listed = [](const Attitude& angles) {  // to a millionth of a second of arc
+        const auto listed = [](const Attitude& angles) {  // rounded to a millionth of an arc second
             const auto rounded = [](double angle) { return std::round(angle * 1e10) / 1e10; };
             return std::array{rounded(angles.roll), rounded(angles.pitch), rounded(angles.yaw)};
         };
         std::array look = listed(attitudeOf(camera.look)), platform = listed(attitudeOf(camera.platform));
         std::array position = camera.position.value, longLatAlt{place.longitude, place.latitude, place.height};
         std::vector<double> size{camera.image.width(), camera.image.height(), camera.principal.x, camera.principal.y};
-        Box2 image = camera.image;  // which needn't begin at its corner
+        Box2 image = camera.image;  // the image needn't begin at (0, 0)
         std::array edges{image.xMin, image.xMax, image.yMin, image.yMax};
         std::array halfView{camera.halfView.x, camera.halfView.y};
         ViewMatrices view = matricesOf(camera.view());
@@ -97,7 +97,8 @@ private:
         const bool hasEdges = a("imageExtent", edges);
         const bool seen = a("imageToEcef", view.toSpace);
         a("ecefToImage", view.toImage);
-        const bool exact = a("cameraAttitude", attitude);  // what the matrices were made of
+        // False for documents without the angles, which then follow from the matrices.
+        const bool exact = a("cameraAttitude", attitude);
         a("ConstantZ", height);
         a("CorrectGeoid", correctGeoid);
         if (!a.reading) return;

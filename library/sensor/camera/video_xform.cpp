@@ -1,5 +1,5 @@
-// The video camera as a transform for hosts. Setters go on while many threads move points: who asks gets the scene of one
-// moment and works on with that.
+// CameraXform2: the video camera as a transform for hosts. Setters may run while other threads move points: each call
+// takes an immutable snapshot (VideoMoment) and finishes with it.
 #include <vexa/camera.h>
 #include <vexa/raster.h>
 
@@ -17,12 +17,12 @@ namespace {
 
 constexpr double degree = std::numbers::pi / 180;
 
-// References without a meaning of heights count from the sea's level.
+// References without a vertical coordinate system are taken to have heights above the sea.
 SpatialReference withHeights(const SpatialReference& reference) {
     return reference.verticalCode() ? reference : reference.withVertical(DefaultVerticalCoordinateSystemCode());
 }
 
-// With the way between WGS 84, in which cameras work, and the map.
+// A snapshot of the camera's view, with the projection between WGS 84, in which cameras work, and the map.
 struct VideoMoment : VideoScene {
     explicit VideoMoment(const VideoState& state)
         : VideoScene(state.scene()),
@@ -32,7 +32,7 @@ struct VideoMoment : VideoScene {
     Ref<ISpatialReference> reference;
     Projection toMap;
 
-    // Heights may be null. The answer is that of VideoScene::project.
+    // Moves points between image and map. `heights` may be null. Returns the result of VideoScene::project.
     HRESULT move(vexaTransformDirection direction, std::span<Coord> points, double* heights) const {
         if (direction != TransformReverse) {
             for (size_t i = 0; i < points.size(); ++i) {
@@ -52,7 +52,7 @@ struct VideoMoment : VideoScene {
             reasons |= project({points[i].x, points[i].y, heights ? heights[i] : NAN}, points[i]);
         return reasons;
     }
-    // Places on the ground as a shape of the map, in one piece over 180 degrees.
+    // Adds places on the ground to a shape in the map. Longitudes stay together across 180 degrees.
     void toMapFrom(std::span<const Geocentric> ground, Shape& shape) const {
         const double camera = toGeodetic(view.rays.position).longitude;
         for (const Geocentric& point : ground) {
@@ -80,7 +80,7 @@ public:
         if (!moment_) moment_ = std::make_shared<const VideoMoment>(state);
         return moment_;
     }
-    // What it raises comes before it changes anything.
+    // `change` has to raise its errors before it alters the state, because nothing restores it.
     void change(const auto& change) {
         const std::lock_guard lock(mutex_);
         change(state_);
@@ -94,7 +94,7 @@ private:
     }
     mutable std::mutex mutex_;
     mutable VideoState state_;
-    mutable std::shared_ptr<const VideoMoment> moment_;  // null after changes
+    mutable std::shared_ptr<const VideoMoment> moment_;  // null after a change, until the next caller makes it
 };
 
 class CameraXform2 final : public Object<CameraXform2, ICameraXform2, IGeodataXform2, IRasterXform, ISensorXform2,
@@ -177,7 +177,7 @@ public:
             return Transform3DPoints(direction, points);
         });
     }
-    // Into the image they come from whatever reference they have themselves.
+    // On the way into the image, the points' own spatial reference is respected.
     HRESULT Transform3DPoints(vexaTransformDirection direction, IPointCollection* points) override {
         if (!points) return E_POINTER;
         return guarded([&]() -> HRESULT {
@@ -192,7 +192,7 @@ public:
             return intoImage(*points, systemOf(reference.get()));
         });
     }
-    // Of the whole image, whatever area is given.
+    // The footprint is always that of the whole image, whatever area is given.
     HRESULT ComputeFootprint(vexaTransformDirection direction, IGeometry*, int32_t density,
                              IGeometry** footprint) override {
         if (direction != TransformForward) return E_NOTIMPL;
@@ -254,7 +254,8 @@ public:
             if (before.terrain && Matches(*before.terrain, before.dem.get(), area)) return S_OK;
             const std::shared_ptr<const TerrainHelper> terrain = GetTerrainHelper(before.dem.get(), area);
             state.change([&](State& s) {
-                if (s.dem.get() == before.dem.get()) s.terrain = terrain;  // else somebody has just given another one
+                // Keeps the new terrain only if no other DEM was set while it was read.
+                if (s.dem.get() == before.dem.get()) s.terrain = terrain;
             });
             return S_OK;
         });
@@ -271,7 +272,7 @@ public:
         return guarded([&] {
             if (dem && !referenceOfDem(dem)) return E_INVALIDARG;
             state.change([&](State& s) {
-                if (sameObject(dem, s.dem.get())) return;  // the terrain that was read stays
+                if (sameObject(dem, s.dem.get())) return;  // the same DEM again: the terrain in memory is kept
                 s.dem = Ref(dem), s.terrain = nullptr, s.terrainArea = newEnvelope({});
             });
             return S_OK;
@@ -290,14 +291,14 @@ public:
         return guarded([&] {
             const State now = state;
             *z = now.constantZ;
-            if (now.correctGeoid) *z = overSea(belowImage(now), *z, TransformForward);
+            if (now.correctGeoid) *z = convertHeight(groundInMiddle(now), *z, TransformForward);
         });
     }
     HRESULT put_ConstantZ(double z) override {
         return guarded([&] {
             State told = state;
             told.constantZ = z;
-            const double height = told.correctGeoid ? overSea(belowImage(told), z, TransformReverse) : z;
+            const double height = told.correctGeoid ? convertHeight(groundInMiddle(told), z, TransformReverse) : z;
             state.change([&](State& s) { s.constantZ = height; });
         });
     }
@@ -328,7 +329,7 @@ public:
     HRESULT ComputeMinimumMaximumZ(IEnvelope*, double, double) override { return E_NOTIMPL; }
     HRESULT Resect(IPointCollection*, IPointCollection*) override { return E_NOTIMPL; }
 
-    // ---- what the camera tells
+    // ---- position and attitude of the camera
     HRESULT get_PlatformLongitude(double* degrees) override { return givePlace(degrees, &Geodetic::longitude); }
     HRESULT get_PlatformLatitude(double* degrees) override { return givePlace(degrees, &Geodetic::latitude); }
     HRESULT get_PlatformAltitude(double* height) override {
@@ -336,8 +337,9 @@ public:
         return guarded([&] {
             const State now = state;
             const Geodetic place = toGeodetic(now.camera.position.value);
-            *height = now.correctGeoid ? overSea({place.longitude, place.latitude}, place.height, TransformForward)
-                                       : place.height;
+            *height = now.correctGeoid
+                          ? convertHeight({place.longitude, place.latitude}, place.height, TransformForward)
+                          : place.height;
         });
     }
     HRESULT get_Columns(double* columns) override {
@@ -391,7 +393,7 @@ public:
     HRESULT GetNorthEastVectors(int32_t mode, float length, double* vectors) override {
         if (!vectors) return E_POINTER;
         return guarded([&] {
-            const Rotation m = matrixOf(State(state).camera.attitude.value);  // its rows are north, east and down
+            const Rotation m = matrixOf(State(state).camera.attitude.value);  // the rows are north, east and down
             const Coord both[] = {mode ? Coord{m[0], m[1]} : Coord{m[4], m[5]},
                                   mode ? Coord{m[3], m[4]} : Coord{-m[1], -m[2]}};
             for (size_t i = 0; i < 2; ++i) {
@@ -450,7 +452,7 @@ public:
         });
     }
 
-    // ---- what it is told
+    // ---- setters for the platform's reports
     HRESULT SetImageSize(double columns, double rows) override {
         return SetCameraGeometry(columns, rows, columns / 2, -rows / 2);
     }
@@ -478,7 +480,7 @@ public:
         return guarded(
             [&] { state.change([&](State& s) { s.camera.position.measure(inSpace(place, s.correctGeoid)); }); });
     }
-    // Exactly there, unless the camera flies over a terrain: then it is one more measurement.
+    // Sets the position exactly. With a terrain attached, the position is a new measurement for the filter instead.
     HRESULT SetPlatformPositionEcef(double x, double y, double z) override {
         return guarded([&] {
             state.change([&](State& s) {
@@ -527,7 +529,7 @@ public:
         if (!other) return E_OUT_OF_RANGE;
         return other.get() == this ? S_FALSE : Persisted::CloneForm::Assign(source);
     }
-    // Two are equal that stand within a metre and see alike.
+    // Two cameras are equal when they stand within a metre of each other and have the same view.
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
         if (!equal || !other) return E_POINTER;
         *equal = VARIANT_FALSE;
@@ -548,7 +550,8 @@ public:
             return vexa::tell(equal, same);
         });
     }
-    // What was stored with its terrain gets it again; without it, rays end at the constant height.
+    // After loading, reads the terrain again that was stored with the camera. If that fails, rays end at the constant
+    // height.
     void stateChanged() {
         const State loaded = state;
         if (loaded.terrain || !loaded.dem) return;
@@ -556,7 +559,7 @@ public:
         else if (!boxOf(loaded.terrainArea.get()).isEmpty()) Prepare(0, 0, 0, loaded.terrainArea.get());
     }
 
-    // ---- what only the platform's camera knows
+    // ---- operations that only CameraXform supports
     HRESULT get_PlatformHeading(double*) override { return E_NOTIMPL; }
     HRESULT get_PlatformRoll(double*) override { return E_NOTIMPL; }
     HRESULT get_PlatformPitch(double*) override { return E_NOTIMPL; }
@@ -610,25 +613,25 @@ private:
                place.height <= 1000000;
     }
     static Geocentric inSpace(Geodetic place, bool aboveSea) {
-        if (aboveSea) place.height = overSea({place.longitude, place.latitude}, place.height, TransformReverse);
+        if (aboveSea) place.height = convertHeight({place.longitude, place.latitude}, place.height, TransformReverse);
         return toGeocentric(place);
     }
-    // From heights above the ellipsoid to those above the sea, or back.
-    static double overSea(Coord place, double height, vexaTransformDirection direction) {
+    // Converts heights above the ellipsoid to heights above the sea, or back.
+    static double convertHeight(Coord place, double height, vexaTransformDirection direction) {
         const SpatialReference earth = VideoState::ellipsoidal();
         Projection(earth, earth.withVertical(DefaultVerticalCoordinateSystemCode()))
             .apply({&place, 1}, &height, direction);
         if (!std::isfinite(place.x)) fail(E_FAIL, "The level of the sea isn't known there.");
         return height;
     }
-    // The ground in the middle of the image, or else below the camera.
-    static Coord belowImage(const State& state) {
+    // The place on the ground in the middle of the image, or below the camera if the image shows no ground there.
+    static Coord groundInMiddle(const State& state) {
         const VideoScene scene(state.camera, nullptr, state.constantZ, state.farthest);
         const Geodetic seen = scene.groundAt(scene.image.centre()), camera = toGeodetic(state.camera.position.value);
         return std::isfinite(seen.longitude) ? Coord{seen.longitude, seen.latitude}
                                              : Coord{camera.longitude, camera.latitude};
     }
-    // Null where it can't be a terrain.
+    // The reference of a DEM; null when the raster can't serve as terrain.
     static Ref<ISpatialReference> referenceOfDem(IRaster* dem) {
         Ref<ISpatialReference> reference;
         if (const auto properties = queryAs<IRasterProps>(dem))

@@ -26,7 +26,7 @@ struct View {
     Geodetic place;
     double roll, pitch, yaw, azimuth, dip;
 };
-// 1000 by 800 pixels over 60 degrees.
+// A camera of 1000 by 800 pixels with an angle of view of 60 degrees.
 Ref<ICameraXform2> cameraOf(const View& view, double groundHeight = 0) {
     const auto camera = create<ICameraXform2>(classes::CameraXform2);
     EXPECT_EQ(camera->SetImageSize(1000, 800), S_OK);
@@ -46,7 +46,8 @@ const View views[] = {{{11, 47, 1500}, 8, -12, 75, 0, -90},
                       {{179.999, 52, 3000}, 3, 5, 200, 20, -50},
                       {{20, -89.99, 2500}, 0, 0, 130, 90, -45}};
 
-// The platform's camera has maths of its own; there the first pixel's centre is at 0.
+// Agrees with CameraXform, whose projection is computed independently. Its origin is the centre of the first pixel, not
+// the corner.
 TEST(CameraXform2, SeesAsThePlatformCamera) {
     for (const View& view : views) {
         const Ref<ICameraXform2> video = cameraOf(view, 120);
@@ -103,7 +104,7 @@ TEST(CameraXform2, GivesPlacesInAnyReference) {
     EXPECT_NEAR(moved(camera, TransformReverse, metres).x, 200, 1e-3);
     EXPECT_EQ(camera->putref_SpatialReference(nullptr), E_POINTER);
 
-    // A platform that counts from the sea, too.
+    // The same platform with heights above the sea.
     const auto sensor = camera.query<ISensorXform>();
     ASSERT_EQ(sensor->put_CorrectGeoid(VARIANT_TRUE), S_OK);
     const Geodetic high = views[0].place;
@@ -126,7 +127,7 @@ TEST(CameraXform2, GivesPlacesInAnyReference) {
 }
 
 TEST(CameraXform2, TellsWhatItCannotSee) {
-    const Ref<ICameraXform2> camera = cameraOf({{10, 0, 1000}, 0, -5, 0, 0, 0});  // along the ground to the north
+    const Ref<ICameraXform2> camera = cameraOf({{10, 0, 1000}, 0, -5, 0, 0, 0});  // looks north, nearly level
     WKSPoint points[] = {{500, 0}, {500, -800}};
     ASSERT_EQ(camera->Transform(TransformForward, 2, points), S_OK);
     EXPECT_TRUE(std::isnan(points[0].x));
@@ -146,7 +147,7 @@ TEST(CameraXform2, TellsWhatItCannotSee) {
     EXPECT_EQ(camera->IsBelowTerrain(nullptr), E_NO_TERRAIN);
 }
 
-// What lies well inside the image lies in the footprint, and nothing that lies well outside.
+// Places well inside the image lie in the footprint, places well outside don't.
 TEST(CameraXform2, FootprintsEndAtTheHorizon) {
     for (const double roll : {0, 30, 90, 180})
         for (const double pitch : {-90, -40, -15, 0}) {
@@ -186,10 +187,11 @@ TEST(CameraXform2, FootprintsEndAtTheHorizon) {
 TEST(CameraXform2, ShapesPassBehindTheCamera) {
     const Ref<ICameraXform2> camera = cameraOf({{10, 45, 500}, 10, -20, 30, 0, 0});
     const Ref<ISpatialReference> degrees = newReference(SpatialReference::fromCode(4326, 115700));
-    // Around the camera and ahead of it; to one side; all behind.
+    // One area around the camera and ahead of it, one to the side, one entirely behind it.
     const Box2 areas[] = {{9.98, 44.98, 10.02, 45.02}, {10.003, 44.9, 10.03, 45.03}, {9.9, 44.8, 10.1, 44.9}};
     for (const Box2& area : areas) {
-        const Shape outline = densified(polygonOf(area), 0.005);  // the earth bends below long edges
+        // Long edges need more vertices, because the earth is curved.
+        const Shape outline = densified(polygonOf(area), 0.005);
         const Ref<IGeometry> polygon = newGeometry(outline, degrees.get());
         const auto points = polygon.query<IPointCollection>();
         const HRESULT result = camera->TransformPoints(TransformReverse, points.get());
@@ -218,7 +220,7 @@ TEST(CameraXform2, MeasuresInTheImage) {
     const Ref<ICameraXform2> camera = cameraOf({{8, 50, 500}, -3, 2, 30, 10, -35}, 40);
     const WKSPointZ foot = moved(camera, TransformForward, {450, -500, 0});
     const WKSPointZ top = moved(camera, TransformReverse, {foot.x, foot.y, 65});
-    WKSPoint from{450, -500}, to{top.x + 2, top.y};  // a little beside
+    WKSPoint from{450, -500}, to{top.x + 2, top.y};  // a little beside the vertical above the foot
     double height = 0, none = 0;
     ASSERT_EQ(camera->MeasureHeight(&from, &to, &height, &none), S_OK);
     EXPECT_NEAR(height, 25, 0.05);
@@ -257,7 +259,7 @@ TEST(CameraXform2, KnowsHowItLies) {
     EXPECT_NEAR(four[1], 0, 1e-9);
     EXPECT_NEAR(four[3], 5, 1e-9);
     ASSERT_EQ(camera->Reset(), S_OK);
-    ASSERT_EQ(camera->SetPlatformAttitude(0, -90, 90), S_OK);  // down, with the east at the top of the image
+    ASSERT_EQ(camera->SetPlatformAttitude(0, -90, 90), S_OK);  // straight down, with east at the top of the image
     ASSERT_EQ(camera->GetNorthEastVectors(0, 5, four), S_OK);
     EXPECT_NEAR(four[0], 0, 1e-9);
     EXPECT_NEAR(four[1], -5, 1e-9);
@@ -275,7 +277,7 @@ TEST(CameraXform2, KnowsHowItLies) {
     EXPECT_EQ(y, -1);
 }
 
-// An aircraft flies straight on at 60 m a picture, which its receiver tells with errors of some metres.
+// An aircraft flies straight on, 60 m between pictures. Its GPS errors are some metres.
 TEST(CameraXform2, SmoothsItsTrack) {
     const auto camera = create<ICameraXform2>(classes::CameraXform2);
     std::mt19937 random(4);
@@ -372,7 +374,7 @@ TEST(CameraXform2, IsStoredInDocumentsOfAllTimes) {
     EXPECT_EQ(camera.query<IClone>()->Assign(create<IClone>(classes::CameraXform).get()), E_OUT_OF_RANGE);
 }
 
-// Whoever asks sees one state, never a half of each of two.
+// Readers always see one whole state, never a mix of two.
 TEST(CameraXform2, IsAskedWhileItFlies) {
     const Ref<ICameraXform2> camera = cameraOf({{0, 0, 1000}, 0, 0, 0, 0, -90});
     const auto one = cameraOf(views[0]).query<IClone>(), other = cameraOf(views[1]).query<IClone>();

@@ -43,7 +43,7 @@ Orbit::Orbit(std::span<const double> times, std::span<const Geocentric> position
 }
 
 Orbit::State Orbit::at(double time) const {
-    // Vectors come at even steps as a rule, so the first guess is nearly always right.
+    // State vectors usually have equal time steps, so that this first guess is nearly always right.
     const size_t last = times_.size() - 1;
     const double guess = (time - first()) / (this->last() - first()) * static_cast<double>(last);
     size_t nearest = static_cast<size_t>(std::clamp(std::round(guess), 0.0, static_cast<double>(last)));

@@ -1,6 +1,6 @@
-// A satellite's way over the ground: places and velocities that are known at some times, and smooth in between. Between
-// them the nine vectors nearest in time speak, which keeps the rounding of published orbits small. Beyond the first and
-// last vector the way isn't known, and what comes out there is worth little.
+// A satellite's orbit from its state vectors (position and velocity at known times). In between it is interpolated by
+// the polynomial through the nine vectors nearest in time, which averages out the rounding of published orbits. Before
+// the first and after the last vector the result is hardly usable.
 #pragma once
 
 #include "platform/geometry/geodesy.h"
@@ -15,11 +15,11 @@ class Orbit {
 public:
     struct State {
         Geocentric position, velocity;
-        Geocentric acceleration;  // roughly: enough to see where a search leads
+        Geocentric acceleration;  // approximate; serves the Newton steps of searches
     };
 
     Orbit() = default;
-    // Raises E_FAIL unless there are at least two of each, at times that grow.
+    // Raises E_FAIL unless there are at least two positions and velocities, at increasing times.
     Orbit(std::span<const double> times, std::span<const Geocentric> positions, std::span<const Geocentric> velocities);
 
     State at(double time) const;
@@ -28,7 +28,8 @@ public:
 
 private:
     static constexpr size_t most = 9;
-    // Newton's polynomials through the vectors around one of them, used while that is the nearest.
+    // The interpolation polynomials in Newton's form around one state vector. They are used at all times to which this
+    // vector is the nearest.
     struct Piece {
         double centre, scale;
         double nodes[most];

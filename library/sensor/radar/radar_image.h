@@ -1,5 +1,5 @@
-// A radar product as an image on the map: columns and rows for places with heights, and back, in the reference that the
-// transforms of hosts lead to.
+// A radar product as an image on the map. Converts between pixels and places with heights, in the spatial reference of
+// the transform.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -11,15 +11,15 @@ namespace vexa {
 
 class RadarImage {
 public:
-    // An unknown reference stands for degrees. Raises E_FAIL for a product that tells too little.
+    // If `map` is unknown, places are in degrees. Raises E_FAIL for a product without enough metadata.
     RadarImage(SarProduct product, const SpatialReference& map);
 
-    // Both ways keep the heights, which count from the ellipsoid. x is the column, y the negated row; SICD images have
-    // their lines along x. Products that lie on the ellipsoid already are moved from there to the ground: their image side
-    // is the map, too.
+    // Moves points in either direction and keeps their heights, which are above the ellipsoid. x is the column and y
+    // the negated row; in SICD images x is the line. Products that are geocoded on the ellipsoid have map coordinates
+    // on both sides: they are moved from their place on the ellipsoid to that on the terrain.
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const;
 
-    // None for a product that lies in the map: its dataset tells where.
+    // The extent in pixels; empty for a geocoded product, whose dataset has the extent.
     std::optional<Box2> imageExtent() const {
         if (product_.isGeocoded()) return std::nullopt;
         const double width = product_.columns, height = product_.rows;
@@ -31,7 +31,8 @@ public:
 private:
     WKSPointZ toImage(const WKSPointZ& place, double& near) const;
     WKSPointZ toMap(const WKSPointZ& pixel, double& near) const;
-    // Between two heights the place that the radar sees as far away, at the same time.
+    // Moves a place from height `from` to height `to` along its range and Doppler: the radar sees both places at the
+    // same time and distance.
     WKSPointZ raised(const WKSPointZ& place, double from, double to, double& near) const;
 
     SarProduct product_;

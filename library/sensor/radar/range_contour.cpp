@@ -5,7 +5,8 @@
 namespace vexa {
 
 std::optional<Geodetic> groundOnContour(const RangeContour& contour, double height) {
-    // The circle lies across the flight. One angle tells its places apart: from straight down to the side of the antenna.
+    // The circle lies in a plane at right angles to the flight. A place on it is given by one angle, from straight down
+    // towards the side to which the antenna looks.
     const double speed = lengthOf(contour.velocity), along = -contour.range * contour.rate / speed;
     const double radius = std::sqrt(contour.range * contour.range - along * along);
     const Geocentric ahead = scaled(contour.velocity, 1 / speed), back = scaled(ahead, -along),
@@ -15,11 +16,12 @@ std::optional<Geodetic> groundOnContour(const RangeContour& contour, double heig
     const Geocentric aside = contour.looksRight ? cross(down, ahead) : cross(ahead, down);
 
     const double distance = lengthOf(centre);
-    const double earth = distance - toGeodetic(centre).height + height;  // from its centre to the ground
+    // Distance from the earth's centre to the ground.
+    const double earth = distance - toGeodetic(centre).height + height;
     double angle = std::acos((distance * distance + radius * radius - earth * earth) / (2 * distance * radius));
     for (int i = 0; i < 20; ++i) {
         const double cosine = std::cos(angle), sine = std::sin(angle);
-        Geocentric place, turned;  // and how the place moves as the angle grows
+        Geocentric place, turned;  // the place on the circle and its derivative by the angle
         for (size_t axis = 0; axis < 3; ++axis) {
             place[axis] = centre[axis] + radius * (cosine * down[axis] + sine * aside[axis]);
             turned[axis] = radius * (cosine * aside[axis] - sine * down[axis]);

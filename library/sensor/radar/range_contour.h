@@ -1,5 +1,5 @@
-// All places that an antenna sees at one range, and coming closer or going away at one rate, lie on a circle in space. The
-// ground is met where the circle has its height.
+// All places with the same range and range rate from an antenna lie on a circle in space (the R/Rdot contour). The
+// place on the ground is where the circle has the height of the ground.
 #pragma once
 
 #include "sensor/radar/orbit.h"
@@ -10,11 +10,11 @@ namespace vexa {
 
 struct RangeContour {
     Geocentric position, velocity;  // of the antenna
-    double range, rate;             // in metres, and how many more each second
-    bool looksRight = true;         // of its flight
+    double range, rate;             // in metres, and its change in metres a second
+    bool looksRight = true;         // to the right of the flight direction
 };
 
-// None where the circle doesn't reach this height above the ellipsoid.
+// Empty where the circle doesn't reach `height`, which is above the ellipsoid.
 std::optional<Geodetic> groundOnContour(const RangeContour& contour, double height);
 
 }  // namespace vexa

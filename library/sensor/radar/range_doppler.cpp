@@ -13,7 +13,7 @@ RangeDopplerModel::RangeDopplerModel(RangeDopplerScene scene) : scene_(std::move
     if (scene_.lines < 1 || scene_.samples < 1 || !known(scene_.lineInterval) || !std::isfinite(scene_.firstLineTime) ||
         !(scene_.sampleSpacing > 0) || !known(scene_.sampleSpacing) || !std::isfinite(scene_.slantRange))
         fail(E_FAIL, "The radar image lacks its size, its times or its ranges.");
-    // Where the oldest lines come last, these may, too.
+    // Products with the latest line first may list these records in the same order.
     if (auto& records = scene_.groundScales; !records.empty() && records.front().time > records.back().time)
         std::ranges::reverse(records);
     for (const auto& record : scene_.groundScales)
@@ -24,7 +24,8 @@ RangeDopplerModel::RangeDopplerModel(RangeDopplerScene scene) : scene_(std::move
     middle_ = timeOf((scene_.lines - 1) / 2.0);
 }
 
-// The record nearest in time, alone: products place their pixels so, and mixing two records is a pixel or two off.
+// The record nearest in time is used without interpolation, as producers do when they place the pixels. Interpolated
+// records would be off by a pixel or two.
 const RangeScale& RangeDopplerModel::scaleAt(double time) const {
     const auto& records = scene_.groundScales;
     const auto after = std::ranges::upper_bound(records, time, {}, &RangeScale::Record::time);
@@ -40,7 +41,8 @@ double RangeDopplerModel::slantRangeOf(double sample, double time) const {
 
 RangeDopplerModel::Pixel RangeDopplerModel::toImage(const Geocentric& ground, double& near) const {
     constexpr double none = std::numeric_limits<double>::quiet_NaN();
-    // The satellite passes each place once, and the speed towards it falls steadily while it does.
+    // Newton's method for the time of closest approach. It is safe, because the satellite passes each place once and
+    // its speed towards the place falls steadily.
     double time = near;
     Orbit::State state;
     Geocentric way;
@@ -49,7 +51,8 @@ RangeDopplerModel::Pixel RangeDopplerModel::toImage(const Geocentric& ground, do
         way = minus(ground, state.position);
         const double step =
             dot(way, state.velocity) / (dot(state.velocity, state.velocity) - dot(way, state.acceleration));
-        // Half a line outside belongs to the image still; far from it there is no orbit to search on.
+        // Half a line beyond the image still counts as inside. Times are kept within the orbit, because a search can't
+        // work outside.
         const double next = std::clamp(time + step, scene_.orbit.first(), scene_.orbit.last());
         const double moved = std::fabs(next - time);
         time = next;
@@ -57,9 +60,9 @@ RangeDopplerModel::Pixel RangeDopplerModel::toImage(const Geocentric& ground, do
         if (!(moved < 1e9) || i == 30) return {none, none, none, none};
     }
     const double line = (time - scene_.firstLineTime) / scene_.lineInterval;
-    constexpr double edge = 0.51;  // half a line, and what the way to the ground and back rounds
+    constexpr double edge = 0.51;  // in lines: half a line, and the rounding error of a way to the ground and back
     if (!(line >= -edge && line <= scene_.lines - 1 + edge)) return {none, none, none, none};
-    // A place as far away on the other side of the flight has the same time and range.
+    // A place at the same distance on the other side of the orbit has the same time and range, but isn't in the image.
     if (scene_.looksRight && *scene_.looksRight != (dot(way, cross(state.velocity, state.position)) > 0))
         return {none, none, none, none};
     near = time;

@@ -1,8 +1,8 @@
-// Where a place on the earth lies in a radar image, and the other way round: from the satellite's orbit, the time of each
-// line and the range of each sample. A place shows up in the line at whose time the satellite flies neither towards it nor
-// away from it (zero Doppler).
+// The range-Doppler model of a radar image: computes line and sample of a place on the earth, and back, from the orbit,
+// the time of each line and the range of each sample. A place appears in the line at whose time the satellite neither
+// approaches it nor moves away from it (zero Doppler).
 //
-// The model holds no heights and no state: it is made once and serves any number of threads.
+// The model is immutable and knows no terrain. Any number of threads may share it.
 #pragma once
 
 #include "sensor/radar/orbit.h"
@@ -16,33 +16,34 @@ namespace vexa {
 constexpr double lightSpeed = 299792458;  // m/s
 
 struct RangeDopplerScene {
-    Orbit orbit;                                 // its times are those of the lines
-    double firstLineTime = 0, lineInterval = 0;  // in seconds; a negative interval where later lines are older
+    Orbit orbit;                                 // in the same time scale as the lines
+    double firstLineTime = 0, lineInterval = 0;  // in seconds; the interval is negative when later lines are older
     int32_t lines = 0, samples = 0;
     double slantRange = 0;                         // of sample 0, in metres
-    double sampleSpacing = 0;                      // in metres, along the slant or the ground
-    std::vector<RangeScale::Record> groundScales;  // none: samples lie along the slant
-    std::optional<bool> looksRight;                // where it isn't known, rays go to the right
+    double sampleSpacing = 0;                      // in metres, in slant range or ground range
+    std::vector<RangeScale::Record> groundScales;  // empty: samples are in slant range
+    std::optional<bool> looksRight;                // if unknown, the antenna is taken to look right
 };
 
 class RangeDopplerModel {
 public:
-    explicit RangeDopplerModel(RangeDopplerScene scene);  // raises E_FAIL for what makes no image
+    explicit RangeDopplerModel(RangeDopplerScene scene);  // raises E_FAIL for an incomplete scene
 
     struct Pixel {
-        double line, sample;  // fractions count from the middle of a pixel
-        double time, range;   // when the satellite passed the place, and how far away
+        double line, sample;  // counted from the centre of the first pixel
+        double time, range;   // when the satellite passed the place, and its distance then
         bool isKnown() const { return line == line; }
     };
-    // Not known where the satellite's recording doesn't pass the place, or looks to its other side. `near` is the time of a
-    // neighbour, which makes the search short; it becomes that of this place.
+    // The pixel is unknown (isKnown() is false) where the recording doesn't pass the place or the antenna looks to the
+    // other side. `near` is the time at which a neighbouring place was seen, which shortens the search; it is replaced
+    // by the time of this place.
     Pixel toImage(const Geocentric& ground, double& near) const;
     Pixel toImage(const Geocentric& ground) const {
         double near = middle_;
         return toImage(ground, near);
     }
 
-    // The place at a height above the ellipsoid; none when the ray passes it.
+    // The place of a pixel at a height above the ellipsoid; empty when the ray doesn't reach that height.
     std::optional<Geodetic> toGround(double line, double sample, double height) const;
     std::optional<Geodetic> toGroundAt(double time, double slantRange, double height) const;
 

@@ -1,4 +1,4 @@
-// Published products say of some places in which line and sample they lie: the model must agree with them.
+// Products list some places with their line and sample. The model must agree with those tie points.
 #include "sensor/radar/sar_product.h"
 
 #include "platform/com/error.h"
@@ -36,7 +36,7 @@ TEST(RangeDoppler, agreesWithTheTiePointsOfProducts) {
         for (const Json& point : all["geolocationGrid"]) {
             const auto pixel = model.toImage(toGeocentric(placeOf(point)));
             EXPECT_NEAR(pixel.time, secondsOf(point["azimuthTime"]), 4e-6);
-            EXPECT_NEAR(pixel.line, point["line"].get<double>(), 0.25);  // the points themselves are as far off
+            EXPECT_NEAR(pixel.line, point["line"].get<double>(), 0.25);  // the tie points themselves are no more exact
             EXPECT_NEAR(pixel.sample, point["sample"].get<double>(), sampleOff);
 
             const auto back = model.toGround(pixel.line, pixel.sample, point["height"]);
@@ -74,7 +74,7 @@ TEST(RangeDoppler, placesThatTheRecordingDoesNotPassHaveNoPixel) {
     EXPECT_FALSE(model.toImage(toGeocentric(*model.toGround(-0.6, 5, 0))).isKnown());
     EXPECT_FALSE(model.toImage(toGeocentric({0, 80, 0})).isKnown());
     EXPECT_FALSE(model.toImage({std::nan(""), 0, 0}).isKnown());
-    EXPECT_FALSE(model.toGround(5, 5, -1e6));  // the range doesn't reach so deep
+    EXPECT_FALSE(model.toGround(5, 5, -1e6));  // the range isn't long enough
     SarProduct left = product;
     left.looksRight = false;
     const RangeDopplerModel other(left.scene());
@@ -102,7 +102,8 @@ TEST(RangeDoppler, incompleteProductsAreRefused) {
     EXPECT_THROW(twice.scene(), Failure);
 }
 
-// Products with the way from ground to slant alone get the other one, which stored forms and hosts ask for.
+// Products may have only the polynomial from ground range to slant range. The inverse, which stored forms and hosts ask
+// for, is computed.
 TEST(RangeDoppler, groundRangesWorkFromEitherPolynomial) {
     Json all = sample("sentinel1_grdh").all;
     const RangeDopplerModel both(productOf(all).scene());

@@ -19,7 +19,7 @@ RangeScale::RangeScale(const Record& record, double slantRange, double groundLen
         from_ = endAt(record.groundOrigin);
         to_ = endAt(record.groundOrigin + groundLength);
     } else {
-        // Ground range grows ever slower than slant range: steps along the slope come closer to the end, never past it.
+        // The slope of ground range over slant range decreases, so Newton's steps approach the end and never pass it.
         from_ = endAt(slantRange);
         double x = slantRange;
         for (int i = 0; i < 50; ++i) {

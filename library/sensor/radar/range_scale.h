@@ -1,6 +1,6 @@
-// The way between slant range (from the antenna) and ground range (along the earth) of one record of a radar product.
-// Records carry a polynomial for one of the two directions; the other one is solved from it. Beyond the image, where such
-// polynomials say anything, the scale goes on straight.
+// Converts between slant range (distance from the antenna) and ground range (along the earth) with one record of a
+// radar product. The record has a polynomial for one direction; the other is solved from it. Outside the image, where
+// the polynomials are arbitrary, the scale is continued as a straight line.
 #pragma once
 
 #include <utility>
@@ -10,8 +10,9 @@ namespace vexa {
 
 class RangeScale {
 public:
-    // How a product writes it down. `toGround` counts from the slant range `slantOrigin`, `toSlant` from 0; one of them
-    // may be empty, and where both are there `toSlant` speaks, as it is the product's own.
+    // The record as it stands in the product. The variable of `toGround` is the slant range less `slantOrigin`, that of
+    // `toSlant` the ground range. One of the two may be empty. If both are there, `toSlant` is used, because it is the
+    // producer's own.
     struct Record {
         double time = 0, groundOrigin = 0, slantOrigin = 0;
         std::vector<double> toGround, toSlant;
@@ -25,11 +26,11 @@ public:
         }
     };
 
-    // For an image that begins at `slantRange` and is `groundLength` wide. Raises E_FAIL for a record that doesn't grow
-    // with the range.
+    // `slantRange` is that of the first sample, `groundLength` the width of the image on the ground. Raises E_FAIL for
+    // a record whose ranges don't increase.
     RangeScale(const Record& record, double slantRange, double groundLength);
 
-    // Ground ranges here count from the first sample.
+    // Ground ranges are counted from the first sample.
     double toGround(double slantRange) const {
         return (ownIsSlant_ ? reverse(slantRange) : forward(slantRange)) - groundOrigin_;
     }

@@ -1,5 +1,5 @@
-// The range-Doppler model as a transform for hosts. Its properties are kept as the objects that callers hand in; the model
-// is made from them when points are moved, and again after each change.
+// RDXform: the range-Doppler model as a transform for hosts. Properties are kept as the objects that callers hand in.
+// The model is made from them when points are first moved, and again after each change.
 #include <vexa/satellite.h>
 #include <vexa/xforms.h>
 
@@ -31,7 +31,7 @@ Ref<IPointCollection> newVectors(const std::vector<Geocentric>& vectors) {
 
 struct RdState : SensorState {
     Ref<IGeodataXform> forward;
-    SarProduct product;  // without its lists, which callers hold, too
+    SarProduct product;  // without its lists, which are the callers' objects below
     Ref<IPointCollection> positions, velocities;
     Ref<IDoubleArray> times, conversionTimes, groundOrigins, slantOrigins;
     Ref<IArray> toGround, toSlant;
@@ -84,7 +84,7 @@ struct RdState : SensorState {
         model(target, 4);
         model(reference, 4);
     }
-    // Texts of older versions lack the model, and their readers pass over this element.
+    // Writes the model into texts. Versions that don't know this element skip it.
     void modelInText(auto& a) {
         if (!a.reading && !positions) return;
         SarProduct all = a.reading ? SarProduct() : whole();
@@ -140,7 +140,7 @@ class RDXform final : public SensorXformClass<RDXform, IRDXform> {
 public:
     static constexpr Guid clsid = classes::RDXform;
     static constexpr auto className = "RDXform";
-    static constexpr Versions versions{-1, -1, 4};  // earlier ones say nothing of the product's type
+    static constexpr Versions versions{-1, -1, 4};  // earlier versions don't store the product's type
     using VersionWord = int32_t;
     using State = RdState;
     State state;
@@ -209,12 +209,12 @@ public:
                 if (const auto object = value.object<IJSONObject>()) return jsonOf(object.get());
                 if (value.type() == VT_BSTR) {
                     const std::string text = value.text();
-                    // Files keep lists and records as their text.
+                    // In files, lists and records are stored as JSON texts.
                     return text.starts_with('[') || text.starts_with('{') ? parseJson(text) : Json(text);
                 }
                 return value.empty() ? Json() : Json(value.as<double>());
             });
-            product.scene();  // refuses what can't be used
+            product.scene();  // raises for unusable values
             state.take(product);
             stateChanged();
         });
@@ -276,7 +276,8 @@ private:
         model_.store(ready);
         return ready;
     }
-    // Its own properties don't say on which side of its way the antenna looks; a place that is in the image does.
+    // The properties of this transform don't say to which side the antenna looks. It is found by a place that is known
+    // to lie in the image.
     std::optional<bool> looksRight(const SarProduct& product) const {
         std::optional<Geocentric> seen = product.targetPosition;
         if (!seen && state.forward) {

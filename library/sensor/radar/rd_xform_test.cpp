@@ -15,7 +15,7 @@
 namespace vexa {
 namespace {
 
-// The properties of a dataset, out of a text.
+// A dataset's properties, read from a JSON text.
 class Properties final : public Object<Properties, IRasterKeyProperties> {
 public:
     static constexpr auto className = "Properties";
@@ -83,7 +83,7 @@ TEST(RDXform, placesTheTiePointsOfAProductAndLeadsBack) {
     }
 }
 
-// Its edges are the image's, to the last bit or not.
+// The footprint, moved back to the image, gives the edges of the image again, apart from rounding.
 TEST(RDXform, aFootprintIsTheWholeImageAgain) {
     const Ref<IRDXform> xform = transformOf("sentinel1_slc");
     int32_t columns = 0, rows = 0;
@@ -116,7 +116,7 @@ TEST(RDXform, changedPropertiesChangeTheAnswer) {
     ASSERT_EQ(xform->get_Cols(&columns), S_OK);
     EXPECT_NEAR(pixelOf().x, columns - 1 - before.x, 1e-6);
 
-    // In metres of a projection the same pixel comes out.
+    // In a projected reference the place leads to the same pixel.
     ASSERT_EQ(xform->put_PixelTimeOrdering(Bstr("Increasing")), S_OK);
     const SpatialReference zone = SpatialReference::fromCode(32738);
     ASSERT_EQ(xform->putref_SpatialReference(newReference(zone).get()), S_OK);
@@ -137,7 +137,8 @@ TEST(RDXform, changedPropertiesChangeTheAnswer) {
     EXPECT_EQ(xform.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &pixel), E_FAIL);
 }
 
-// A product that was laid onto an ellipsoid lies right at its height. What rises above that was seen nearer to the satellite.
+// A geocoded product is right for places at its own height. Higher places are seen nearer to the satellite and are
+// displaced.
 TEST(RDXform, movesWhatLiesInTheMapAlreadyByItsHeight) {
     const Ref<Properties> product = sample("sentinel1_slc");
     Json& all = product->all;
@@ -158,7 +159,7 @@ TEST(RDXform, movesWhatLiesInTheMapAlreadyByItsHeight) {
     EXPECT_NEAR(moved(seen[1]), 1500, 700) << "it looks down at 25 to 45 degrees";
 }
 
-// Texts tell the side, streams have no room for it.
+// Texts store the side to which the antenna looks; streams have no field for it.
 TEST(RDXform, looksToItsOwnSideOrNowhere) {
     const Ref<IRDXform> xform = transformOf("sentinel1_slc");
     const auto placeOf = [](const Ref<IUnknown>& model, WKSPointZ& point) {

@@ -1,5 +1,6 @@
-// What the transforms of radar images share that carry their geometry as texts. A class says how its model is made of them
-// (`makeModel`) and has a `move`; the model is made when it is first needed, and again after a text has changed.
+// The common part of the transforms of radar images, which keep the product's metadata as texts. A derived class has
+// `makeModel`, which makes its model from the texts. The model has `move`. The model is made when it is first needed,
+// and again after a change.
 #pragma once
 
 #include <vexa/satellite.h>
@@ -16,18 +17,18 @@
 
 namespace vexa {
 
-// The key under which the record of a complex image stands, with datasets and with transforms.
+// The property that holds the record of a SICD image, in datasets and in transforms.
 constexpr auto sicdRecordKey = "Sensor Independent Complex Data (SICD) XML";
 
 struct SarState : SensorState {
     std::map<std::string, std::string> properties;
     std::string fileName, modelName = "Generic RGZERO";
     double iterPrecision = 1e-4;
-    Ref<IEnvelope> datasetExtent;  // of the product in its own space
-    Ref<IRasterDataset> dataset;   // never stored: the texts say all
+    Ref<IEnvelope> datasetExtent;  // in the product's own coordinates
+    Ref<IRasterDataset> dataset;   // not stored, since the texts are all that the model needs
 
     void fields(auto& a) {
-        // Older readers ask for these; nothing here depends on them.
+        // Older readers need these fields. Here they have no effect.
         bool freeModel = true, byFileName = false, ownModel = false;
         int32_t version = 1;
         a("FreeSARSensorModel", freeModel);
@@ -142,7 +143,7 @@ template<class Self, class Model> struct SarPart : SensorXform<Self, ISARXform>,
     PROPERTY(BSTR, SensorModelName, state().modelName);
     HRESULT SetSensorModel(void*, VARIANT_BOOL) override { return E_NOTIMPL; }
 
-    // The dataset at a path.
+    // Reads the metadata of the dataset at `path`.
     HRESULT Initialize(BSTR path, BSTR) override {
         return guarded([&] {
             const auto dataset = create<IRasterDataset>(classes::RasterDataset);
@@ -157,15 +158,17 @@ template<class Self, class Model> struct SarPart : SensorXform<Self, ISARXform>,
     HRESULT DefineFromControlPoints(IPointCollection*, IPointCollection*) override { return E_NOTIMPL; }
     HRESULT DefineFromEnvelopes(IEnvelope*, IEnvelope*) override { return E_NOTIMPL; }
 
-    // Who makes a model of the texts alone finds the ground in them, too.
-    HRESULT put_ConstantZ(double z) override { return told(Sensor::put_ConstantZ(z)); }
-    HRESULT put_ZFactor(double factor) override { return told(Sensor::put_ZFactor(factor)); }
-    HRESULT put_ZOffset(double offset) override { return told(Sensor::put_ZOffset(offset)); }
-    HRESULT put_CorrectGeoid(VARIANT_BOOL correct) override { return told(Sensor::put_CorrectGeoid(correct)); }
-    HRESULT put_RequireDEM(VARIANT_BOOL require) override { return told(Sensor::put_RequireDEM(require)); }
+    // Settings of heights are also written into the texts, for readers that make a model from the texts alone.
+    HRESULT put_ConstantZ(double z) override { return withNewHeights(Sensor::put_ConstantZ(z)); }
+    HRESULT put_ZFactor(double factor) override { return withNewHeights(Sensor::put_ZFactor(factor)); }
+    HRESULT put_ZOffset(double offset) override { return withNewHeights(Sensor::put_ZOffset(offset)); }
+    HRESULT put_CorrectGeoid(VARIANT_BOOL correct) override {
+        return withNewHeights(Sensor::put_CorrectGeoid(correct));
+    }
+    HRESULT put_RequireDEM(VARIANT_BOOL require) override { return withNewHeights(Sensor::put_RequireDEM(require)); }
     HRESULT putref_DEM(IRaster* dem) override {
         if (dem) state().requireDem = true;
-        return told(Sensor::putref_DEM(dem));
+        return withNewHeights(Sensor::putref_DEM(dem));
     }
 
     HRESULT get_Domains(IGeometryCollection** domains) override {
@@ -176,7 +179,8 @@ template<class Self, class Model> struct SarPart : SensorXform<Self, ISARXform>,
                 const Ref<IEnvelope> area =
                     newEnvelope(image ? *image : boxIn(state().datasetExtent.get(), state().reference.get()));
                 check(this->TransformExtent(TransformForward, area.get()));
-                const Box2 ground = boxOf(area.get());  // hills show up beyond the edge of level ground
+                // The footprint is that of level ground; with hills the image covers more.
+                const Box2 ground = boxOf(area.get());
                 const Box2 around = ground.grown(ground.width() / 4, ground.height() / 4);
                 check(area->PutCoords(around.xMin, around.yMin, around.xMax, around.yMax));
                 state().domains = create<IGeometryCollection>(classes::GeometryBag);
@@ -201,10 +205,10 @@ protected:
     }
 
 private:
-    HRESULT told(HRESULT done) {
-        return failed(done) ? done : guarded([&] { tellHeights(), stateChanged(); });
+    HRESULT withNewHeights(HRESULT done) {
+        return failed(done) ? done : guarded([&] { putHeightsIntoProperties(), stateChanged(); });
     }
-    void tellHeights() {
+    void putHeightsIntoProperties() {
         const auto text = [](double value) {
             char digits[400];
             return std::string(digits, std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 6).ptr);
@@ -222,7 +226,8 @@ private:
         else all.erase("DEM");
     }
 
-    // Takes the dataset's texts in place of those that it had. One that tells nothing of a radar leaves all as it was.
+    // Replaces the radar metadata by that of a dataset. Raises E_FAIL, and changes nothing, for a dataset without radar
+    // metadata.
     void prepare(IRasterDataset* dataset) {
         const auto published = queryAs<IRasterKeyProperties>(dataset);
         if (!published) fail(E_FAIL, "This dataset publishes nothing of a radar.");
@@ -245,7 +250,7 @@ private:
         });
         state().properties.merge(found);
         if (const auto geo = queryAs<IGeoDataset2>(dataset)) check(geo->get_NativeExtent(state().datasetExtent.out()));
-        tellHeights();
+        putHeightsIntoProperties();
         stateChanged();
     }
 

@@ -1,4 +1,4 @@
-// Complex radar pixels as real numbers: how strong the echo is, or its phase.
+// Converts complex radar pixels to real numbers: the amplitude or the phase.
 #include <vexa/satellite.h>
 
 #include "platform/com/class_entry.h"

@@ -45,7 +45,7 @@ std::vector<double> numbersOf(const std::string& text) {
     return numbers;
 }
 
-// The way back from ground to slant range, as a polynomial with as many factors.
+// The polynomial from slant range to ground range, fitted as the inverse of `toSlant`, with as many coefficients.
 std::vector<double> reversed(const RangeScale::Record& record, double length) {
     const size_t terms = record.toSlant.size();
     const auto samples = static_cast<Eigen::Index>(4 * terms + 1);
@@ -96,7 +96,7 @@ void readCapella(SarProduct& product, const SarProduct::Property& property) {
             product.inflationHeight = numberOf(height.substr(0, height.find(']')));
         }
     }
-    // Which of its columns is the near one follows from the way of the flight and the side of the antenna.
+    // Whether the first column is the near one depends on the flight direction and the side to which the antenna looks.
     const bool descending = equalNoCase(textOf(property("OrbitState")), "descending"),
                left = equalNoCase(textOf(property("ObservationDirection")), "left");
     product.pixelTimeOrdering = descending == left ? "Increasing" : "Decreasing";
@@ -111,7 +111,7 @@ double secondsOf(const Json& time) {
     if (readNumber(text, days)) return days * day;
     Moment moment;
     if (!readMoment(text, moment)) fail(E_FAIL, "A time of the radar product is none: " + text);
-    return (moment.day + 15018.0) * day + moment.seconds;  // days count from 1899 there
+    return (moment.day + 15018.0) * day + moment.seconds;  // Moment counts days from 1899-12-30
 }
 
 bool SarProduct::isSicd() const { return equalNoCase(productType, "SICD"); }

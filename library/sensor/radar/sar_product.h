@@ -1,6 +1,5 @@
-// What a radar product tells of its geometry, as plain values, and how it is read from the properties of a dataset. They
-// have names that begin with "SAR_Product_"; whoever opens a product publishes them, and hosts can set them for products
-// that nobody here opens.
+// The geometry of a radar product as plain values, read from dataset properties whose names begin with "SAR_Product_".
+// Datasets publish these properties when they open a known product; hosts can set them for other products.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -16,19 +15,20 @@
 namespace vexa {
 
 struct SarProduct {
-    // "SLC" and "SICD" have samples along the slant range, all others along the ground.
+    // Samples of "SLC" and "SICD" products are in slant range, those of all other types in ground range.
     std::string productType, missionId;
     std::string lineTimeOrdering = "Increasing", pixelTimeOrdering = "Increasing";
     double radarFrequency = 0, inflationHeight = 0;
     double azimuthTimeInterval = -1, firstLineTime = -1, lastLineTime = -1;  // seconds since 17 November 1858
-    double slantRangeTime = -1;                                              // there and back, to sample 0
+    // The two-way travel time to sample 0, in seconds.
+    double slantRangeTime = -1;
     int32_t rows = -1, columns = -1;
     std::vector<double> orbitTimes;
     std::vector<Geocentric> orbitPositions, orbitVelocities;
     std::optional<Geocentric> targetPosition;
     double rangePixelSpacing = -1;
     std::vector<RangeScale::Record> conversions;
-    std::optional<bool> looksRight;  // of its flight; not every product says it
+    std::optional<bool> looksRight;  // of the flight direction; not every product tells it
 
     void fields(auto& a) {
         const auto vectors = [&](const char* name, std::vector<Geocentric>& all) {
@@ -62,24 +62,25 @@ struct SarProduct {
     }
 
     bool isSicd() const;
-    bool isSlant() const;  // samples lie along the slant range
+    bool isSlant() const;  // samples are in slant range
     bool isCapella() const;
-    // Its pixels lie on an ellipsoid already; what the orbit tells is where the terrain has moved them.
+    // The product is already geocoded on an ellipsoid. The orbit then serves to correct the displacement by the
+    // terrain.
     bool isGeocoded() const { return isCapella() && !isSicd() && conversions.empty(); }
-    // Lines of time: the columns of a SICD image, the rows of all others.
+    // The number of lines in azimuth: columns of a SICD image, rows of all others.
     int32_t lines() const { return isSicd() ? columns : rows; }
-    bool isMirrored() const;  // its columns run from far to near
+    bool isMirrored() const;  // the columns run from far range to near range
 
-    // Raises E_FAIL while something is missing, or where lines and times don't agree.
+    // Raises E_FAIL when metadata are missing or the times of the lines contradict their number.
     RangeDopplerScene scene() const;
 
-    // The value of a property, named without "SAR_Product_"; null for one that isn't there.
+    // Returns the value of a property by its name without "SAR_Product_"; null for a missing property.
     using Property = std::function<Json(const std::string& name)>;
-    // A product that is told only in part leaves nothing behind.
+    // Raises E_FAIL for incomplete metadata.
     static SarProduct read(const Property& property);
 };
 
-// A time as products write it: days since 17 November 1858 as a number or its text, or a date. Raises E_FAIL for others.
+// Reads a time: days since 17 November 1858 as a number or text, or a date. Raises E_FAIL for anything else.
 double secondsOf(const Json& time);
 
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// Radar products with an orbit and times, as their dataset tells of them.
+// SARXform: the transform of radar products that have an orbit and line times, made of the metadata of their dataset.
 #include "sensor/radar/radar_image.h"
 #include "sensor/radar/sar_part.h"
 
@@ -37,7 +37,7 @@ public:
     }
 
 protected:
-    // On the ellipsoid it lies where it should as long as nobody asks for the ground.
+    // A geocoded product is already in the map. Its pixels move only when a DEM is used.
     void moveWithHeights(vexaTransformDirection direction, std::span<WKSPointZ> points) override {
         if (usesDem() || !model()->product().isGeocoded()) SarPart::moveWithHeights(direction, points);
     }

@@ -40,7 +40,7 @@ TEST(SARXform, leadsBothWaysWithoutAnyGuess) {
         EXPECT_NEAR(pixel.x, place.x, 1e-6);
         EXPECT_NEAR(pixel.y, place.y, 1e-6);
     }
-    // An older datum has other degrees for the same ground.
+    // In an older datum the same place on the ground has other coordinates.
     const SpatialReference wgs84 = SpatialReference::fromCode(4326), old = SpatialReference::fromCode(4230);
     const Json& tie = all["geolocationGrid"][7];
     Coord there{tie["longitude"], tie["latitude"]};
@@ -56,7 +56,7 @@ TEST(SARXform, leadsBothWaysWithoutAnyGuess) {
     ASSERT_EQ(xform->get_Domains(domains.out()), S_OK);
     ASSERT_TRUE(domains);
 
-    // Its heights stand among its texts.
+    // The constant height is one of the texts.
     const auto heights = xform.query<ISensorXform>();
     ASSERT_EQ(heights->put_ConstantZ(12.5), S_OK);
     ASSERT_EQ(heights->put_ZFactor(0.3048), S_OK);
@@ -77,7 +77,8 @@ TEST(SARXform, leadsBothWaysWithoutAnyGuess) {
     EXPECT_EQ(xform->putref_SpatialReference(nullptr), E_INVALIDARG);
 }
 
-// It isn't good where its columns and rows would lie in the map, but where its dataset does.
+// The domain of a geocoded product is the extent of its dataset, not the area that its columns and rows would cover in
+// the map.
 TEST(SARXform, isGoodWhereAProductLiesThatIsInTheMapAlready) {
     Json all = parseJson(readFile(RADAR_SAMPLES "/sentinel1_slc.json"));
     all["SAR_Product_MissionId"] = "capella-2", all["SAR_Product_ProductType"] = "GEO";

@@ -11,7 +11,7 @@
 namespace vexa {
 namespace {
 
-// Elements by path, whatever namespace the record declares.
+// Finds an element by its path, whatever namespace the record declares.
 pugi::xml_node elementAt(pugi::xml_node node, const char* path) {
     const pugi::xml_node found = node.first_element_by_path(path);
     if (!found) fail(E_FAIL, std::string("The image's record lacks ") + path + ".");
@@ -148,7 +148,8 @@ std::optional<Geodetic> SicdModel::toGround(const Pixel& pixel, double height) c
 }
 
 SicdModel::Pixel SicdModel::toImage(const Geocentric& ground) const {
-    // The pixel whose range and rate are those of the place. Both are nearly straight in row and column.
+    // Newton's method for the pixel with the range and range rate of the place. Both are nearly linear in row and
+    // column.
     const auto missed = [&](double row, double column) {
         const RangeContour contour = contourAt(row, column);
         const Geocentric way = minus(contour.position, ground);
@@ -157,7 +158,7 @@ SicdModel::Pixel SicdModel::toImage(const Geocentric& ground) const {
     };
     double row = 0, column = 0;
     for (int i = 0; i < 20; ++i) {
-        constexpr double step = 1;  // metre
+        constexpr double step = 1;  // metres
         const auto [range, rate] = missed(row, column);
         const auto [rangeDown, rateDown] = missed(row + step, column);
         const auto [rangeAside, rateAside] = missed(row, column + step);
@@ -169,7 +170,7 @@ SicdModel::Pixel SicdModel::toImage(const Geocentric& ground) const {
         if (std::fabs(moveRow) < 1e-4 * rowSpacing_ && std::fabs(moveColumn) < 1e-4 * columnSpacing_) {
             const RangeContour contour = contourAt(row, column);
             const bool isRight = dot(minus(ground, contour.position), cross(contour.velocity, contour.position)) > 0;
-            if (isRight != looksRight_) break;  // as far away, but on the other side of the flight
+            if (isRight != looksRight_) break;  // at the same distance, but on the other side of the flight
             return {centreRow_ + row / rowSpacing_, centreColumn_ + column / columnSpacing_};
         }
     }

@@ -1,5 +1,5 @@
-// Complex radar images that say in their own record (SICD) how range and its rate follow from a pixel. Every way of forming
-// an image comes down to that, so one solver serves them all.
+// The sensor model of complex radar images with a SICD record, which tells the range and range rate of each pixel for
+// every image formation algorithm. One solver (range_contour.h) therefore serves all of them.
 #pragma once
 
 #include "sensor/radar/range_contour.h"
@@ -14,27 +14,28 @@ namespace vexa {
 struct RadarPolynomial {
     std::vector<std::vector<double>> factors;
     double operator()(double x, double y = 0) const;
-    double slope(double x) const;  // of one in x alone
+    double slope(double x) const;  // the derivative by x; for polynomials in x alone
 };
 
 class SicdModel {
 public:
-    static SicdModel read(const std::string& xml);  // raises E_FAIL for a record that lacks something
+    static SicdModel read(const std::string& xml);  // raises E_FAIL for an incomplete record
 
     struct Pixel {
-        double row, column;  // of the full image, from its first pixel's centre
+        double row, column;  // in the full image, from the centre of its first pixel
     };
     Pixel toImage(const Geocentric& ground) const;  // not-a-number where no pixel shows the place
     std::optional<Geodetic> toGround(const Pixel& pixel, double height) const;
 
-    // Where the image that comes with the record begins in the full one, and its size.
+    // The first row and column in the full image, and the size, of the image that belongs to the record.
     int64_t firstRow() const { return firstRow_; }
     int64_t firstColumn() const { return firstColumn_; }
     int64_t rows() const { return rows_; }
     int64_t columns() const { return columns_; }
 
 private:
-    // How the image was formed.
+    // The image formation algorithm with its parameters: polar format (PFA), range and azimuth compression (RGAZCOMP),
+    // range migration (RMA/INCA), or an image in a plane on the ground.
     struct Polar {
         RadarPolynomial angle, scale;
     };
@@ -47,7 +48,7 @@ private:
     };
     struct Plane {};
 
-    RangeContour contourAt(double row, double column) const;  // in metres from the centre
+    RangeContour contourAt(double row, double column) const;  // in metres from the scene's centre point
 
     std::variant<Plane, Polar, RangeAzimuth, ClosestApproach> formation_;
     int64_t firstRow_ = 0, firstColumn_ = 0, rows_ = 0, columns_ = 0;

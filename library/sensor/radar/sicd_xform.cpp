@@ -1,11 +1,11 @@
-// Complex radar images whose own record tells how range follows from a pixel. They lead to longitude and latitude only.
+// SICDXform: complex radar images with a SICD record. Their map coordinates are always longitude and latitude.
 #include "sensor/radar/sar_part.h"
 #include "sensor/radar/sicd_model.h"
 
 namespace vexa {
 namespace {
 
-// The part of the full image that a file holds.
+// The part of the full SICD image that a file contains.
 struct SicdImage {
     SicdModel model;
 

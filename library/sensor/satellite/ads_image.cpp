@@ -23,7 +23,8 @@ struct Library {
                              "AdsGroundToImage", toImage, "AdsTable", table);
 };
 std::mutex calling;
-// With the lock held. The setting may be made later.
+// To be called with the lock held. The library is looked for until it is found, since the setting with its path may be
+// made later.
 const Library& library() {
     static Library found;
     if (!found.isThere) found = Library();

@@ -1,4 +1,4 @@
-// An image of an ADS scanner, as its supplier's library knows it. That library offers these C functions:
+// An image of an airborne ADS line scanner, read by its supplier's library, which exports these C functions:
 //
 //     void* AdsOpen(const char* sup, const char* cam, const char* odf, const char* adj);   null when it can't
 //     void AdsClose(void* image);
@@ -7,9 +7,9 @@
 //     int32_t AdsGroundToImage(void* image, double* points, int32_t count);
 //     int32_t AdsTable(void* image, int32_t table, const double** numbers);                how many records there are
 //
-// Points are three doubles each, moved in place: sample, line (which grows downwards) and height; longitude and latitude in
-// radians, and height. Tables 0 and 1 have records of 12 doubles, table 2 of two. Nothing is known of the library's threads,
-// so it is called by one at a time.
+// Points are moved in place. Each has three doubles, in the image sample, line (which grows downwards) and height, on
+// the ground longitude and latitude in radians and height. Records of tables 0 and 1 have 12 doubles, those of table 2
+// have two. Calls are serialised, because nothing says that the library is thread-safe.
 #pragma once
 
 #include <vexa/xform.h>
@@ -24,7 +24,7 @@ namespace vexa {
 
 class AdsImage {
 public:
-    // Its support, camera, orientation and adjusted orientation files. Raises E_FAIL when they can't be opened.
+    // The support, camera, orientation and adjusted orientation file. Raises E_FAIL when the library can't open them.
     explicit AdsImage(const std::array<std::string, 4>& files);
     ~AdsImage();
     AdsImage(const AdsImage&) = delete;
@@ -34,7 +34,7 @@ public:
     enum Table { firstRecords, secondRecords, pairs };
     std::vector<double> table(Table which) const;
 
-    // Between the space of images and degrees, at the heights of the points.
+    // Moves points between image and degrees, at the points' heights.
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const;
 
 private:

@@ -1,4 +1,5 @@
-// Images of ADS scanners as a transform for hosts. Their library is asked when it is first needed, and copies share its image.
+// ADSXform: images of ADS line scanners as a transform for hosts. The image is opened when it is first needed, and
+// copies of the transform share it.
 #include <vexa/data_elements.h>
 #include <vexa/satellite.h>
 
@@ -16,7 +17,7 @@ namespace {
 
 struct AdsState : SensorState {
     std::array<std::string, 4> files;
-    std::shared_ptr<const AdsImage> image;  // of these files
+    std::shared_ptr<const AdsImage> image;  // opened from these files
 
     AdsState() { reference = newReference(SpatialReference::fromCode(4326)); }
     void fields(auto& a) {
@@ -113,7 +114,7 @@ private:
             for (size_t i = 0; i < 3; ++i)
                 if (state.files[i].empty()) fail(E_PENDING, "The transform has no files yet.");
             state.image = std::make_shared<const AdsImage>(state.files);
-            // It knows the mean height of its ground; what somebody told counts more.
+            // The supplier's library knows the mean height of the ground. It is used unless a constant height was set.
             if (state.constantZ == 0) state.constantZ = state.image->property("AVERAGEZ").value_or(0);
         }
         return *state.image;

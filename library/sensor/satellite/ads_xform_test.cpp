@@ -1,4 +1,5 @@
-// A pair of images whose library stands below: one was taken looking ahead, the other looking back.
+// A stereo pair, one image looking ahead and one looking back. The library that reads them is compiled from the source
+// below.
 #include <vexa/data_elements.h>
 #include <vexa/satellite.h>
 
@@ -21,7 +22,7 @@
 namespace vexa {
 namespace {
 
-// A pixel is 1e-7 radians. What lies a metre higher is seen 0.3 pixels farther to one side, in the second image to the other.
+// A pixel is 1e-7 radians. A height of 1 m displaces a place by 0.3 pixels, in opposite directions in the two images.
 constexpr auto source = R"(
 #include <cstring>
 struct Image { double lean; } images[2] = {{3e-8}, {-3e-8}};
@@ -92,7 +93,7 @@ TEST(ADSXform, asksTheSuppliersLibrary) {
     EXPECT_EQ(countOf(numbers.get()), 24u);
     EXPECT_EQ(ahead->GetProperty(Bstr("COLOUR"), numbers.out()), E_INVALIDARG);
 
-    // Both images show a place in one row, and its height in the distance between the two.
+    // In the epipolar plane a place has the same row in both images, and its height is a difference in x.
     const auto first = create<IEpipolarXform3>(classes::EpipolarXform),
                second = create<IEpipolarXform3>(classes::EpipolarXform);
     const Ref<IEnvelope> extent = newEnvelope({-0.5, -999.5, 999.5, 0.5});
@@ -113,7 +114,7 @@ TEST(ADSXform, asksTheSuppliersLibrary) {
         EXPECT_NEAR((a.y - b.y) / cell, 0, 0.01);
         EXPECT_NEAR((a.x - b.x) / cell, 0.6 * higher, 0.5);
     }
-    // On a map whose heights count from the sea, the same place is some 46 m lower.
+    // The same place has a height some 46 m less on a map with heights above the sea.
     const SpatialReference zone = SpatialReference::fromCode(32632, SpatialReference::ellipsoidalHeights),
                            aboveSea = zone.withVertical(5773);
     WKSPointZ onSea = place;

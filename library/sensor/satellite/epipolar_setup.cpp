@@ -20,9 +20,9 @@ SpatialReference referenceOfGround(const StereoImage& image) {
     return systemOf(referenceBehind(*image.xform, TransformForward).get());
 }
 
-// ---- satellites and scanners on aircraft
+// ---- images of satellites and airborne line scanners
 
-SpatialReference utmBelow(const std::array<StereoImage, 2>& images) {
+SpatialReference utmOfScene(const std::array<StereoImage, 2>& images) {
     Coord middle{};
     for (const StereoImage& image : images) {
         const Coord centre = image.extent.centre();
@@ -30,7 +30,7 @@ SpatialReference utmBelow(const std::array<StereoImage, 2>& images) {
         moveThrough(*image.xform, TransformForward, place);
         const Coord at =
             Projection(referenceOfGround(image), SpatialReference::fromCode(4326)).apply(Coord{place[0].x, place[0].y});
-        // The second one in the same turn of longitudes as the first.
+        // Keeps the second longitude within 180 degrees of the first, so that the mean is right at the date line.
         if (&image == &images[0]) middle = at;
         else middle = {middle.x + std::remainder(at.x - middle.x, 360.0) / 2, (middle.y + at.y) / 2};
     }
@@ -38,11 +38,13 @@ SpatialReference utmBelow(const std::array<StereoImage, 2>& images) {
     return utmAt(middle);
 }
 
-// The image's transform, led on to another map where it ends elsewhere.
+// The image with a transform that ends in `map`. A coordinate transform is appended where the sensor's own map is
+// another one.
 StereoImage inMap(const StereoImage& image, const SpatialReference& map) {
     SpatialReference own = referenceOfGround(image);
     if (own.sameAs(map)) return {copyOf(image.xform), image.extent};
-    if (!own.verticalCode()) own = own.withVertical(SpatialReference::ellipsoidalHeights);  // as sensors count
+    // Sensor models have ellipsoidal heights.
+    if (!own.verticalCode()) own = own.withVertical(SpatialReference::ellipsoidalHeights);
     const auto toMap = create<ICoordinateXform>(classes::CoordinateXform);
     check(toMap->putref_InputSpatialReference(newReference(own).get()));
     check(toMap->putref_SpatialReference(newReference(map).get()));
@@ -53,8 +55,8 @@ StereoImage inMap(const StereoImage& image, const SpatialReference& map) {
     return {chain, image.extent};
 }
 
-// Scanners on aircraft are flown so that rows match already: from an image to the ground of its first pixel, without a turn. The
-// second image shows the centre of the ground where the first does.
+// The common plane for airborne line scanners, whose rows already match: a scale and shift without rotation. The second
+// image is shifted so that the centre of the ground coincides with that in the first.
 Affine levelPlane(const StereoView& pair, size_t chosen) {
     const double cell = pair.resolution(), height = pair.height();
     std::vector<WKSPointZ> corner{{0, 0, height}};
@@ -75,7 +77,7 @@ EpipolarSide fromSatellites(const std::array<StereoImage, 2>& images, size_t cho
     SpatialReference map = systemOf(wanted);
     for (const StereoImage& image : images)
         if (!map.isKnown() && referenceOfGround(image).isProjected()) map = referenceOfGround(image);
-    if (!map.isKnown()) map = utmBelow(images);
+    if (!map.isKnown()) map = utmOfScene(images);
     const StereoView pair(inMap(images[0], map), inMap(images[1], map));
 
     EpipolarSide model;
@@ -105,7 +107,7 @@ EpipolarSide fromSatellites(const std::array<StereoImage, 2>& images, size_t cho
     }
     try {
         model.matrix = pair.projection(chosen).matrix.then(plane);
-    } catch (const Failure&) {}  // it is only another way to say the same
+    } catch (const Failure&) {}  // the matrix is optional: it only describes the same geometry in another way
     return model;
 }
 
@@ -113,9 +115,9 @@ EpipolarSide fromSatellites(const std::array<StereoImage, 2>& images, size_t cho
 
 struct Camera {
     Ref<IFrameXform5> frame;
-    Vector3 position{}, axis{};         // against its view
+    Vector3 position{}, axis{};         // the axis points against the view
     double focalLength = 0, pixel = 0;  // on the film
-    Box2 extent;                        // in its own image
+    Box2 extent;                        // in the camera's own image
 };
 
 Camera cameraOf(const StereoImage& image) {
@@ -139,9 +141,9 @@ Camera cameraOf(const StereoImage& image) {
     for (size_t i = 1; i < 3; ++i) camera.pixel += std::hypot(film[i].x - film[0].x, film[i].y - film[0].y) / 2;
     if (!(camera.pixel > 0 && camera.focalLength > 0)) fail(E_INVALIDARG, "A camera has no focal length or no pixels.");
 
-    check(image.xform->TransformExtent(TransformForward,
-                                       newEnvelope(image.extent).get()));  // learns how high it is there
-    // Other steps may stand around the camera, and lead to another map.
+    // Makes the transform compute the mean height of its ground.
+    check(image.xform->TransformExtent(TransformForward, newEnvelope(image.extent).get()));
+    // The camera may stand in a chain with other transforms that lead to another map.
     camera.extent = image.extent;
     if (!sameObject(camera.frame.get(), image.xform.get())) {
         const Ref<IEnvelope> ground = newEnvelope(boxThrough(*image.xform, TransformForward, image.extent),
@@ -152,7 +154,8 @@ Camera cameraOf(const StereoImage& image) {
     return camera;
 }
 
-// The camera without its lens' faults, turned, and with other pixels. Its image begins at (0, 0) and goes down from there.
+// An ideal camera at the same place, without lens distortion, with another rotation and pixel size. Its image begins at
+// (0, 0), and y is negative below.
 Ref<IFrameXform5> turnedCamera(const Camera& from, const std::array<double, 9>& rotation, double focalLength,
                                double pixel, double height) {
     const auto camera = copyOf(from.frame);
@@ -212,7 +215,8 @@ EpipolarSide fromCameras(const std::array<StereoImage, 2>& images, size_t chosen
     model.centre = {centre.x, centre.y, centre.z};
     const double cell = model.resolution, high = (cameras[0].position[2] + cameras[1].position[2]) / 2 - pair.height();
     model.heightResolution = std::fabs(high) * cell / baseline;
-    // The first image begins in the centre of the ground. The second one shows that centre where the first does.
+    // The first image's origin is put on the centre of the ground. The second is shifted so that this centre coincides
+    // with that in the first.
     Affine plane{cell, 0, centre.x, 0, cell, centre.y};
     if (chosen == 1) {
         std::vector<WKSPointZ> a{centre}, b{centre};
@@ -233,7 +237,7 @@ EpipolarSide fromCameras(const std::array<StereoImage, 2>& images, size_t chosen
         std::vector<Coord> image;
         for (const WKSPointZ& p : seen) image.push_back({p.x, p.y});
         model.matrix = fitFrameMatrix(ground, image).matrix.then(plane), model.isExact = true;
-    } catch (const Failure&) {}  // it is only another way to say the same
+    } catch (const Failure&) {}  // the matrix is optional: it only describes the same geometry in another way
     return model;
 }
 

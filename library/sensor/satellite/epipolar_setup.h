@@ -1,5 +1,5 @@
-// Makes the common plane of two images: from satellites by their polynomials, or from cameras, which are first turned so that
-// both look across the line between them.
+// Computes the epipolar plane of two images. Satellite images get an affine transform. For frame cameras, ideal cameras
+// are rotated so that both look at right angles to their baseline.
 #pragma once
 
 #include "platform/geometry/utm.h"
@@ -11,17 +11,17 @@
 namespace vexa {
 
 struct EpipolarSide {
-    Ref<IGeodataXform> sensor;  // from its image to the ground
-    Ref<IGeodataXform> plane;   // from its image to the common plane
+    Ref<IGeodataXform> sensor;  // from image to ground
+    Ref<IGeodataXform> plane;   // from image to epipolar plane
     double resolution = 0, heightResolution = 0, baseline = 1;
     std::array<double, 3> centre{};
-    FrameMatrix matrix;    // from the ground to the plane
-    bool isExact = false;  // the matrix is all there is to it
+    FrameMatrix matrix;    // from ground to epipolar plane
+    bool isExact = false;  // the matrix has no fitting error
 };
 
-// The model of one of the two images. Satellites' images meet in the reference `map`; without one, in that of the transforms if
-// they have one in common, else in the UTM zone below. `refine` brings the second image's rows still closer to the first's.
-// Raises E_INVALIDARG for sensors that make no pair.
+// Returns the model of the image `chosen` (0 or 1). Satellite images are related in `map`. If it is null, the projected
+// reference of one of the transforms is used, or else the UTM zone of the scene. `refine` fits the rows of the second
+// image to those of the first. Raises E_INVALIDARG when the sensors can't form a pair.
 EpipolarSide epipolarModel(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* map,
                            bool refine);
 

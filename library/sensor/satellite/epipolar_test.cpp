@@ -1,4 +1,4 @@
-// Places on the ground lie in the same row of both images, and the higher they are, the farther apart.
+// In the epipolar plane a place has the same row in both images, and its height is a difference in x.
 #include <vexa/camera.h>
 #include <vexa/xforms.h>
 
@@ -19,7 +19,8 @@ struct Image {
     Ref<IEnvelope> extent;
 };
 
-// Two passes of a scanner, one that looks ahead and one that looks back on the same ground.
+// A satellite's line scanner. A stereo pair has two of these with opposite pitch, one looking ahead and one looking
+// back.
 Image scene(double latitude, double longitude, double pitch) {
     const auto scanner = transformOf(Flight{latitude, longitude, pitch}.scene());
     Ref<IGeodataXform> polynomials;
@@ -64,14 +65,14 @@ WKSPointZ moved(const Ref<IEpipolarXform3>& xform, WKSPointZ point,
     return point;
 }
 
-// `reach` in map units around the centre of the pair, `relief` up and down.
+// Checks places up to `reach` map units around the centre of the pair, at heights up to `relief` above and below.
 void expectRowsMatch(const Pair& pair, double reach, double relief, double cells) {
     const std::vector<double> centre = numbersOf(&IEpipolarXform::get_CenterPoint, pair.first);
     ASSERT_EQ(centre, numbersOf(&IEpipolarXform::get_CenterPoint, pair.second));
     double cell = 0, step = 0;
     ASSERT_EQ(pair.first->get_Resolution(&cell), S_OK);
     ASSERT_EQ(pair.first->get_ElevationResolution(&step), S_OK);
-    WKSPoint flat{centre[0] + reach, centre[1] - reach};  // at one height for all
+    WKSPoint flat{centre[0] + reach, centre[1] - reach};  // one height for both images
     ASSERT_EQ(pair.second->Transform(TransformForward, 1, &flat), S_OK);
     ASSERT_EQ(pair.second->Transform(TransformReverse, 1, &flat), S_OK);
     EXPECT_NEAR(flat.x, centre[0] + reach, 0.01 * cell);
@@ -115,13 +116,13 @@ TEST(EpipolarXform, turnsCamerasUntilTheirRowsMatch) {
     expectRowsMatch(pair, 150, 80, 1e-6);
     expectRowsMatch(pairOf(right, left), 150, 80, 1e-6);
 
-    // Film that lies in front of the lens has its axis in the direction of the view.
+    // Cameras whose film's z axis points along the view (positive polarity).
     const Image ahead = photo({500000, 5400000, 1500}, 183, -4, 20, 50),
                 beside = photo({500400, 5400120, 1560}, 178, 5, 14, 48);
     for (const Image& image : {ahead, beside}) check(image.xform.query<IFrameXform>()->put_Polarity(1));
     expectRowsMatch(pairOf(ahead, beside), 150, 80, 1e-6);
 
-    // One whose picture is shown in the next zone is still the same camera.
+    // A camera in a chain that leads to the next UTM zone is still found.
     const auto chain = create<ICompositeXform>(classes::CompositeXform);
     const auto nextZone = create<ICoordinateXform>(classes::CoordinateXform);
     check(nextZone->putref_InputSpatialReference(newReference(SpatialReference::fromCode(32633)).get()));
@@ -130,7 +131,7 @@ TEST(EpipolarXform, turnsCamerasUntilTheirRowsMatch) {
     check(chain->Add(nextZone.get()));
     expectRowsMatch(pairOf({chain, left.extent}, right), 100, 80, 1e-6);
 
-    // A camera is what its matrix says.
+    // For a frame camera the matrix is exact.
     VARIANT_BOOL ready = VARIANT_FALSE;
     ASSERT_EQ(pair.second->get_FrameMatrixReady(&ready), S_OK);
     EXPECT_TRUE(ready);

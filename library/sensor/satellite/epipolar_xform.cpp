@@ -1,4 +1,5 @@
-// The epipolar plane as a transform for hosts: a sensor, and the plane transform behind it.
+// EpipolarXform: the epipolar plane of a stereo pair as a transform for hosts. It chains a sensor model and the
+// transform to the plane.
 #include <vexa/camera.h>
 #include <vexa/satellite.h>
 #include <vexa/statistics.h>
@@ -50,7 +51,7 @@ struct EpipolarState : SensorState {
     }
 };
 
-// Heights of the ground are asked for, whatever the sensor does otherwise.
+// Makes a sensor use its DEM for the lifetime of this object, whatever its setting is.
 class WithGround {
 public:
     explicit WithGround(IGeodataXform* xform) : sensor_(innerXform<IRasterXform3>(xform)) {
@@ -95,7 +96,7 @@ public:
         if (direction != TransformForward) moveThrough(*state.model.sensor, TransformForward, points);
     }
 
-    // ---- what the sensor knows
+    // ---- operations of the sensor
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
         return state.model.sensor ? state.model.sensor->get_SpatialReference(reference) : E_PENDING;
     }
@@ -134,7 +135,7 @@ public:
         return sensor ? sensor->ComputeMinimumMaximumZ(area, cellWidth, cellHeight) : E_PENDING;
     }
 
-    // ---- the pair
+    // ---- definition by a stereo pair
     HRESULT DefineFromStereoPair(IGeodataXform* xform1, IEnvelope* extent1, IGeodataXform* xform2, IEnvelope* extent2,
                                  VARIANT_BOOL first) override {
         return define({StereoImage{Ref(xform1), boxOf(extent1)}, {Ref(xform2), boxOf(extent2)}}, nullptr, false, first);
@@ -193,7 +194,7 @@ public:
         return guarded([&] { return adsScanner()->GetFirstRecordTable(count, values); });
     }
 
-    // ---- matrices for those who work with frame cameras only
+    // ---- perspective matrices, for programs that know frame cameras only
     HRESULT ComputeExtentFrameMatrix(IEnvelope* extent, VARIANT* matrix, double* rmse) override {
         return fit(matrix, rmse, [&] {
             const Box2 given = areaOf(extent);
@@ -228,7 +229,8 @@ public:
             const WithGround theirs(otherSensor.get());
             const Box2 area = areaOf(extent), from = areaOf(otherExtent);
             const auto [height, step] = heightsOver(*other, from);
-            // The height at which most of the other's area is seen here, too; the middle of several that are equal.
+            // Finds the height at which this image shows most of the other image's area. If several heights are equal,
+            // their mean is taken.
             size_t most = 0;
             double sum = 0, count = 0;
             for (int level = -10; level <= 10; ++level) {
@@ -242,7 +244,7 @@ public:
         });
     }
 
-    // ---- properties belong to the sensor
+    // ---- properties are those of the sensor
     HRESULT Save(IPropertySet* properties) override {
         if (!properties) return E_INVALIDARG;
         const auto sensor = state.model.sensor.query<IPersistProperties>();
@@ -256,7 +258,7 @@ public:
     using StreamForm<EpipolarXform>::Load;
 
 protected:
-    // The sensor knows the ground itself.
+    // The plane's sensor applies the heights of the ground itself, so this transform adds none.
     void moveWithHeights(vexaTransformDirection direction, std::span<WKSPointZ> points) override {
         std::as_const(*this).move(direction, points);
     }
@@ -274,7 +276,7 @@ private:
             EpipolarSide model = epipolarModel(images, chosen, map, refine);
             Ref<IGeometryCollection> domains;
             check(images[chosen].xform->get_Domains(domains.out()));
-            // The plane is flat: it shows the ground at one height.
+            // The plane shows the ground at one height: the sensor gets the mean height, and its DEM is switched off.
             const auto sensor = innerXform<ISensorXform2>(model.sensor.get());
             double z = 0, low = noHeight, high = noHeight;
             check(sensor->get_ConstantZ(&z));
@@ -327,7 +329,7 @@ private:
             }
         });
     }
-    // The ground behind points of another plane, and where this one shows it. Only what lies within an area counts.
+    // Moves a grid of another plane to the ground and from there into this plane. Points outside `within` are dropped.
     Samples samples(IGeodataXform& from, const Box2& area, int n, std::initializer_list<double> heights,
                     const Box2& within) const {
         Samples found;
@@ -343,7 +345,7 @@ private:
                 continue;
             found.ground.push_back(ground[i]), found.image.push_back({seen[i].x, seen[i].y});
         }
-        // Cameras don't see in degrees.
+        // A perspective matrix needs equal units in all directions, so degrees are projected to UTM.
         const SpatialReference map = systemOf(referenceBehind(from, TransformForward).get());
         if (map.isGeographic() && !found.ground.empty()) {
             const Projection toMap(map, utmAt({found.ground[0].x, found.ground[0].y}));
@@ -357,7 +359,7 @@ private:
     struct Level {
         double height, step;
     };
-    // Of the ground that a plane shows in an area.
+    // The height of the ground in an area of the plane, and a step for heights around it.
     static Level heightsOver(IEpipolarXform& xform, const Box2& area) {
         Ref<IGeodataXform> sensor;
         check(xform.get_GeodataXform(sensor.out()));
@@ -367,7 +369,7 @@ private:
         const double known = groundAt(xform, {middle[0].x, middle[0].y});
         return {isHeight(known) ? known : range.middle(), std::max(50.0, (range.highest - range.lowest) / 4)};
     }
-    // Follows the ray of a point of the plane down to the ground.
+    // Intersects the ray of a point in the plane with the ground, by iteration.
     double groundBehind(Coord place) {
         double z = state.constantZ;
         for (int round = 0; round < 7; ++round) {

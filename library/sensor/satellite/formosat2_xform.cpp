@@ -1,4 +1,4 @@
-// FORMOSAT-2 scenes of level 1A, by the orbit, attitude and look angles that their metadata tell.
+// Formosat2Xform: FORMOSAT-2 scenes of level 1A, by the orbit, attitude and look angles in their metadata.
 #include "sensor/satellite/scanner_part.h"
 #include "xform/control_points.h"
 
@@ -8,7 +8,7 @@ namespace {
 struct Formosat2State : ScannerState {
     double referenceTime = 0, referenceLine = 0;
     std::vector<double> psiX, psiY, losToPip;
-    Ref<IPolynomialXform> polyXform;  // through the corners: near enough for a first guess
+    Ref<IPolynomialXform> polyXform;  // fitted to the corners; gives the first guess of searches
 
     void fields(auto& a) {
         auto numAttTimes = static_cast<int32_t>(attTimes.size()), numPVTimes = static_cast<int32_t>(pvTime.size());
@@ -71,7 +71,7 @@ struct Formosat2State : ScannerState {
         for (const auto* times : {&attTimes, &pvTime})
             if (!(time >= times->front() && time <= times->back())) return std::nullopt;
         const double column = colOffset + at.x + 1;
-        const auto angle = [&](const std::vector<double>& c) {  // told in thousandths
+        const auto angle = [&](const std::vector<double>& c) {  // stored in thousandths
             return 0.001 * (c[0] + column * (c[1] + column * (c[2] + column * c[3])));
         };
         const double look[3] = {std::tan(angle(psiY)), -std::tan(angle(psiX)), 1};
@@ -135,7 +135,8 @@ Formosat2State Formosat2State::read(const std::string& metadata) {
         scene.pitches.push_back(number(angle, "<PITCH>"));
         scene.rolls.push_back(number(angle, "<ROLL>"));
     }
-    // Angles against the earth's axes begin anew after a whole turn, which must not be taken for a turn back.
+    // Angles against the earth's axes jump by a full turn. The jumps are removed, so that interpolation between two
+    // values is right.
     for (auto* const list : {&scene.yaws, &scene.pitches, &scene.rolls})
         for (size_t i = 1; i < list->size(); ++i)
             (*list)[i] = (*list)[i - 1] + std::remainder((*list)[i] - (*list)[i - 1], 2 * std::numbers::pi);

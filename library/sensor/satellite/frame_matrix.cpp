@@ -44,7 +44,7 @@ FittedMatrix fitFrameMatrix(std::span<const WKSPointZ> ground, std::span<const C
     const auto count = static_cast<Eigen::Index>(pairs.size());
     if (count < 6) fail(E_TOO_FEW_POINTS, "A frame matrix needs six pairs of points.");
 
-    // Around their middle and of a size near 1, the equations keep their digits.
+    // Centring and scaling the coordinates keeps the equations well conditioned (Hartley 1997).
     Eigen::Vector<double, 5> middle = Eigen::Vector<double, 5>::Zero(), size = middle;
     for (const auto& pair : pairs) middle += pair / static_cast<double>(count);
     for (const auto& pair : pairs) size = size.cwiseMax((pair - middle).cwiseAbs());

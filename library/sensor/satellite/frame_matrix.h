@@ -1,5 +1,5 @@
-// A picture of the ground as a pinhole camera takes it, in one matrix: three rows of four numbers that lead from a place
-// (x, y, z, 1) to its image point, row by row, the last of them 1.
+// The projection matrix of a pinhole camera: 3 x 4 numbers, row-major, that lead from a place (x, y, z, 1) in
+// homogeneous coordinates to its image point. The last number is 1.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -12,15 +12,16 @@ struct FrameMatrix {
     std::array<double, 12> values{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
 
     Coord operator()(const WKSPointZ& place) const;
-    FrameMatrix then(const Affine& plane) const;  // raises E_FAIL where the last number can't be 1
+    FrameMatrix then(const Affine& plane) const;  // raises E_FAIL where the last number would be 0
 };
 
 struct FittedMatrix {
     FrameMatrix matrix;
-    double rms;  // in the units of the image
+    double rms;  // root mean square error in units of the image
 };
-// Pairs that aren't numbers don't count. Raises E_TOO_FEW_POINTS below 6 pairs, E_INVALIDARG when they don't settle the matrix,
-// as those of flat ground.
+// Fits the matrix to pairs of points by the direct linear transformation (Abdel-Aziz and Karara 1971). Pairs with
+// not-a-number are ignored. Raises E_TOO_FEW_POINTS below 6 pairs, and E_INVALIDARG when they don't determine the
+// matrix, as on flat ground.
 FittedMatrix fitFrameMatrix(std::span<const WKSPointZ> ground, std::span<const Coord> image);
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// What the models of line scanners share: values known at some times, the place where a ray meets the ground, and the way back
-// into the image, which is searched for.
+// Common functions of line scanner models: interpolation over time, rotation, and the search for the image point that
+// shows a place.
 #pragma once
 
 #include "platform/geometry/earth_ray.h"
@@ -14,10 +14,10 @@
 
 namespace vexa {
 
-// On a straight line between two times; beyond the first and last one their values.
+// Linear interpolation. Before the first and after the last time, the first or last value is returned.
 double valueAt(std::span<const double> times, std::span<const double> values, double time);
 
-// Turned about z by kappa, then y by phi, then x by omega, in radians.
+// Rotates a vector about z by kappa, then about y by phi, then about x by omega, in radians.
 Geocentric turned(const Geocentric& vector, double omega, double phi, double kappa);
 
 struct ScannerSearch {
@@ -25,10 +25,11 @@ struct ScannerSearch {
     double threshold = 0.02;  // in pixels
 };
 
-// The image point whose ground is `place`. `toGround` gives the ground of an image point, or none.
+// Finds the image point that shows `place` by Newton's method. `toGround` returns the ground of an image point, or
+// nothing.
 template<class ToGround>
 std::optional<Coord> imageOf(Coord place, Coord guess, const ScannerSearch& search, ToGround&& toGround) {
-    // Degrees of longitude shrink towards the poles and begin anew at 180.
+    // Differences in longitude are scaled by the cosine of the latitude and wrapped at 180 degrees.
     const double shrink = std::cos(place.y * std::numbers::pi / 180);
     const auto off = [&](Coord at) -> std::optional<Coord> {
         const std::optional<Coord> ground = toGround(at);

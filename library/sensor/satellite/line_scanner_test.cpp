@@ -1,5 +1,5 @@
-// A satellite on a circle over the meridian of Greenwich looks straight down: its scenes are written as suppliers do, and must
-// lie where it was.
+// A satellite on a circular orbit above the meridian of Greenwich looks straight down. The tests write its scenes in
+// the suppliers' formats, and the transforms must find the ground below it.
 #include <vexa/satellite.h>
 
 #include "platform/com/activation.h"
@@ -18,10 +18,12 @@
 namespace vexa {
 namespace {
 
-constexpr double radius = 7.2e6, speed = 0.00103, period = 0.0015;  // radians and seconds a line
+// Orbit radius in metres, radians a second, seconds a line.
+constexpr double radius = 7.2e6, speed = 0.00103, period = 0.0015;
 constexpr int columns = 400, rows = 300;
 
-double angleAt(double seconds) { return 0.6 + speed * seconds; }  // of the satellite above the equator; 0 in the middle
+// The satellite's latitude; time 0 is the middle of the scene.
+double angleAt(double seconds) { return 0.6 + speed * seconds; }
 
 std::string text(double value) {
     char buffer[40];
@@ -61,12 +63,12 @@ std::string spot() {
     for (int i = -6; i <= 6; ++i) all += point(i * 5, "<Location>", "<Velocity>") + time(i * 5);
     all += "</Points></Ephemeris><Corrected_Attitude>";
     for (int i = -10; i <= 10; ++i) all += time(i * 0.125) + "<YAW>0</Y><PITCH>0</P><ROLL>0</R>";
-    // As measured, from before on, and how the instrument is built in: neither counts.
+    // The raw angles and the mounting angles of the instrument must be ignored.
     all +=
         "</Corrected_Attitude></Corrected_Attitudes><Raw_Attitudes>" + time(-2) + "<YAW>1</Y><PITCH>1</P><ROLL>1</R>";
     all += "</Raw_Attitudes><Instrument_Biases><YAW>1</Y><PITCH>1</P><ROLL>1</R></Instrument_Biases>";
     all += "<Look_Angles_List>";
-    for (const double shift : {0.0, 0.1})  // a list for each band, of which the first one counts
+    for (const double shift : {0.0, 0.1})  // one list for each band, of which only the first is used
         for (int i = 0; i < columns; ++i)
             all += "<DETECTOR_ID>" + std::to_string(i + 1) + "</D><PSI_X>0</P><PSI_Y>" +
                    text((i - 200) * 1e-5 + shift) + "</P>";
@@ -88,7 +90,7 @@ template<class I> void check(const Guid& id, const std::string& file, WKSPoint m
     WKSPoint ground = middle;
     ASSERT_EQ(scene->Transform(TransformForward, 1, &ground), S_OK);
     EXPECT_NEAR(ground.x, 0, 1e-6);
-    // Straight down from the satellite, towards the earth's centre.
+    // Straight down towards the earth's centre.
     EXPECT_NEAR(ground.y, groundLatitude(), 1e-4);
     WKSPoint sides[]{{middle.x - 190, middle.y}, {middle.x + 190, middle.y}};
     ASSERT_EQ(scene->Transform(TransformForward, 2, sides), S_OK);
@@ -156,7 +158,7 @@ TEST(LineScanners, formosat2LooksDownFromItsOrbit) {
     for (int i = -8; i <= 8; ++i)
         all += "<Point>" + time(i * 0.125) + point(i * 0.125, "<Location>", "<Velocity>") + "</Point>";
     all += "</Point_List><Corrected_Attitudes><Angle_List>";
-    // Its attitude is told against the axes of the earth: z of the sensor points down.
+    // The attitude is given relative to the earth's axes. The sensor's z axis points down.
     for (int i = -8; i <= 8; ++i)
         all += "<Angle>" + time(i * 0.125) + "<YAW>0</Y><PITCH>" + text(-M_PI / 2 - angleAt(i * 0.125)) + "</P><ROLL>" +
                (i % 2 ? "6.283185307179586" : "0") + "</R></Angle>";

@@ -6,7 +6,7 @@
 namespace vexa {
 namespace {
 
-// On the cubic through the four samples around a place, which counts in steps.
+// Cubic interpolation between samples with equal steps. `place` is counted in steps.
 template<size_t N> std::array<double, N> sampleAt(const std::vector<double>& samples, double place) {
     const auto last = static_cast<double>(samples.size() / N) - 3;
     const double first = std::clamp(std::floor(place), 1.0, last) - 1, x = place - first;
@@ -28,14 +28,14 @@ Vector3 turned(const Quaternion& by, const Vector3& v) {
 
 constexpr double lightSpeed = 299792458, earthRadius = 6371000;
 
-// A unit vector from a satellite, turned towards the nadir by what the air bends the light. The ground then lies 2.3 m times
-// tan i / cos² i nearer to the nadir, where i is the angle at which the ray meets it.
-Vector3 bent(const Vector3& from, const Vector3& ray, double share) {
+// Corrects a ray for atmospheric refraction by turning it towards the nadir. The place on the ground moves by 2.3 m
+// times tan i / cos² i, where i is the angle of incidence.
+Vector3 refracted(const Vector3& from, const Vector3& ray, double share) {
     const double far = lengthOf(from);
-    if (far < earthRadius + 1e5) return ray;  // within the air, or next to it, there is next to nothing to bend it
+    if (far < earthRadius + 1e5) return ray;  // a sensor within the atmosphere: refraction is negligible
     const Vector3 nadir = scaled(from, -1 / far);
     const double down = dot(ray, nadir), sine = far / earthRadius * std::sqrt(std::max(0.0, 1 - down * down));
-    const double cosine = std::sqrt(std::max(0.04, 1 - sine * sine));  // the formula ends before the horizon
+    const double cosine = std::sqrt(std::max(0.04, 1 - sine * sine));  // the approximation fails near the horizon
     const double way = far * down - earthRadius * cosine;
     if (!(way > 0)) return ray;
     const double turn = share * 2.3 * far / earthRadius / (cosine * cosine * way);
@@ -58,7 +58,7 @@ Pushbroom::Pushbroom(const PushbroomScene& scene) : scene_(scene) {
          "The scene needs five attitudes.");
     need(square(scene.alignment) > 0, "The alignment of the sensor is no turn.");
 
-    // Times of lines: straight between two measured ones.
+    // The times of lines are linear between two measured ones.
     before_ = after_ = 1 / scene.lineRate, breakTime_ = scene.firstLineTime;
     if (scene.lineTimeCount >= 2) {
         const auto& t = scene.lineTimes;
@@ -76,7 +76,8 @@ Pushbroom::Pushbroom(const PushbroomScene& scene) : scene_(scene) {
     for (const double line : {3.0, scene.rows - 3.0})
         need(timeOf(line) >= start_ && timeOf(line) <= end_, "Orbit and attitude don't cover the scene.");
 
-    // A turn has two quaternions of opposite sign: between them there is no way but through nothing.
+    // A quaternion and its negative are the same rotation. Neighbours get the same sign, since interpolation between
+    // opposite signs would pass through zero.
     std::vector<double>& all = scene_.attitudes;
     for (size_t i = 4; i + 4 <= all.size(); i += 4) {
         double same = 0;
@@ -117,9 +118,9 @@ std::optional<Coord> Pushbroom::toGround(Coord image, double height) const {
     const Vector3 detector{scene_.offsetX + std::sin(scene_.rotation) * along,
                            scene_.offsetY - std::cos(scene_.rotation) * along, scene_.focalLength};
     const Vector3 seen = turned(now.attitude, plus(turned(scene_.alignment, detector), scene_.alignmentOffset));
-    // What flies towards the light sees it come from further ahead.
+    // Aberration of light: a moving sensor sees the ground displaced in the direction of its flight.
     const Vector3 ray = unit(minus(unit(seen), scaled(now.velocity, 1 / lightSpeed)));
-    auto ground = groundOf(now.position, bent(now.position, ray, 1), height);
+    auto ground = groundOf(now.position, refracted(now.position, ray, 1), height);
     if (ground) ground->x = longitude_ + std::remainder(ground->x - longitude_, 360.0);
     return ground;
 }
@@ -128,17 +129,17 @@ std::optional<Coord> Pushbroom::toImage(const WKSPointZ& place) const {
     const Vector3 ground = toGeocentric({place.x, place.y, place.z});
     const double sine = std::sin(scene_.rotation), cosine = std::cos(scene_.rotation);
     const Vector3 shift = turned(back(scene_.alignment), scene_.alignmentOffset);
-    Coord seen{};  // from the row of detectors, in pixels: along it, and in front of it
+    Coord seen{};  // the place in the line of detectors (x) and its distance from that line (y), in pixels
     const auto look = [&](double line) {
         const Moment now = at(timeOf(line));
         const Vector3 way = minus(ground, now.position);
-        const Vector3 ray = plus(bent(now.position, unit(way), -1), scaled(now.velocity, 1 / lightSpeed));
+        const Vector3 ray = plus(refracted(now.position, unit(way), -1), scaled(now.velocity, 1 / lightSpeed));
         const Vector3 inside = turned(back(scene_.alignment), turned(back(now.attitude), ray));
         const double length = (scene_.focalLength + shift[2]) / inside[2];
         const double u = length * inside[0] - shift[0] - scene_.offsetX,
                      v = length * inside[1] - shift[1] - scene_.offsetY;
         seen = {(sine * u - cosine * v) / scene_.pixelSize, (cosine * u + sine * v) / scene_.pixelSize};
-        return dot(way, ground) < 0;  // else the earth lies in between
+        return dot(way, ground) < 0;  // false: the place is on the far side of the earth
     };
 
     auto [first, last] = std::minmax({lineOf(start_), lineOf(end_)});
@@ -178,7 +179,7 @@ Pushbroom::Pairs Pushbroom::pairs(double lowest, double highest) const {
 
 ScenePolynomials Pushbroom::fit(const Pairs& pairs) const {
     ScenePolynomials both{RpcModel::fit(pairs.ground, pairs.image), {}};
-    // The fit knows how exact it has to be in pixels, so the degrees are told in steps of about that size.
+    // The fit's tolerance is in pixels, so degrees are scaled to units of about a pixel.
     const auto& scene = both.toImage.values;
     const double longitude = scene[3], latitude = scene[2],
                  step = std::max(scene[7], scene[8]) / std::max(scene_.rows, scene_.columns);

@@ -21,7 +21,7 @@ TEST(Pushbroom, meetsTheGroundThatItsRaysMeet) {
                 EXPECT_GT(there->x, 170);  // no jump at 180 degrees
                 const Geocentric straight = still.groundOf(column, line, height),
                                  found = toGeocentric({there->x, there->y, height});
-                // The air moves them by some metres, and only towards the nadir.
+                // Refraction moves places by some metres, and only towards the nadir.
                 const double moved = lengthOf(minus(found, straight)), tangent = std::tan(std::fabs(pitch) * degree);
                 EXPECT_GT(moved, 2.3 * tangent - 0.1);
                 EXPECT_LT(moved, 2.3 * 2.1 * tangent + 0.1);
@@ -30,7 +30,7 @@ TEST(Pushbroom, meetsTheGroundThatItsRaysMeet) {
 
                 const auto seen = moving.toGround({column, -line}, height);
                 ASSERT_TRUE(seen);
-                // 7.4 km/s against the speed of light, over 750 km and more: the ground lies behind where it is seen.
+                // Aberration at 7.4 km/s, from 750 km and more: the true place lies behind the place that is seen.
                 const Vector3 shift = minus(toGeocentric({seen->x, seen->y, height}), found);
                 const double along = dot(shift, still.onCircle(still.angleAt(firstTime + line / rate) + M_PI / 2));
                 EXPECT_LT(along, -17);
@@ -41,14 +41,14 @@ TEST(Pushbroom, meetsTheGroundThatItsRaysMeet) {
                 EXPECT_NEAR(back->x, column, 1e-3);
                 EXPECT_NEAR(back->y, -line, 1e-3);
             }
-            EXPECT_FALSE(moving.toImage({0, -latitude, 0}));  // the other side of the earth
+            EXPECT_FALSE(moving.toImage({0, -latitude, 0}));  // on the far side of the earth
         }
 }
 
 TEST(Pushbroom, readsTheTimesOfLinesFromMeasuredOnes) {
     PushbroomScene scene = Flight{30, 10, 5}.scene();
     const Pushbroom even(scene);
-    // The second half was taken at half the rate.
+    // The second half of the lines was recorded at half the rate.
     scene.rows = 2000, scene.lineTimeBase = firstTime, scene.lineTimeCount = 3;
     scene.lineTimes = {0, 0, 1000, 1000 / rate, 2000, 3000 / rate};
     const Pushbroom measured(scene);
@@ -80,7 +80,7 @@ TEST(PushbroomXform, isComeCloseToByItsPolynomials) {
         EXPECT_NEAR(exact.y, -p[1], 1e-4);
         EXPECT_NEAR(close.x, p[0], 0.01);
         EXPECT_NEAR(close.y, -p[1], 0.01);
-        WKSPointZ place{p[0], p[1], g[2]};  // the block to the ground has them exchanged
+        WKSPointZ place{p[0], p[1], g[2]};  // ground and image are exchanged in this model
         back.toImage({&place, 1});
         EXPECT_NEAR(place.x, g[0], 1e-7);
         EXPECT_NEAR(-place.y, g[1], 1e-7);

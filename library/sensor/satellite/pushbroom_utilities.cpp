@@ -1,4 +1,4 @@
-// Vectors, ellipsoids and times for hosts that work with the scenes of line scanners themselves.
+// Functions for hosts that work with line scanner scenes themselves: vectors, ellipsoids and times.
 #include <vexa/satellite.h>
 
 #include "platform/com/class_entry.h"
@@ -9,7 +9,7 @@ namespace vexa {
 namespace {
 
 constexpr double degree = std::numbers::pi / 180;
-constexpr int32_t julianOffset = 2415019;  // of days since 1899-12-30, at their noon
+constexpr int32_t julianOffset = 2415019;  // from days since 1899-12-30 to the Julian day number
 
 Geocentric vectorOf(const double* v) { return {v[0], v[1], v[2]}; }
 

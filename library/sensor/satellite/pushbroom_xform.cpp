@@ -1,5 +1,5 @@
-// Pushbroom scanners as a transform for hosts, and the polynomials that take the place of their model where only texts are left
-// of it.
+// PushbroomXform: pushbroom scanners as a transform for hosts, and the rational polynomials (RPC) that replace the
+// model in stored texts.
 #include "sensor/satellite/pushbroom.h"
 #include "sensor/satellite/scanner_part.h"
 #include "sensor/satellite/scene_ground.h"
@@ -13,21 +13,21 @@ struct PushbroomState : SensorState {
     PushbroomScene scene;
     double lowest = -500, highest = 1500;
     ScenePolynomials polynomials;
-    bool fitted = false;  // to the scene as it is
+    bool fitted = false;  // the polynomials belong to the present scene
 
     PushbroomState() {
         reference = newReference(SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights));
         constantZ = 500;
     }
 
-    // XML and JSON know the scene by its polynomials only.
+    // XML and JSON hold the polynomials, not the scene.
     void fields(auto& a) {
         ScenePolynomials shown = polynomials;
         int32_t ready = fitted;
         if (!a.reading && (a.stream || a.text)) {
             try {
                 shown = fit(), ready = true;
-            } catch (const Failure&) {}  // an unfinished scene is stored as far as it is known
+            } catch (const Failure&) {}  // an incomplete scene is stored with the polynomials that it had
         }
         if constexpr (std::remove_reference_t<decltype(a)>::stream) {
             a("", ready);
@@ -236,7 +236,7 @@ public:
         return S_OK;
     }
 
-    // ---- its polynomials
+    // ---- the scene's rational polynomials
     HRESULT ComputeModel(int32_t* pointCount, double** groundPoints, double** imagePoints) override {
         return guarded([&] {
             const auto scene = model();
@@ -263,7 +263,7 @@ public:
             check(made.query<ISensorXform>()->put_ConstantZ(state.constantZ));
             return give(rpcXform, made);
         });
-        return result == S_OK ? S_OK : E_POINTER;  // the one code that callers know
+        return result == S_OK ? S_OK : E_POINTER;  // callers know no other error code
     }
     HRESULT QueryRPC(double* groundToImage, double* imageToGround) override {
         if (!groundToImage || !imageToGround) return E_INVALIDARG;

@@ -1,4 +1,4 @@
-// Satellite images by their rational polynomials, as a transform for hosts.
+// RPCXform: satellite images with rational polynomial coefficients (RPC), as a transform for hosts.
 #include <vexa/satellite.h>
 #include <vexa/statistics.h>
 #include <vexa/xforms.h>
@@ -19,7 +19,9 @@ struct RpcState : SensorState {
     RpcModel model;
     Ref<IGeodataXform> forward;
 
-    RpcState() { reference = newReference(SpatialReference::fromCode(degrees, aboveEllipsoid)); }  // streams don't tell
+    // Streams don't store the reference, so a state begins with the usual one: degrees, and heights above the
+    // ellipsoid.
+    RpcState() { reference = newReference(SpatialReference::fromCode(degrees, aboveEllipsoid)); }
     void fields(auto& a) {
         a("SpatialReference", reference, {.forms = inText, .type = "SpatialReference"});
         a("RPC", model.values, {.forms = inStream});
@@ -126,7 +128,8 @@ public:
             return put_ConstantZ(state.model.height());
         });
     }
-    HRESULT DefineFromEnvelopes(IEnvelope*, IEnvelope*) override { return E_NOTIMPL; }  // two boxes tell no heights
+    // Two boxes don't determine the influence of heights.
+    HRESULT DefineFromEnvelopes(IEnvelope*, IEnvelope*) override { return E_NOTIMPL; }
     HRESULT Init(IRasterDataset*) override { return E_NOTIMPL; }
 
     HRESULT Save(IPropertySet* properties) override {
@@ -166,7 +169,8 @@ private:
         check(queryAs<IPointCollectionZ>(points)->QueryPoints(0, count, places.data()));
         return places;
     }
-    // Over the middle of the scene at its mean height, a polynomial comes close.
+    // Takes a model, and fits a cubic polynomial to it over the middle of the scene at its mean height, as a simple
+    // approximation.
     void define(const RpcModel& model) {
         std::vector<WKSPointZ> ground;
         for (int column = 1; column <= 4; ++column)

@@ -13,7 +13,7 @@
 namespace vexa {
 namespace {
 
-// A plain scene: 8,000 samples by 10,000 lines of about a metre, leaning by the height.
+// A simple scene of 8,000 samples by 10,000 lines of about 1 m, in which heights displace places.
 std::vector<double> coefficients() {
     std::vector<double> all(90);
     const double head[10] = {5000, 4000, 47, 12, 300, 5000, 4000, 0.045, 0.055, 700};
@@ -43,14 +43,14 @@ TEST(RPCXform, movesBetweenImageAndGroundAtAnyHeight) {
         EXPECT_NEAR(points[i].y, given[i].y, 1e-9);
         EXPECT_EQ(points[i].z, given[i].z);
     }
-    // A scene at the date line is asked for from both sides of it.
+    // A scene at the date line must accept longitudes of both sides.
     for (const double turn : {-360, 360}) {
         WKSPointZ same{12 + turn, 47, 300};
         ASSERT_EQ(high->Transform3D(TransformReverse, 1, &same), S_OK);
         EXPECT_NEAR(same.x, 4000, 1e-6);
     }
 
-    // Without heights the constant one counts, and the simple way to the map comes close to the exact one.
+    // Points without heights get the constant height. The cubic approximation is close to the exact model.
     ASSERT_EQ(xform.query<ISensorXform>()->put_ConstantZ(300), S_OK);
     WKSPoint exact{1000, -2000}, simple = exact;
     ASSERT_EQ(xform->Transform(TransformForward, 1, &exact), S_OK);
@@ -72,7 +72,7 @@ TEST(RPCXform, coversItsImageAndALittleMore) {
     EXPECT_NEAR(box.height(), 2 * 0.045 * 1.2, 0.005);
 
     std::vector<double> moved = coefficients();
-    moved[3] += 5;  // another scene: the old domain must not stay
+    moved[3] += 5;  // after a change of the model, the old domain must not be returned
     ASSERT_EQ(xform->PutCoefficients(moved.data()), S_OK);
     ASSERT_EQ(xform->get_Domains(domains.out()), S_OK);
     ASSERT_EQ(domains->get_Geometry(0, area.out()), S_OK);
@@ -114,7 +114,7 @@ TEST(RPCXform, isFittedToControlPoints) {
     ASSERT_EQ(from.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &here), S_OK);
     EXPECT_NEAR(there.x, here.x, 1e-3);
     EXPECT_NEAR(there.y, here.y, 1e-3);
-    // Who says where the points lie says so of their heights.
+    // Points whose spatial reference has no vertical datum are refused: their heights could mean anything.
     for (const auto& [vertical, result] : {std::pair(0, E_FAIL), {SpatialReference::ellipsoidalHeights, S_OK}}) {
         const auto placed = listed(ground);
         check(placed.query<IGeometry>()->putref_SpatialReference(
@@ -129,7 +129,7 @@ TEST(RPCXform, isFittedToControlPoints) {
 
 TEST(RPCXform, comesBackFromEveryStoredForm) { checkPersisted(model()); }
 
-// Streams don't say where the models lead.
+// Streams don't store the spatial reference of these transforms, which is always WGS 84 in degrees.
 TEST(SatelliteXforms, leadToDegreesAlsoAfterTheyWereStored) {
     for (const Guid& id : {classes::RPCXform, classes::PushbroomXform, classes::SPOT5Xform, classes::Formosat2Xform}) {
         SCOPED_TRACE(toText(id));

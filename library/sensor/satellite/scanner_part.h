@@ -1,5 +1,5 @@
-// What the transforms of line scanners have in common for hosts: the reading of their metadata, the size of the image, and the
-// limits of the search for image points. A class has `read` (metadata to a fresh state), `toGround` and `guess`.
+// The common part of line scanner transforms for hosts: reading the metadata, the image size, and the limits of the
+// search for image points. The state of a class has `read` (metadata to a new state), `toGround` and `guess`.
 #pragma once
 
 #include <vexa/satellite.h>
@@ -19,10 +19,10 @@
 
 namespace vexa {
 
-// Numbers that are stored as an array object.
+// Stores a list of numbers as an array object.
 struct NumberList {
     std::vector<double>& values;
-    ~NumberList() {}  // no plain value
+    ~NumberList() {}  // makes the type non-trivial, so that it isn't stored as a plain value
 };
 inline void storeValue(StreamWriter& out, const NumberList& list) { out.object(newDoubleArray(list.values).get()); }
 inline void loadValue(StreamReader& in, const NumberList& list) {
@@ -48,7 +48,7 @@ struct ScannerState : SensorState {
     int32_t jDay0 = 0, columns = 0, rows = 0, bands = 0, colOffset = 0, rowOffset = 0, numDetectors = 0,
             maxIterations = 5;
     double linePeriod = 0, interpolationThreshold = 0.02, sunAzimuth = 0, sunElevation = 0;
-    // Of the satellite: places, speeds and angles, one each for its time.
+    // The satellite's positions and velocities at the times pvTime, and its angles at the times attTimes.
     std::vector<double> px, py, pz, vx, vy, vz, pvTime, rolls, pitches, yaws, attTimes;
 
     ScannerState() { reference = newReference(SpatialReference::fromCode(4326)); }
@@ -75,7 +75,7 @@ struct ScannerState : SensorState {
         a("RequireDEM", as<int16_t>(requireDem), {.since = since});
         if (a.stream || a.reading || dem) a("DEM", StoredRaster{dem}, {.since = since, .forms = inStream | inXml});
     }
-    // Lists that don't fit each other come from a damaged file.
+    // Raises E_FAIL for lists of different lengths or times that don't increase, which come from damaged files.
     void checkTrack() const {
         const size_t places = pvTime.size(), angles = attTimes.size();
         for (const auto* list : {&px, &py, &pz, &vx, &vy, &vz})
@@ -87,13 +87,13 @@ struct ScannerState : SensorState {
                 fail(E_FAIL, "The satellite's times don't follow each other.");
     }
     bool isSet() const { return !pvTime.empty() && !attTimes.empty(); }
-    double secondsOf(const Moment& moment) const {  // from the start of the reference day
+    double secondsOf(const Moment& moment) const {  // since the start of the reference day
         return (moment.day + julianOffset - jDay0) * 86400.0 + moment.seconds;
     }
-    static constexpr int32_t julianOffset = 2415019;  // of days since 1899-12-30, at their noon
+    static constexpr int32_t julianOffset = 2415019;  // from days since 1899-12-30 to the Julian day number
 };
 
-// Suppliers write "metadata.dim" in small or in capital letters.
+// The path of "metadata.dim" in a folder. Suppliers write it in upper or lower case.
 inline std::string metadataIn(const std::string& folder) {
     for (const auto& entry : std::filesystem::directory_iterator(folder))
         if (const std::string name = entry.path().filename().string(); equalNoCase(name, "metadata.dim"))

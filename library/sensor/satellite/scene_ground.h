@@ -1,4 +1,5 @@
-// The domain of a satellite image's transform: the ground of the image and some around it, which the model knows, too.
+// The domain of a satellite image's transform: the footprint of the image with a margin of a tenth, in which the model
+// is still valid.
 #pragma once
 
 #include <vexa/geometry.h>
@@ -9,7 +10,7 @@
 
 namespace vexa {
 
-// `size` in samples and lines. Null when the image has no ground.
+// `size` is in samples and lines. Null when no ray of the image meets the ground.
 inline Ref<IGeometryCollection> groundOfScene(IGeodataXform& xform, Coord size, ISpatialReference* reference) {
     const Box2 image{-0.5 - size.x / 10, 0.5 - size.y * 1.1, size.x * 1.1 - 0.5, 0.5 + size.y / 10};
     const Ref<IEnvelope> area = newEnvelope(image, nullptr);

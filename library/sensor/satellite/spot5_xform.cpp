@@ -1,4 +1,4 @@
-// SPOT-5 scenes of level 1A, by the orbit, attitude and look angles that their metadata tell.
+// SPOT5Xform: SPOT-5 scenes of level 1A, by the orbit, attitude and look angles in their metadata.
 #include "sensor/satellite/scanner_part.h"
 
 #include "platform/geometry/vector3.h"
@@ -10,7 +10,8 @@ struct Spot5State : ScannerState {
     int32_t psiNumIntervals = 0, psiPtsPerInterval = 0;
     double centerTime = 0, sceneCenterLine = 0;
     bool isPanBand = false;
-    // Polynomials of line and column for latitude and longitude, and back; the corners; the look angles of the detectors.
+    // Polynomials from line and column to latitude and longitude, and their inverses; the corners; the look angles of
+    // the detectors.
     std::vector<double> dpc, dlc, rpc, rlc, cornerLons, cornerLats, psiX0, psiY0, psiXDiff, psiYDiff;
 
     void fields(auto& a) {
@@ -104,7 +105,7 @@ struct Spot5State : ScannerState {
         const Geocentric look =
             turned({-std::tan(psiY), std::tan(psiX), -1}, -along(pitches), -along(rolls), along(yaws));
 
-        // Up, across the flight, and along it.
+        // The axes of the orbit: up, across and along the flight.
         const Geocentric up = unit(place), side = cross(unit(speed), up), ahead = cross(up, side);
         Geocentric ray;
         for (size_t i = 0; i < 3; ++i) ray[i] = look[0] * side[i] + look[1] * ahead[i] + look[2] * up[i];
@@ -152,7 +153,7 @@ Spot5State Spot5State::read(const std::string& metadata) {
     scene.jDay0 = centre.day + julianOffset, scene.centerTime = centre.seconds;
     scene.sceneCenterLine = at.integer("<SCENE_CENTER_LINE>") - 1;
 
-    // Angles of other kinds may stand behind them.
+    // Only the corrected angles are read. Raw angles may follow them.
     at = TaggedText(top).to("<Corrected_Attitude>").upToLast("</Corrected_Attitude");
     while (at.has("<YAW>")) {
         scene.attTimes.push_back(scene.secondsOf(at.moment("<TIME>")));
@@ -166,7 +167,8 @@ Spot5State Spot5State::read(const std::string& metadata) {
     return scene;
 }
 
-// Eight points around the middle of the scene tell where the satellite was at each time of its attitude.
+// Interpolates the orbit at the times of the attitude, by Lagrange's polynomial through the eight points nearest to the
+// middle of the scene.
 void Spot5State::readOrbit(TaggedText points) {
     struct Point {
         double time, values[6];
@@ -201,7 +203,7 @@ void Spot5State::readOrbit(TaggedText points) {
 
 void Spot5State::readLookAngles(TaggedText list) {
     std::vector<double> x, y;
-    // Each band has its own list; the first one counts.
+    // There is a list for each band. Only the first one is read.
     for (int32_t last = 0; list.has("<DETECTOR_ID>");) {
         const int32_t detector = list.integer("<DETECTOR_ID>");
         if (detector <= last) break;

@@ -23,7 +23,7 @@ std::vector<WKSPointZ> cornersOf(const Box2& b, double height) {
     return {{b.xMin, b.yMin, height}, {b.xMin, b.yMax, height}, {b.xMax, b.yMin, height}, {b.xMax, b.yMax, height}};
 }
 
-// Of directions, which begin anew after a full turn. Raises E_INVALIDARG when they scatter.
+// The circular mean of directions in radians. Raises E_INVALIDARG when they scatter.
 double meanAngle(const std::vector<double>& angles) {
     double sine = 0, cosine = 0, squares = 0;
     for (const double angle : angles) sine += std::sin(angle), cosine += std::cos(angle);
@@ -48,11 +48,11 @@ HeightRange heightsOf(IGeodataXform* xform) {
     check(sensor->get_MinimumZ(&low));
     check(sensor->get_MaximumZ(&high));
     if (isHeight(low) || isHeight(high)) return {isHeight(low) ? low : high, isHeight(high) ? high : low};
-    Variant average;  // of which scanners on aircraft learn when they are opened
+    Variant average;  // asking for it opens the scanner's image, which sets the constant height
     if (const auto scanner = innerXform<IADSXform>(xform)) scanner->GetProperty(Bstr("AVERAGEZ"), average.out());
     check(sensor->get_ConstantZ(&constant));
     if (!isHeight(constant)) constant = 0;
-    RpcModel model;  // which knows at least how much the ground rises and falls
+    RpcModel model;  // an empty model, if there is no RPC, has a default height range
     if (const auto rpc = innerXform<IRPCXform>(xform)) check(rpc->QueryCoefficients(model.values.data()));
     return {constant - model.values[9] / 2, constant + model.values[9] / 2};
 }
@@ -81,7 +81,7 @@ std::vector<WKSPointZ> StereoView::seenByOther(size_t from, std::vector<WKSPoint
 double StereoView::resolution() const {
     double sum = 0;
     for (const StereoImage& image : images_) {
-        // Over the side that is the shortest on the ground, where the image is finest.
+        // The pixel size is measured along the side that is the shortest on the ground, where the resolution is finest.
         const std::vector<WKSPointZ> corners = cornersOf(image.extent, height_);
         std::vector<WKSPointZ> ground = corners;
         moveThrough(*image.xform, TransformForward, ground);
@@ -140,7 +140,7 @@ EpipolarGeometry StereoView::geometry() const {
     std::vector<double> angles[2];
     for (size_t i = 0; i < grid.size(); ++i) {
         if (!isInside(inRight[i], right.extent) || !isInside(inLeft[i], left.extent)) continue;
-        // What rises moves in one direction in one image, and against it in the other.
+        // A higher place moves in opposite directions in the two images, so the right image's direction is reversed.
         const double l = std::atan2(highLeft[i].y - lowLeft[i].y, highLeft[i].x - lowLeft[i].x),
                      r = std::atan2(lowRight[i].y - highRight[i].y, lowRight[i].x - highRight[i].x);
         if (!std::isfinite(l + r)) continue;
@@ -150,7 +150,7 @@ EpipolarGeometry StereoView::geometry() const {
     if (a.size() < 5) fail(E_INVALIDARG, "The images see too little of the same ground.");
     EpipolarGeometry found{{meanAngle(angles[0]), meanAngle(angles[1])}, 0, {}};
 
-    // Scale and shift that bring the rows of both images together.
+    // A linear fit of the rows of the second image to those of the first: scale and shift.
     const auto count = static_cast<double>(a.size());
     std::vector<Coord> e, f;
     Coord middleE{}, middleF{};

@@ -1,8 +1,9 @@
-// Two images of one ground, and what can be told of them by looking through their sensors alone: how large their pixels are,
-// where both see, and how a place moves in them when it rises. That way is its epipolar line. Turned so that these lines run
-// along x, both images show each place in the same row, and its height is the distance between the two.
+// The epipolar geometry of two overlapping images, computed with their sensor models alone: pixel size, overlap, and
+// the directions in which a place moves in the images when its height changes (the epipolar lines). After a rotation
+// that turns these lines parallel to x, both images show a place in the same row, and the difference in x gives its
+// height.
 //
-// The transforms lead from the images to one common map, in which lengths are the same in all directions.
+// Both transforms must lead to one common projected map.
 #pragma once
 
 #include <vexa/ref.h>
@@ -19,21 +20,22 @@ struct HeightRange {
     double lowest, highest;
     double middle() const { return (lowest + highest) / 2; }
 };
-// Of the ground in an image, as its sensor knows it: its own bounds, else its constant height.
+// The range of ground heights that a sensor knows: its minimum and maximum, or else a range around its constant height.
 HeightRange heightsOf(IGeodataXform* xform);
 
-// The middles of n × n equal parts of an area, at one height.
+// A grid of n × n points, the centres of equal parts of an area, at one height.
 std::vector<WKSPointZ> gridIn(const Box2& area, int n, double height);
 
 struct StereoImage {
     Ref<IGeodataXform> xform;
-    Box2 extent;  // in the image
+    Box2 extent;  // in image coordinates
 };
 
 struct EpipolarGeometry {
-    std::array<double, 2> angles;  // of the epipolar lines in each image, in radians
-    double scale;                  // that makes the rows of the second image as far apart as those of the first
-    Coord shift;                   // in pixels of the first, for it, and against it for the second
+    std::array<double, 2> angles;  // directions of the epipolar lines in each image, in radians
+    double scale;                  // of the second image's rows relative to those of the first
+    // Half of the offset, in pixels of the first image; it is added for the first image and subtracted for the second.
+    Coord shift;
 };
 
 class StereoView {
@@ -41,34 +43,35 @@ public:
     StereoView(StereoImage first, StereoImage second);
 
     const StereoImage& image(size_t i) const { return images_[i]; }
-    double height() const { return height_; }  // in the middle of the ground
+    double height() const { return height_; }  // the mean height of the ground
 
-    // Image points, with the heights of their ground, to where the other image shows them.
+    // Moves points of the image `from`, with the heights of their ground, into the other image.
     std::vector<WKSPointZ> seenByOther(size_t from, std::vector<WKSPointZ> points) const;
 
-    double resolution() const;  // of the ground, a pixel
-    WKSPointZ centre() const;   // of what both see; raises E_INVALIDARG when there is nothing
-    double heightStep() const;  // that moves a place by a pixel against the other image
+    double resolution() const;  // mean pixel size on the ground
+    WKSPointZ centre() const;   // of the overlap; raises E_INVALIDARG when there is no overlap
+    double heightStep() const;  // the change of height that displaces a place by one pixel between the images
 
-    // Raises E_INVALIDARG when too little is seen by both, or the lines have no common direction.
+    // Raises E_INVALIDARG when the overlap is too small or the epipolar lines have no common direction.
     EpipolarGeometry geometry() const;
     Affine plane(size_t image, const EpipolarGeometry& geometry) const;  // from an image to the common epipolar plane
 
-    // The second image's plane, sheared so that what lies across the lines of the first image does so in the plane, too.
+    // Shears the second image's plane so that lines at right angles to the epipolar lines of the first image stay at
+    // right angles in the plane.
     Affine sheared(const Affine& second, const EpipolarGeometry& geometry) const;
     struct Pairs {
         std::vector<Coord> from, to;
     };
-    // Points of the second image, and where they have to lie so that its rows match the first's at the middle height. None
-    // where they do so already, within a unit of the map.
+    // Points of the second image and the places in the plane where their rows match those of the first image, at the
+    // mean height. Empty when the rows already match to a map unit.
     Pairs corrected(const Affine& first, const Affine& second) const;
 
-    // How the image shows the ground that the other one sees.
+    // Fits a projection matrix for this image to the ground that the other image shows.
     FittedMatrix projection(size_t image) const;
 
 private:
     std::array<StereoImage, 2> images_;
-    double height_, step_;  // places a step higher and lower tell how the images change
+    double height_, step_;  // the mean height, and the difference in height by which the epipolar lines are found
 };
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// The metadata of a scene as a long text with tags, read in the order in which it is written: names repeat all over it, and what
-// counts is the next one behind a certain place. A tag that isn't there raises E_FAIL.
+// Reads a scene's metadata, a text with tags, from front to back. Tags of one name occur in many places, and the next
+// one behind the current position is meant. A missing tag raises E_FAIL.
 #pragma once
 
 #include "platform/com/error.h"
@@ -16,19 +16,19 @@ public:
     explicit TaggedText(std::string_view text) : text_(text) {}
 
     bool has(std::string_view tag) const { return text_.find(tag, at_) != std::string_view::npos; }
-    TaggedText& to(std::string_view tag) {  // right behind it
+    TaggedText& to(std::string_view tag) {  // moves to the position behind the next `tag`
         const size_t found = text_.find(tag, at_);
         if (found == std::string_view::npos) fail(E_FAIL, "The scene's metadata lacks " + std::string(tag) + ".");
         at_ = found + tag.size();
         return *this;
     }
-    // What lies between the next two tags, to be read by itself; this one goes on behind it.
+    // Returns the text between the next two tags and moves behind it.
     TaggedText part(std::string_view from, std::string_view end) {
         const size_t start = to(from).at_;
         to(end);
         return TaggedText(text_.substr(start, at_ - end.size() - start));
     }
-    // As far as something stands that is written so, however often; all of it where nothing is.
+    // Returns the text up to the last occurrence of `end`, or all of it if there is none.
     TaggedText upToLast(std::string_view end) const {
         const std::string_view rest = text_.substr(at_);
         return TaggedText(rest.substr(0, rest.rfind(end)));

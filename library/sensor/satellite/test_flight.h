@@ -1,5 +1,5 @@
-// For tests: a satellite on a circle over the poles, whose scanner looks ahead or back. Where its rays end is found here without
-// the model: step by step, until they are as low as the ground.
+// For tests: a satellite on a polar circular orbit, whose scanner looks ahead or back. The ground of its rays is found
+// independently of the model, by steps along the ray until it is as low as the ground.
 #pragma once
 
 #include <vexa/satellite.h>
@@ -19,8 +19,9 @@ inline constexpr int columns = 2000, rows = 3000;
 inline constexpr double firstTime = 1000, rate = 700, focalLength = 0.7, pixelSize = 1e-5;
 
 struct Flight {
-    double latitude, longitude, pitch;  // of the satellite in the middle of the scene; degrees
-    double speed = 1;                   // 0: as if it stood still, for light
+    // The satellite's place at the middle of the scene, and the scanner's pitch, in degrees.
+    double latitude, longitude, pitch;
+    double speed = 1;  // 0 switches the aberration of light off
 
     Vector3 onCircle(double angle) const {
         const double l = longitude * degree;
@@ -28,7 +29,7 @@ struct Flight {
     }
     double angleAt(double time) const { return latitude * degree + turning * (time - firstTime - rows / 2.0 / rate); }
     Vector3 place(double time) const { return scaled(onCircle(angleAt(time)), radius); }
-    // The sensor's axes, seen from the earth: ahead, to the side, along its view.
+    // The sensor's axes in geocentric coordinates: ahead, to the side, along the view.
     std::array<Vector3, 3> axes(double time) const {
         const Vector3 up = onCircle(angleAt(time)), ahead = onCircle(angleAt(time) + M_PI / 2);
         const double c = std::cos(pitch * degree), s = std::sin(pitch * degree);
@@ -49,7 +50,7 @@ struct Flight {
         scene.attitudeStart = firstTime - 1, scene.attitudeStep = 0.5;
         for (int i = 0; i < 15; ++i) {
             const auto [x, y, z] = axes(scene.attitudeStart + 0.5 * i);
-            // The quaternion of the matrix whose columns are these axes, by its largest part.
+            // Converts the axes, as the columns of a rotation matrix, to a quaternion by its largest component.
             const double m[4] = {1 + x[0] - y[1] - z[2], 1 - x[0] + y[1] - z[2], 1 - x[0] - y[1] + z[2],
                                  1 + x[0] + y[1] + z[2]};
             const Quaternion all[4] = {{m[0], x[1] + y[0], z[0] + x[2], y[2] - z[1]},
@@ -57,7 +58,7 @@ struct Flight {
                                        {z[0] + x[2], y[2] + z[1], m[2], x[1] - y[0]},
                                        {y[2] - z[1], z[0] - x[2], x[1] - y[0], m[3]}};
             const size_t k = static_cast<size_t>(std::max_element(m, m + 4) - m);
-            // Signs as they may come: both stand for the same turn.
+            // Some quaternions get the opposite sign, as real data may have it.
             const double size = (i % 3 ? 1 : -1) * 2 * std::sqrt(m[k]);
             for (const double part : all[k]) scene.attitudes.push_back(part / size);
         }

@@ -1,5 +1,5 @@
-// Sums and differences of two rasters, or of a raster and a number. The pixels of the first are read right into the
-// result, and the second is combined with them there.
+// Sums and differences of two rasters, or of a raster and a number. The first raster is read into the planes of the
+// result, and the second operand is added there.
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
 
@@ -40,7 +40,8 @@ template<class T> void addTo(const Plane& sum, T number) {
 
 class ArithmeticSource final : public DerivedSource {
 public:
-    // Without a second raster the number is added. One with a single band serves all bands of the other.
+    // Without a second raster, `number` is added to each pixel. If one raster has a single band, it is combined with
+    // each band of the other.
     ArithmeticSource(SourceShape shape, const Pixels& first, const Pixels& second, double number)
         : DerivedSource(std::move(shape), second ? std::vector{first, second} : std::vector{first}),
           first_(first, *shape_),
@@ -76,8 +77,8 @@ private:
     }
     const SourceBelow first_;
     std::optional<SourceBelow> second_;
-    const double number_;      // what is added; the sign of the second raster when there is one
-    const rstPixelType type_;  // in which it is worked out
+    const double number_;      // the number that is added; with a second raster its sign, 1 or -1
+    const rstPixelType type_;  // in which the sum is computed
 };
 
 class ArithmeticFunction final : public RasterFunction<ArithmeticFunction> {

@@ -79,7 +79,7 @@ public:
         for (size_t i = 0; i < numbers.size(); i += 6) {
             const double* n = numbers.data() + i;
             ways.push_back({n[0], n[1], n[2], n[3], n[4], n[5]});
-            // They move bands a little, and never fold, mirror or stretch them.
+            // Alignments shift bands a little; they never fold, mirror or stretch them.
             if (!(std::fabs(n[0] - 1) < 0.5 && std::fabs(n[4] - 1) < 0.5 && std::fabs(n[1]) < 0.5 &&
                   std::fabs(n[3]) < 0.5 && std::isfinite(n[2] + n[5])))
                 fail(E_INVALIDARG, "The place of a band makes no sense.");

@@ -1,4 +1,4 @@
-// The bands of several rasters as those of one.
+// Stacks the bands of several rasters into one raster.
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
 

@@ -1,4 +1,4 @@
-// Some bands of a raster, in any order.
+// Selects bands of a raster, in any order.
 #include "platform/com/text.h"
 #include "platform/core/containers.h"
 #include "platform/function_rasters/chosen_slices.h"
@@ -31,9 +31,10 @@ public:
         const std::vector<size_t> kept(bands.begin(), bands.end());
         for (int32_t& band : bands) ++band;
         const Pixels source = inputs.raster(), selected = selectBands(source, bands);
-        const std::optional<Slices> slices = slicesBehind(inputs.slices().get());
+        const std::optional<Slices> slices = slicesOfInfo(inputs.slices().get());
         if (slices &&
-            slices->size() == source->shape()->bands.size())  // each band is one; else the slices have these bands
+            // If there are as many slices as bands, each band is a slice. Otherwise each slice has all these bands.
+            slices->size() == source->shape()->bands.size())
             inputs.setSlices(newMultidimensionalInfo(slices->only(kept)));
         return selected;
     }

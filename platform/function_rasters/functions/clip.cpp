@@ -1,4 +1,4 @@
-// The pixels of a raster inside of an area, or outside of it.
+// Clips a raster to an area, or to what lies outside of it.
 #include "platform/function_rasters/clipped_source.h"
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
@@ -30,7 +30,7 @@ public:
         if (type != ClipKeepInside && type != ClipKeepOutside)
             fail(E_INVALIDARG, "There is no clipping type " + std::to_string(type) + ".");
         const Pixels source = inputs.rasterInMap();
-        const Ref<IGeometry> geometry = areaBehind(inputs.value("ClippingGeometry"));
+        const Ref<IGeometry> geometry = areaFromInput(inputs.value("ClippingGeometry"));
         const auto extent = inputs.object<IEnvelope>("Extent");
         if (!geometry && !extent) fail(E_INVALIDARG, "There is no area to clip the raster by.");
 

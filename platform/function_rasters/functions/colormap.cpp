@@ -1,8 +1,6 @@
-// Colours as values of one band with a palette, and back.
-//
-// The palette is found once, when the function is bound, and again when the pixels have changed. An image of at most 256
-// colours keeps each of them. Of others the colours of at most a million pixels are parted where they reach farthest, until
-// there are 256 groups.
+// Turns RGB into one band with a palette, and back. The palette is computed once, when the function is bound, and again
+// when the pixels have changed. An image of at most 256 colours keeps all of them. For other images, the palette is a
+// median cut (Heckbert 1982) of the colours of at most a million pixels.
 #include <vexa/pixel_filter.h>
 
 #include "platform/function_rasters/palette_colors.h"
@@ -18,7 +16,8 @@ namespace {
 using Rgb = std::array<uint8_t, 3>;
 uint32_t keyOf(const Rgb& color) { return color[0] | uint32_t{color[1]} << 8 | uint32_t{color[2]} << 16; }
 
-// The colours that a host sees of the input, which may be others than its file has. A filter turns codes into other values.
+// The colours in which hosts see the input: a raster may have another palette than its file. A pixel filter changes the
+// codes, so a filtered raster has no palette.
 Colors shownColorsOf(const Ref<IUnknown>& input) {
     const auto raster = input.query<IRaster>();
     if (!raster.query<IRaster2>()) return {};
@@ -42,11 +41,12 @@ public:
 };
 REGISTER_CLASS(ColormapToRGBFunction);
 
-// Groups of colours as ranges of one list.
-std::vector<Rgb> dividedColors(std::vector<std::pair<Rgb, size_t>> all, size_t most) {
+// Median cut (Heckbert 1982). Each group is a range of `all`; the group with the widest range of one channel is halved
+// at the median of its colours.
+std::vector<Rgb> medianCut(std::vector<std::pair<Rgb, size_t>> all, size_t most) {
     struct Group {
         size_t first, last;
-        int reach = 0;  // of the part of the colour that differs most
+        int reach = 0;  // the widest range of a channel
         size_t part = 0;
     };
     const auto measured = [&](size_t first, size_t last) {
@@ -153,7 +153,8 @@ private:
 
     const std::vector<Rgb> palette_;
     std::unordered_map<uint32_t, uint8_t> exact_;
-    // For colours that aren't in the palette, by their upper six bits; marked where one of the palette has the same.
+    // The nearest palette entry for each colour, by the upper six bits of its channels. `hasExact` marks cells that
+    // contain a colour of the palette itself: these are looked up in `exact_` first.
     static constexpr uint16_t hasExact = 256;
     std::vector<uint16_t> nearest_;
 };
@@ -167,7 +168,7 @@ public:
         const Pixels source = inputs.raster();
         SourceShape shape = *source->shape();
         if (shape.bands.size() < 3) fail(E_INVALIDARG, "A colour map is made of three bands: red, green and blue.");
-        inputs.noteSearch();
+        inputs.noteDerivedSettings();
         std::vector<Rgb> palette = paletteOf(*source, shape.grid);
         shape.bands = {{PT_U8, std::nullopt}};
         return std::make_shared<PaletteOfRgb>(std::move(shape), source, std::move(palette));
@@ -176,7 +177,7 @@ public:
 private:
     using Counts = std::unordered_map<uint32_t, size_t>;
 
-    // Adds the colours of an area, seen at this size.
+    // Counts the colours of an area that is read at this size.
     static void count(const PixelSource& source, const CellArea& area, int32_t width, int32_t height, Counts& counts) {
         const OwnedPlane planes[] = {{width, height, PT_U8}, {width, height, PT_U8}, {width, height, PT_U8}};
         source.read(1, area, std::array{planes[0].plane(), planes[1].plane(), planes[2].plane()});
@@ -195,7 +196,8 @@ private:
     }
 
     static std::vector<Rgb> paletteOf(const PixelSource& source, const GridGeometry& grid) {
-        // A colour may be as rare as it likes if there are few of them; where there are many, that shows soon.
+        // An image of few colours keeps all of them, however rare. In others the count soon exceeds the limit, and the
+        // search ends.
         Counts counts;
         forEachTile(grid.columns, grid.rows, 1024, 256, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
             if (counts.size() > most) return;
@@ -211,8 +213,8 @@ private:
         for (const auto& [key, count] : counts)
             all.push_back(
                 {{static_cast<uint8_t>(key), static_cast<uint8_t>(key >> 8), static_cast<uint8_t>(key >> 16)}, count});
-        std::ranges::sort(all);  // the table above has no order that one could rely on
-        return dividedColors(std::move(all), most);
+        std::ranges::sort(all);  // the order of a hash table differs between systems
+        return medianCut(std::move(all), most);
     }
 
     static constexpr size_t most = 256;

@@ -1,4 +1,4 @@
-// One value everywhere on a grid.
+// A raster with the same value in every cell.
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
 #include "platform/raster_core/nodata.h"

@@ -1,4 +1,5 @@
-// A raster in another place: by a transform after its own, or instead of it, over the ground that is given.
+// Places a raster by a sensor model or another transform, alone or after the raster's own one, over a given elevation
+// model.
 #include <vexa/xforms.h>
 
 #include "platform/function_rasters/function_arguments.h"
@@ -30,7 +31,7 @@ public:
 };
 REGISTER_CLASS(GeometricFunctionArguments);
 
-// What is said of heights; what isn't stays as the transform has it.
+// Sets the heights that the arguments contain. Without an argument, a height of the transform stays.
 void setGround(ISensorXform& sensor, const FunctionInputs& inputs) {
     const auto given = [&](const char* name, auto&& put) {
         if (const double height = inputs.number(name, unknownHeight); height != unknownHeight) check(put(height));
@@ -48,7 +49,8 @@ void setGround(ISensorXform& sensor, const FunctionInputs& inputs) {
     check(sensor.putref_DEM(rasterBehind(Variant(inputs.dataset("DEM"))).get()));
 }
 
-// Without its ground an image has a place, for who moves it or tells of it, but none where its pixels could be shown.
+// Stands for an image whose elevation model is lost. The image can still be moved and described, but reading its pixels
+// fails.
 class WithoutGround final : public PixelSource {
 public:
     WithoutGround(const PixelSource& image, std::string ground) : shape_(image.shape()), ground_(std::move(ground)) {}
@@ -71,7 +73,7 @@ public:
 
     Pixels compute(const FunctionInputs& inputs) {
         const Pixels source = inputs.raster();
-        // A copy: others may use the transform over other ground.
+        // The transforms are copied, because other rasters may use them over other ground.
         Ref<IGeodataXform> own = copyOf(inputs.place()), given = copyOf(inputs.object<IGeodataXform>("GeodataXform"));
         for (const auto& xform : {own, given})
             if (const auto sensor = xform.query<ISensorXform>()) setGround(*sensor, inputs);

@@ -1,5 +1,5 @@
-// Coarse colours with the detail of a fine grey raster, in the cells of the latter. Where these are pixels of a sensor, the result
-// lies in the map as the grey raster does, by the same model, and can be adjusted by it.
+// Pansharpening: coarse colours get the detail of a fine panchromatic raster, in its cells. If the panchromatic raster
+// is placed by a sensor model, the result is placed by the same model and can be adjusted through it.
 #include <vexa/image_space.h>
 #include <vexa/pixel_filters.h>
 #include <vexa/xforms.h>
@@ -51,7 +51,8 @@ public:
         check(to->put_Height(rows));
         check(to->put_Extent(extent.get()));
         check(colors->put_ResampleMethod(ResampleBilinear));
-        // Whole numbers alone can be sharpened. Colours that were computed become such as the grey ones are.
+        // The filter takes integers alone. Computed colours, which are floats, are converted to the type of the
+        // panchromatic raster.
         rstPixelType type = PT_U8, greyType = PT_U8;
         check(to->get_PixelType(&type));
         check(from->get_PixelType(&greyType));
@@ -63,14 +64,15 @@ public:
         check(filter->putref_PanchromaticRaster(grey.get()));
         int32_t bands = 0;
         check(colors.query<IRasterBandCollection>()->get_Count(&bands));
-        if (bands == 3) check(filter->PutWeights(1, 1, 1, 0));  // without infrared these alone make up the grey
+        // Without infrared, red, green and blue alone make up the panchromatic band.
+        if (bands == 3) check(filter->PutWeights(1, 1, 1, 0));
         check(colors.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
         return pixelsOf(colors.get()).source;
     }
 
 private:
-    // From the colours' cells through the map into the pixels of the grey raster. Both were seen from one place, so that the ground's
-    // height doesn't count as long as it is the same for both.
+    // The transform from cells of the colours through the map into pixels of the panchromatic raster. Both images were
+    // taken from the same place, so any height of the ground will do as long as both transforms use the same.
     static Ref<IGeodataXform> wayIntoPixels(const Ref<IUnknown>& colors, const Ref<IGeodataXform>& greyPlace,
                                             const GridGeometry& grey) {
         Ref<IGeodataXform> own, toMap = copyOf(greyPlace);
@@ -106,7 +108,8 @@ private:
 
     static constexpr double unknownHeight = -9999;
 
-    // One of its own, which nobody else changes. Of a raster it has the bands that are chosen there.
+    // A new raster, which no one else changes. If the input is a raster, the new one shows the bands that are selected
+    // there.
     static Ref<IRaster> rasterOf(const Ref<IUnknown>& input) {
         Ref<IRasterDataset> dataset = input.query<IRasterDataset>();
         const auto shown = dataset ? Ref<IRaster2>() : input.query<IRaster2>();

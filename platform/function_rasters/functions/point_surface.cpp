@@ -1,4 +1,5 @@
-// Heights between points. Each cell asks at its centre, whatever its size; so there is nothing to resample.
+// Interpolates a surface of heights between points: over triangles, by natural neighbours or by inverse distances. Each
+// cell gets the height at its centre, whatever its size, so nothing is resampled.
 #include <vexa/table.h>
 
 #include "platform/core/still_wanted.h"
@@ -29,7 +30,7 @@ public:
 };
 REGISTER_CLASS(PointSurfaceFunctionArguments);
 
-// How much of a triangle lies above a height, by the places where its sides meet that.
+// The share of a triangle's area that lies above a height, from the heights of its corners.
 double shareAbove(std::array<double, 3> z, double height) {
     std::ranges::sort(z);
     const auto [low, middle, high] = z;
@@ -107,11 +108,11 @@ private:
     }
 
     const Shape points_;
-    const InverseDistances near_;  // where there is no net
+    const InverseDistances near_;  // used without a net
     const int32_t method_;
     const double reach_;
     const std::optional<Shape> mask_;
-    const std::shared_ptr<const Triangulation> net_;  // null: distances count
+    const std::shared_ptr<const Triangulation> net_;  // null: heights are weighted by inverse distance
 };
 
 class PointSurfaceFunction final : public RasterFunction<PointSurfaceFunction, OwnKeyProperties> {
@@ -167,7 +168,7 @@ private:
         }
         return shapes;
     }
-    // Those with a height that is asked for.
+    // The points whose heights lie between MinimumZ and MaximumZ.
     static Shape pointsOf(const FunctionInputs& inputs, const SpatialReference& reference) {
         const auto least = inputs.number<double>("MinimumZ", -INFINITY),
                    most = inputs.number<double>("MaximumZ", INFINITY);

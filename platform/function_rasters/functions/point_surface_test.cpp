@@ -13,7 +13,7 @@
 
 using namespace vexa;
 
-// A cone that is known by points on it, measured as hosts measure surfaces.
+// Points on a cone, measured with the interface that hosts use for surfaces.
 TEST(PointSurface, HasTheVolumeOfACone) {
     ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     constexpr double radius = 100, height = 60;

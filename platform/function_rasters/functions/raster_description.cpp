@@ -1,4 +1,4 @@
-// A raster that is described in another way than it describes itself.
+// Gives a raster another place: the transform, extent or reference of a description replaces its own.
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
 #include "platform/geometry/objects.h"
@@ -28,7 +28,7 @@ public:
         if (!description) return source;
         Ref<IGeodataXform> xform;
         check(description->get_GeodataXform(xform.out()));
-        if (xform) {  // the extent that it leads to follows from it
+        if (xform) {  // the extent follows from the transform
             inputs.setPlace(xform);
             return source;
         }

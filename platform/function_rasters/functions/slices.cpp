@@ -1,4 +1,4 @@
-// Slices of a raster that has several: some of them, and all in another order.
+// Selects slices of a multidimensional raster, or changes the order in which they are stored.
 #include "platform/function_rasters/chosen_slices.h"
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
@@ -52,7 +52,7 @@ public:
     static Pixels compute(const FunctionInputs& inputs) {
         const Pixels source = inputs.raster();
         if (!inputs.slices()) return source;
-        std::optional<Slices> slices = slicesBehind(inputs.slices().get());
+        std::optional<Slices> slices = slicesOfInfo(inputs.slices().get());
         if (!slices) fail(E_NOTIMPL, "The slices of this raster can't be put in another order.");
         slices->layout = SlicesTogether;
         inputs.setSlices(newMultidimensionalInfo(std::move(*slices)));

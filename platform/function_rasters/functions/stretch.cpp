@@ -1,5 +1,6 @@
-// The values of each band, spread over one range. Where a band's own range isn't given it is found once, when the function
-// is bound, in at most a million of its pixels; and again when these have changed.
+// Stretches the values of each band linearly to one range. Without given statistics, the minimum and maximum of each
+// band come from at most a million of its pixels. They are computed when the function is bound, and again when the
+// pixels have changed.
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
 #include "platform/raster_core/vectorized.h"
@@ -29,7 +30,7 @@ struct Span {
     double least = INFINITY, greatest = -INFINITY;
 };
 
-// Value times gain plus shift, kept inside of the range: a pixel may lie beyond what was seen of its band.
+// Clamps the result to the range: a pixel may lie beyond the statistics, which come from a sample.
 template<class T> void stretchPlane(const Plane& plane, const Span& from, const Span& to) {
     const double width = from.greatest - from.least, gain = width > 0 ? (to.greatest - to.least) / width : 0;
     const double least = from.least, start = to.least;
@@ -69,7 +70,7 @@ private:
             stretchPlane<T>(planes[i], from_[static_cast<size_t>(first - 1) + i], to_);
     }
 
-    const rstPixelType type_;  // in which it is worked out
+    const rstPixelType type_;  // in which values are computed
     const std::vector<Span> from_;
     const Span to_;
 };
@@ -87,7 +88,7 @@ std::vector<Span> spansSeen(const PixelSource& source) {
             spans[i].least = std::min(spans[i].least, value);
             spans[i].greatest = std::max(spans[i].greatest, value);
         });
-        if (spans[i].least > spans[i].greatest) spans[i] = {0, 0};  // nothing was seen
+        if (spans[i].least > spans[i].greatest) spans[i] = {0, 0};  // no valid pixel was seen
     }
     return spans;
 }
@@ -117,7 +118,7 @@ public:
         if (type != StretchMinimumMaximum) fail(E_NOTIMPL, "There is no stretch of type " + std::to_string(type) + ".");
         const auto statistics = inputs.object<IRasterStatisticsArray>("Statistics");
         SourceShape shape = *source->shape();
-        if (!statistics) inputs.noteSearch();
+        if (!statistics) inputs.noteDerivedSettings();
         std::vector<Span> from = statistics ? spansOf(statistics.get(), shape.bands.size()) : spansSeen(*source);
         for (SourceBand& band : shape.bands) band = {PT_F32, std::nullopt};
         return std::make_shared<StretchedSource>(std::move(shape), source, std::move(from),

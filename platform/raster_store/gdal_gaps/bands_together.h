@@ -1,5 +1,5 @@
-// The bands of a file whose blocks hold all of them, for those who read the same window of one band after the other: it is
-// unpacked once for all, on all of GDAL's threads. Belongs to one thread, and to the dataset.
+// Decompresses blocks that hold all bands of a file once, for code that reads the same window of one band after the
+// other. GDAL's threads are used. An object belongs to one thread and one dataset.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
@@ -55,7 +55,7 @@ private:
             kept_ = {};
             try {
                 pixels_.resize(plane * own_.size());
-            } catch (const std::bad_alloc&) {  // nothing is raised through GDAL
+            } catch (const std::bad_alloc&) {  // exceptions must not pass through GDAL
                 CPLError(CE_Failure, CPLE_OutOfMemory, "There isn't enough memory.");
                 return CE_Failure;
             }

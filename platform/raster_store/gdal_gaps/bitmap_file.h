@@ -1,4 +1,5 @@
-// BMP files with several pixels in a byte. GDAL reads them, but writes outside of its memory when one of them is changed.
+// Finds BMP files with several pixels in a byte. GDAL can read them, but changing one makes it write outside of its
+// memory.
 #pragma once
 
 #include <string>

@@ -32,7 +32,7 @@ public:
         return value;
     }
     void to(uint64_t place) { VSIFSeekL(file_.get(), place, SEEK_SET); }
-    uint64_t toEnd(uint64_t bytes) {  // so many before it
+    uint64_t toEnd(uint64_t bytes) {  // `bytes` before the end
         VSIFSeekL(file_.get(), 0, SEEK_END);
         const uint64_t place = VSIFTellL(file_.get()) - bytes;
         to(place);
@@ -46,7 +46,8 @@ private:
     std::unique_ptr<VSILFILE, FileCloser> file_;
 };
 
-// Where the last variable ends, by the header of the classic form; 0 for others, which have an end of their own.
+// The end of the last variable, from the header of a classic netCDF file. 0 for netCDF-4 files, which are HDF5 and
+// detect truncation themselves.
 uint64_t endOfNetCdf(const std::string& path) {
     constexpr uint64_t bytesOfType[] = {0, 1, 1, 2, 4, 4, 8, 1, 2, 4, 8, 8};
     BigEndianFile file(path);
@@ -54,10 +55,10 @@ uint64_t endOfNetCdf(const std::string& path) {
     const uint64_t version = file.number(1);
     const size_t wide = version == 5 ? 8 : 4, offset = version == 1 ? 4 : 8;
     const auto sizeOf = [&](uint64_t type) { return type < std::size(bytesOfType) ? bytesOfType[type] : 0; };
-    const auto forEach = [&](auto&& read) {  // in a list, whose kind comes first
+    const auto forEach = [&](auto&& read) {  // reads a list, which begins with its type
         file.number(4);
         for (uint64_t left = file.number(wide); left > 0 && file.isWhole; --left) {
-            file.skip(file.number(wide));  // the name
+            file.skip(file.number(wide));  // skips the name
             read();
         }
     };
@@ -69,7 +70,7 @@ uint64_t endOfNetCdf(const std::string& path) {
     };
 
     const uint64_t records = file.number(wide);
-    std::vector<uint64_t> lengths;  // of the dimensions; that of the records has none
+    std::vector<uint64_t> lengths;  // of the dimensions; the record dimension has 0
     forEach([&] { lengths.push_back(file.number(wide)); });
     skipAttributes();
     struct Part {
@@ -89,7 +90,7 @@ uint64_t endOfNetCdf(const std::string& path) {
         }
         skipAttributes();
         size *= sizeOf(file.number(4));
-        file.number(wide);  // the size, as far as it has room here
+        file.number(wide);  // the size, which may not fit into this field
         const uint64_t begin = file.number(offset);
         if (isInRecords) inRecords.push_back({begin, size}), record += (size + 3) / 4 * 4;
         else end = std::max(end, begin + size);
@@ -101,7 +102,8 @@ uint64_t endOfNetCdf(const std::string& path) {
     return file.isWhole ? end : 0;
 }
 
-// Its header counts blocks of 512 bytes. Tiles get room for 16 pieces of 8 KB at a time, and what none has taken yet may be missing.
+// The end of the file from its header, which counts blocks of 512 bytes. Space for tiles is reserved in steps of 16
+// pieces of 8 KB, so the unused part at the end may be missing.
 uint64_t endOfPcidsk(const std::string& path) {
     BigEndianFile file(path);
     const std::string header = file ? file.text(368) : "";
@@ -110,8 +112,9 @@ uint64_t endOfPcidsk(const std::string& path) {
     return end - std::min<uint64_t>(end, header.ends_with("FILE    ") ? 16 * 8192 : 0);
 }
 
-// A mark stands for the end, and can't stand among the pixels. Cameras put more behind it, even videos: it is looked for from
-// there, and not before the pixels, where small images have marks of their own.
+// Tells whether a JPEG file lacks its end marker, which can't occur within the pixels. Cameras may append other data,
+// even videos, so the marker is searched backwards from the end of the file. The search stops at the pixels, because a
+// thumbnail before them has a marker of its own.
 bool endsTooEarly(const std::string& jpeg) {
     constexpr uint64_t pixelsMark = 0xFFDA, partSize = 1 << 16;
     constexpr std::string_view endMark = "\xFF\xD9";
@@ -121,7 +124,7 @@ bool endsTooEarly(const std::string& jpeg) {
     if (file.text(2) == endMark) return false;
     uint64_t pixels = 2;
     for (file.to(pixels); file.isWhole && file.number(2) != pixelsMark; file.to(pixels)) pixels += 2 + file.number(2);
-    if (!file.isWhole) return false;  // whoever reads it will hear of it
+    if (!file.isWhole) return false;  // reading the pixels will raise an error
     while (file.isWhole && end > pixels) {
         const uint64_t begin = std::max(pixels, end - std::min(end, partSize));
         file.to(begin);
@@ -139,8 +142,8 @@ std::vector<std::string> imagesOf(GDALDataset& product) {
     return images;
 }
 
-// Band B4 of Sentinel-2 lies in files such as T32TQM_20200101T000000_B04.jp2, or ..._B04_10m.jp2. Those of pictures for people have
-// names of their own, "TCI", and hold all bands.
+// Tells for each band of a Sentinel-2 product whether its file is missing. Band B4 is in a file like
+// T32TQM_20200101T000000_B04.jp2 or ..._B04_10m.jp2. A true-colour image has all bands in a single file, "TCI".
 std::vector<bool> bandsWithoutFile(GDALDataset& product) {
     const std::vector<std::string> images = imagesOf(product);
     std::vector<bool> lost;
@@ -161,7 +164,7 @@ std::vector<bool> bandsWithoutFile(GDALDataset& product) {
 
 }  // namespace
 
-// "SCL" lies in ..._SCL_20m.jp2, "CLD" in MSK_CLDPRB_20m.jp2.
+// The band "SCL" is in a file like ..._SCL_20m.jp2, and "CLD" in MSK_CLDPRB_20m.jp2.
 std::vector<bool> qualitiesWithoutFile(GDALDataset& product) {
     std::vector<bool> lost(static_cast<size_t>(product.GetRasterCount()));
     std::optional<std::vector<std::string>> images;

@@ -1,5 +1,6 @@
-// Files that end before their last pixel, and products that lack the file of a band: somebody stopped a download, or a disk was
-// full. Most formats say so when such a pixel is read; a few give zeros or grey, which nobody can tell from data.
+// Finds files that end before their last pixel, and products without the file of a band, because a download was stopped
+// or a disk was full. Most formats raise an error when such a pixel is read. A few return zeros or grey, which can't be
+// told from data.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
@@ -11,20 +12,21 @@ namespace vexa {
 
 class CutFile {
 public:
-    // None for whole files, and for formats that notice it themselves.
+    // Empty for complete files, and for formats that raise errors themselves.
     static std::optional<CutFile> found(GDALDataset& dataset);
 
-    bool holds(int64_t band, int64_t column, int64_t row) const;  // bands count from 1
+    bool holds(int64_t band, int64_t column, int64_t row) const;  // bands are counted from 1
     bool lacksFiles() const { return !lost_.empty(); }
 
 private:
-    GDALDataset::RawBinaryLayout layout_;  // with all offsets 0 when nobody knows where the pixels lie: none is held
+    // All offsets are 0 if the place of the pixels is unknown: then holds() is false for each pixel.
+    GDALDataset::RawBinaryLayout layout_;
     int64_t size_ = 0;
-    std::vector<bool> lost_;  // of a product's bands: whether there is no file; empty for all else
+    std::vector<bool> lost_;  // for each band of a product: true if it has no file; empty for other rasters
 };
 
-// Of the bands of a Sentinel-2 product, the clouds, classes and the like that weren't downloaded. Few miss them: the product is
-// whole all the same, and these are holes.
+// For each band of a Sentinel-2 product: true for a quality band (clouds, classes and so on) whose file wasn't
+// downloaded. Such a product counts as complete, and the pixels of these bands as NoData.
 std::vector<bool> qualitiesWithoutFile(GDALDataset& product);
 
 }  // namespace vexa

@@ -4,7 +4,7 @@
 
 #include <new>
 
-// GDAL exports both, but has no header for them.
+// GDAL exports these symbols, but has no public header for them.
 class CPL_DLL CPLWorkerThreadPool {
 public:
     CPLWorkerThreadPool();
@@ -18,10 +18,10 @@ CPLWorkerThreadPool* list = nullptr;
 
 }  // namespace
 
-// Asked anew each time, as the host may have ended GDAL's threads meanwhile.
+// Asked before each fork, as the host may have ended GDAL's threads in between.
 void noteThreads(bool any) { list = any ? GDALGetGlobalThreadPool(1) : nullptr; }
 
-// What the old one holds can't be given back: that would wait for its threads, too.
+// The memory of the old pool is lost: its destructor would wait for the threads.
 void replaceThreads() {
     if (list) new (list) CPLWorkerThreadPool;
 }

@@ -1,10 +1,11 @@
-// GDAL's threads stay with the parent of a forked process, but not GDAL's list of them: whoever packs or unpacks on threads there
-// would wait for them for ever, the host's own GDAL as well.
+// Repairs GDAL's thread pool after a fork. The threads exist only in the parent process, but the list of them is
+// copied. Code that compresses or decompresses blocks in the new process would wait for them forever, including the
+// host's own use of GDAL.
 #pragma once
 
 namespace vexa {
 
-void noteThreads(bool any);  // before a fork: whether GDAL has made some
-void replaceThreads();       // in the new process: GDAL has none, and makes others when it needs them
+void noteThreads(bool any);  // call it before a fork; `any`: GDAL has started threads
+void replaceThreads();       // call it in the new process: GDAL gets an empty pool, and starts new threads on demand
 
 }  // namespace vexa

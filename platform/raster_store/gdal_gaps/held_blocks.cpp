@@ -11,7 +11,7 @@ struct Place {
     int x, y;
 };
 
-// Those of which the part has some cells, but not all.
+// The blocks that the part overlaps, but doesn't cover.
 std::vector<Place> blocksInPart(std::span<GDALRasterBand* const> bands, const CellWindow& part) {
     std::vector<Place> found;
     for (GDALRasterBand* band : bands) {
@@ -29,8 +29,8 @@ std::vector<Place> blocksInPart(std::span<GDALRasterBand* const> bands, const Ce
     return found;
 }
 
-// Before GDAL reads a block it waits for whoever still writes one of the file's bands. But that isn't enough where blocks hold several
-// bands, and a mask inside of the file is none of them.
+// Tells whether GDAL waits for other threads that are writing blocks of this file before it reads one. It doesn't if
+// blocks hold several bands, or for a mask inside of the file.
 bool isAwaited(GDALRasterBand& band) {
     GDALDataset* const file = band.GetDataset();
     return file && file->GetDriver() && !holdsBandsTogether(*file);
@@ -49,8 +49,8 @@ HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow&
             else others.push_back(place);
     };
     take();
-    // One that begins before the part has got cells already, as a rule. Another thread that needs room may still be writing these, and to
-    // flush the band waits for that.
+    // A block that begins before the part usually has new cells already. Another thread may still be writing these;
+    // flushing the band waits for that thread.
     std::set<GDALRasterBand*> late;
     const bool isRoomScarce = GDALGetCacheUsed64() > GDALGetCacheMax64() / 4;
     for (const Place& place : others) {
@@ -65,7 +65,7 @@ HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow&
         for (GDALRasterBand* band : late) writeWaitingBlocks(*band, errors);
         take();
     }
-    // After all that were there, as what is read for one band can be of all.
+    // Loaded last, because reading a block for one band may load it for all bands.
     for (const Place& place : others)
         if (GDALRasterBlock* const block = place.band->GetLockedBlockRef(place.x, place.y)) held_.push_back(block);
 }
@@ -87,7 +87,7 @@ bool writeFinishedBlocks(std::span<GDALRasterBand* const> bands, const CellWindo
     for (GDALRasterBand* band : bands) {
         int width = 0, height = 0;
         band->GetBlockSize(&width, &height);
-        // One after the last block whose end lies in the part.
+        // The index after the last block that ends within the part.
         const auto end = [](int64_t to, int64_t size, int64_t all) {
             return to >= all ? (all + size - 1) / size : to / size;
         };
@@ -96,7 +96,7 @@ bool writeFinishedBlocks(std::span<GDALRasterBand* const> bands, const CellWindo
         for (int64_t y = part.row / height; y < below; ++y)
             for (int64_t x = part.column / width; x < right; ++x) {
                 const int column = static_cast<int>(x), row = static_cast<int>(y);
-                // Formats that write past the cache have no blocks there, which would count as a failure.
+                // Some formats write past the cache. FlushBlock would return an error for blocks that aren't there.
                 GDALRasterBlock* const block = band->TryGetLockedBlockRef(column, row);
                 if (!block) continue;
                 block->DropLock();

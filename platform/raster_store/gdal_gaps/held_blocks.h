@@ -1,5 +1,6 @@
-// Blocks of a file that are about to be written in part, unpacked and kept until that is done. When GDAL's cache is full, another
-// thread may be writing one of them just then. GDAL would write to what the file had before, and that thread's cells would be lost.
+// Keeps decompressed blocks in GDAL's cache while a part of each is written. If the cache is full, another thread may
+// just be writing one of these blocks to the file. GDAL would then load the block's old state from the file, and the
+// cells from that thread would be lost.
 #pragma once
 
 #include "platform/raster_core/grid_geometry.h"
@@ -12,8 +13,8 @@ namespace vexa {
 
 class HeldBlocks {
 public:
-    // Of all bands that are written together, as they may lie in the same blocks, or of a mask. Nothing of them may be flushed
-    // meanwhile.
+    // `bands` are all bands that are written together, since they may share blocks, or a mask. They must not be flushed
+    // while this object lives.
     HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, const GdalErrors& errors);
     ~HeldBlocks();
     HeldBlocks(const HeldBlocks&) = delete;
@@ -23,11 +24,12 @@ private:
     std::vector<GDALRasterBlock*> held_;
 };
 
-// All that wait in the cache. Raises what went wrong, also on other threads before: GDAL forgets it with that.
+// Writes all changed blocks of a band that are in the cache. Raises any error, including earlier ones of other threads,
+// which GDAL reports only once.
 void writeWaitingBlocks(GDALRasterBand& band, const GdalErrors& errors);
 
-// Of a part that has been written. The blocks that end in it are whole by then, as a rule, and go to the file when ours have no room left
-// in GDAL's cache. True when that went well.
+// Call it after a part was written. If the cache is full, it writes the blocks that end within the part, since these
+// are usually complete. False after an error.
 bool writeFinishedBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part);
 
 }  // namespace vexa

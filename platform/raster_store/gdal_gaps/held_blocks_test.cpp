@@ -5,7 +5,7 @@
 namespace vexa {
 namespace {
 
-// Takes pixels as far as GDAL's cache, and no further.
+// Accepts pixels into GDAL's cache, but fails to write them.
 class FullDisk final : public GDALDataset {
 public:
     FullDisk() {
@@ -30,7 +30,7 @@ TEST(HeldBlocks, TellWhatCouldNotBeWritten) {
     EXPECT_THROW(writeWaitingBlocks(*band, errors), Failure);
 }
 
-// Or each stroke of a painter would write what he has painted before.
+// Other blocks aren't written: otherwise each brush stroke would write all earlier ones again.
 TEST(HeldBlocks, LetOthersWait) {
     setUpGdal();
     constexpr const char* path = "/vsimem/held_blocks.tif";

@@ -23,7 +23,7 @@
 namespace vexa {
 namespace {
 
-// As it lies in the file. Positions count from its beginning, 0 is none.
+// A node of the file's tree, as it is stored. Positions count from the beginning of the file; 0 means none.
 struct Entry {
     uint32_t next, previous, parent, child, data;
     int32_t dataSize;
@@ -46,13 +46,13 @@ template<class T> bool readAt(std::istream& file, uint32_t position, T& value) {
     return static_cast<bool>(file.seekg(position).read(reinterpret_cast<char*>(&value), sizeof value));
 }
 
-// The place that holds the position of the first entry; 0 for files of other formats.
+// The position of the pointer to the root entry; 0 for files of other formats.
 uint32_t linkToRoot(std::istream& file) {
     Header header;
     return readAt(file, 0, header) && std::memcmp(header.mark, "EHFA_HEADER_TAG", 16) == 0 ? header.start + 8 : 0;
 }
 
-// With its position.
+// Calls look(entry, position) for each entry.
 template<class Look> void forEachEntry(std::istream& file, Look look) {
     uint32_t root = 0;
     if (const uint32_t link = linkToRoot(file); link == 0 || !readAt(file, link, root)) return;
@@ -60,7 +60,7 @@ template<class Look> void forEachEntry(std::istream& file, Look look) {
     for (std::vector<uint32_t> open{root}; !open.empty();) {
         const uint32_t position = open.back();
         open.pop_back();
-        file.clear();  // what was cut off says nothing
+        file.clear();  // clears the error of an entry that was cut off
         Entry entry;
         if (position == 0 || !seen.insert(position).second || !readAt(file, position, entry)) continue;
         open.insert(open.end(), {entry.next, entry.child});
@@ -85,8 +85,8 @@ struct PixelsBeside {
 };
 #pragma pack(pop)
 
-// Of a layer whose pixels lie in the file: a few facts, then all its blocks. What free places there are and when it was
-// changed may stand behind them.
+// The table of a layer whose pixels are in the file has 22 bytes of properties, followed by its blocks. Free space and
+// times of changes may follow.
 constexpr uint32_t factsOfBlocks = 22;
 uint32_t countBlocks(std::istream& file, const Entry& table) {
     constexpr uint32_t countAt = 14;
@@ -110,7 +110,7 @@ uint64_t endOfBlocks(std::istream& file, const Entry& table) {
     return end;
 }
 
-// The file beside has the blocks of all layers, one after the other for each place.
+// The end of the pixels in the .ige file. It contains the blocks of all layers, interleaved by position.
 uint64_t endBeside(std::istream& file, const Entry& entry) {
     constexpr uint64_t bits[] = {1, 2, 4, 8, 8, 16, 16, 32, 32, 32, 64, 64, 128};
     Entry parent;
@@ -173,8 +173,8 @@ void ImagineBlocks::takeBack(const std::string& path) const {
 
 namespace {
 
-// The data of an entry that begins with texts, each behind its length and its place in the file, under other names and for another
-// place. Nothing where these are the same, or where it is damaged.
+// Rewrites the data of an entry that begins with texts, each preceded by its length and its position in the file, with
+// new names and for a new position. Empty if no name changes, or the data is damaged.
 template<class Rename> std::string withNames(std::string_view old, uint32_t place, bool isList, Rename rename) {
     std::string made;
     bool isWhole = true, isOther = false;
@@ -213,7 +213,7 @@ template<class Rename> std::string withNames(std::string_view old, uint32_t plac
 bool isPyramids(const Entry& entry) { return nameOf(entry) == "RRDNamesList"; }
 bool isPixelsBeside(const Entry& entry) { return nameOf(entry) == "ExternalRasterDMS"; }
 
-// Of a name such as "a.rrd(:Layer_1:_ss_2_)".
+// Splits a name such as "a.rrd(:Layer_1:_ss_2_)".
 std::pair<std::string, std::string> fileAndLayer(const std::string& name) {
     const size_t end = std::min(name.find("(:"), name.size());
     return {name.substr(0, end), name.substr(end)};
@@ -226,7 +226,7 @@ std::string dataOf(std::istream& file, const Entry& entry) {
     return file.seekg(entry.data).read(data.data(), static_cast<std::streamsize>(data.size())) ? data : "";
 }
 
-// For changes that nobody has to see: its times stay, and its owner may have it read-only.
+// Opens a file for internal changes: its times are kept, and it may be read-only for its owner.
 class QuietFile {
 public:
     explicit QuietFile(const std::string& path) : path_(path) {
@@ -259,7 +259,7 @@ ImagineNames::ImagineNames(const std::string& path, const std::string& next) {
     const auto rename = [&](const std::string& old) {
         const auto [file, layer] = fileAndLayer(old);
         const std::string extension = extensionOf(file);
-        if (extension.empty()) return old;  // how pyramids were made is told among their names
+        if (extension.empty()) return old;  // this list also contains the method by which pyramids were built
         if (!layer.empty() && !equalNoCase(extension, ".rrd")) return name + layer;
         return fileExists(withExtension(path, extension)) ? withExtension(name, extension) + layer : old;
     };
@@ -277,7 +277,7 @@ ImagineNames::ImagineNames(const std::string& path, const std::string& next) {
     });
     if (words_.empty()) return;
     QuietFile out(path);
-    if (!out.file.is_open()) {  // GDAL can't change it, either
+    if (!out.file.is_open()) {  // then GDAL can't change it, either
         words_.clear();
         return;
     }
@@ -310,7 +310,7 @@ std::string ownImagineFiles(const std::string& link) {
             const Draft copy = Draft::fileFor(own);
             copyFile(shared, copy.path());
             renameFile(copy.path(), own);
-            ownImagineFiles(own);  // large pyramids have files of their own, too
+            ownImagineFiles(own);  // large pyramids are in further files
         }
         return name;
     };
@@ -327,7 +327,7 @@ bool dropImagineStatistics(const std::string& path) {
     uint32_t root = 0;
     if (start == 0 || !readAt(file, start, root)) return false;
 
-    // A link is a place in the file that holds the position of an entry.
+    // A link is a position in the file that holds the position of an entry.
     struct Change {
         uint32_t link, entry;
     };

@@ -1,4 +1,4 @@
-// What GDAL doesn't do with IMAGINE files, which are trees of entries.
+// Operations on IMAGINE files (.img) that GDAL doesn't have. Such a file is a tree of entries.
 #pragma once
 
 #include <cstdint>
@@ -8,18 +8,19 @@
 
 namespace vexa {
 
-// Takes out statistics and histograms that programs keep inside. True when there were any; false also for files of other
-// formats. Nobody may have the file open for changes meanwhile.
+// Deletes statistics and histograms inside of the file. True if there were any; false for other formats. The file must
+// not be open for changes.
 bool dropImagineStatistics(const std::string& path);
 
-// Such a file names itself for its pyramids, or NAME.rrd, and NAME.ige for its pixels when it is large. Under another name it would
-// go on to name what belongs to the old one, and GDAL shows, fills and removes whatever is named. So the names inside follow that of
-// the file: when it is copied or moved, and before GDAL changes one that others have copied.
+// Changes the names that an IMAGINE file contains. It names the file of its pyramids (itself or NAME.rrd), and for
+// large rasters the file of its pixels (NAME.ige). After a copy or move, these would still be the old raster's files,
+// which GDAL reads, changes and deletes. So the names must be changed when a file is copied or moved, and before GDAL
+// changes a file that another program has copied.
 class ImagineNames {
 public:
-    // Writes the names for its next place behind its end, where nobody looks.
+    // Appends the names for the new path `next` to the file, where they have no effect yet.
     ImagineNames(const std::string& path, const std::string& next);
-    void take(const std::string& path) const;  // by now they count; that needs no room on the disk
+    void take(const std::string& path) const;  // makes the new names valid, which needs no disk space
 
 private:
     struct Words {
@@ -27,25 +28,25 @@ private:
     };
     std::vector<Words> words_;
 };
-// Before the file is opened for changes. What it shares with another raster beside it is copied. Gives the name to open it by: through
-// a link GDAL may take the raster itself for another one, or not find its pyramids.
+// Call it before the file is opened for changes. Copies companions that it shares with another raster. Returns the path
+// by which to open it: through a symbolic link, GDAL may take it for another raster or not find its pyramids.
 std::string ownImagineFiles(const std::string& path);
 
-// Where the last pixels end: in the file itself, and in the one beside it that large rasters have them in. 0 without any.
+// The end of the last pixels, in the file itself and in the .ige file of a large raster. 0 if there are none.
 struct ImagineEnds {
     uint64_t inside = 0, beside = 0;
 };
 ImagineEnds endsOfImagine(const std::string& path);
 
-// Where the blocks of a packed file lie before somebody writes. One that has grown goes to the end of the file, and the old one is
-// still where it was.
+// The positions of a compressed file's blocks before it is changed. A block that has grown is written to the end of the
+// file, and its old version stays where it was.
 class ImagineBlocks {
 public:
     explicit ImagineBlocks(const std::string& path);
-    void takeBack(const std::string& path) const;  // all that have moved
+    void takeBack(const std::string& path) const;  // restores the old positions of all blocks that have moved
 
 private:
-    std::vector<std::pair<uint32_t, std::string>> tables_;  // with their places in the file
+    std::vector<std::pair<uint32_t, std::string>> tables_;  // each with its offset in the file
 };
 
 }  // namespace vexa

@@ -27,7 +27,7 @@ protected:
         int factor = 2;
         EXPECT_EQ(file->BuildOverviews("NEAREST", 1, &factor, 0, nullptr, nullptr, nullptr), CE_None);
     }
-    // By GDAL's eyes: a pixel, and one of each level.
+    // Values as GDAL reads them: a pixel of the raster, and one of each pyramid level.
     std::vector<int> seen(const std::string& name) const {
         const DatasetHandle file(GDALDataset::Open(path(name).c_str()));
         std::vector<int> values;
@@ -51,7 +51,8 @@ protected:
     }
 };
 
-// Inside they name the files of their pixels and pyramids, which GDAL fills and removes, whoever they belong to.
+// These files contain the names of their pixels and pyramids, which GDAL changes and deletes even if they belong to
+// another raster.
 TEST_F(ImagineFileTest, filesOfOtherNamesAreLeftAlone) {
     using Values = std::vector<int>;
     for (const bool isLarge : {false, true})

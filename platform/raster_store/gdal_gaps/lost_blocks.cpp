@@ -22,11 +22,11 @@
 namespace vexa {
 namespace {
 
-// Where a TIFF file keeps its blocks, as its directory says. GDAL tells that, too, but takes a second for a million of them,
-// and strikes none.
+// The offsets and sizes of blocks in a TIFF directory. GDAL can also tell these, but takes a second for a million
+// blocks, and can't remove any.
 class BlockTable {
 public:
-    // Of a band in the dataset's file, or of its mask there.
+    // Reads the table of a band, or that of a mask in the same file.
     BlockTable(GDALDataset& dataset, GDALRasterBand& band)
         : path_(CPLStringList(dataset.GetFileList())[0]), file_(path_) {
         const char* const told = band.GetMetadataItem("IFD_OFFSET", "TIFF");
@@ -59,7 +59,7 @@ public:
             said_ = {{file_.linkToFirst(), file_.bytes(file_.linkToFirst(), wide)},
                      {directory, file_.bytes(directory, end - directory)}};
         }
-        // Where GDAL enters a further directory.
+        // Finds the last link in the chain of directories, to which GDAL appends a new directory.
         uint64_t link = 0;
         for (int i = 0; i < 1 << 16 && file_ && directory != TiffFile::noDirectory; ++i) {
             link = file_.linkBehind(directory);
@@ -74,7 +74,7 @@ public:
     void findLost() {
         for (size_t i = 0; i < count(); ++i) {
             const uint64_t offset = offsets_.at(file_, i), size = sizes_.at(file_, i);
-            // The only block may lack its size: its pixels go on to the end of the file.
+            // A single block may lack its size: it then reaches to the end of the file.
             const bool isEmpty = size == 0 && sizes_.has(i) && count() > 1;
             if (offset > 0 && (offset >= end_ || size > end_ - offset || isEmpty)) lost_.push_back(i);
         }
@@ -88,7 +88,8 @@ public:
             for (List* list : {&offsets_, &sizes_}) list->set(file_, i, 0);
         write();
     }
-    // All that have moved go back. Nobody knows which of them are whole: what is written last may be held back, and lost later.
+    // Restores all blocks that have moved, even if they seem complete: the last writes may still be held back, and be
+    // lost later.
     void takeBack(const BlockTable& before) {
         const auto fits = [](uint64_t number, size_t width) { return width == 8 || number >> 8 * width == 0; };
         bool any = false;
@@ -97,18 +98,20 @@ public:
             if (offsets_.at(file_, i) == old) continue;
             const bool fitsBoth = fits(old, offsets_.width) && fits(size, sizes_.width);
             if (fitsBoth) offsets_.set(file_, i, old);
-            sizes_.set(file_, i, fitsBoth ? size : 0);  // it is lost, and the file tells
+            sizes_.set(file_, i, fitsBoth ? size : 0);  // 0 marks the block as lost
             any = true;
         }
         if (any) write();
     }
-    // The directory as it was. Nobody has written there since: what has no room in its place goes to the end of the file.
+    // Restores the old directory. Its space is still unused, because a directory that has grown is appended to the
+    // file.
     void restore() {
         if (!isWhole()) return;
         file_.write(said_);
         write();
     }
-    // A mask that found no room is entered all the same. Without this the next pixels would be taken for its directory.
+    // If a mask doesn't fit on the disk, the file has a link to its directory nevertheless. Without this, the next
+    // pixels would be written there, and read as a directory.
     void undoMask() {
         if (link_ > 0) file_.write({{link_, file_.placeAsBytes(TiffFile::noDirectory)}});
         std::filesystem::resize_file(path_, end_);
@@ -133,7 +136,7 @@ private:
     TiffFile file_;
     uint64_t end_ = 0, link_ = 0;
     List offsets_, sizes_;
-    std::vector<std::pair<uint64_t, std::string>> said_;  // the directory and the way to it
+    std::vector<std::pair<uint64_t, std::string>> said_;  // the first link and the directory, with their positions
     std::vector<size_t> lost_;
 };
 
@@ -141,7 +144,7 @@ bool isTiff(GDALDataset& dataset) {
     return dataset.GetDriver() == GDALGetDriverByName("GTiff") && dataset.GetRasterCount() > 0;
 }
 
-// The mask in the same file.
+// The mask, if it is in the same file.
 GDALRasterBand* innerMask(GDALDataset& dataset) {
     GDALRasterBand& first = *dataset.GetRasterBand(1);
     const CPLStringList files(dataset.GetFileList());
@@ -183,13 +186,14 @@ bool makeHolesOfLostBlocks(DatasetHandle& dataset, const std::string& path) {
     const size_t columns = static_cast<size_t>((right - 1) / width + 1),
                  rows = static_cast<size_t>((bottom - 1) / height + 1);
     const bool tellsAlone = flags & GMF_NODATA || (flags & GMF_ALPHA && areTogether);
-    // GDAL shows a block that holds the whole image as many, whose upper ones may still be there.
+    // GDAL shows a single large block as several smaller ones. The upper ones may still exist, so blocks can't be
+    // matched then.
     const bool areBlocks = blocks.count() == columns * rows * static_cast<size_t>(areTogether ? 1 : bands) &&
                            (tellsAlone || !ofMask || ofMask->count() == blocks.count());
     if (!blocks.lost().empty() && !(areBlocks && (tellsAlone || areTogether)))
         fail(E_FAIL, path + " ends before its last pixels, and can't tell which are lost. Copy what is left of it.");
 
-    // First the mask: whoever is killed in between leaves no zeros that seem valid.
+    // The mask comes first, so that a killed process leaves no zeros that count as valid.
     if (ofMask) {
         if (!tellsAlone) ofMask->lose(blocks.lost());
         strike(*ofMask);
@@ -221,7 +225,7 @@ struct KeptBlocks::Tables {
     BlockTable ofPixels;
     std::optional<BlockTable> ofMask;
 
-    // libtiff enters a new directory before it is written.
+    // libtiff links a new directory before it writes it, so the link may lead nowhere.
     static std::optional<Tables> readable(const std::string& path, const Tables& before) {
         try {
             Tables now(*openRasterFile(path));

@@ -1,5 +1,6 @@
-// Blocks of a TIFF file that reach beyond its end: it was cut, or its directory is damaged. GDAL would write there, and all
-// that was lost in between would be valid zeros. So are blocks to it that have a place and no pixels, which a full disk leaves.
+// Finds blocks of a TIFF file that lie beyond its end, because it was truncated or its directory is damaged. If GDAL
+// wrote to such a file, all lost pixels would become valid zeros. A full disk also leaves blocks that have an offset
+// but no size; these count as lost, too.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
@@ -11,19 +12,19 @@ namespace vexa {
 
 bool hasLostBlocks(GDALDataset& dataset);
 
-// Strikes them out of the directory, before anybody writes to the file. They are then blocks that were never written: new ones
-// go to the end of the file, and the others are holes. `dataset` is opened anew. Raises E_FAIL, and changes nothing, where the
-// file can't tell holes. False when no block is lost.
+// Removes lost blocks from the directory before the file is changed. They then count as never written: new ones are
+// appended to the file, and the others are NoData. `dataset` is opened again. Returns false when no block is lost.
+// Raises E_FAIL, and changes nothing, if the file can't mark invalid pixels.
 bool makeHolesOfLostBlocks(DatasetHandle& dataset, const std::string& path);
 
-// Where the blocks of a packed file lie before somebody writes. One that has grown goes to the end of the file, which may be lost
-// on a full disk. The old one is still where it was, and counts again.
+// The positions of a compressed file's blocks before it is changed. A block that has grown is appended to the file,
+// where it may be lost on a full disk. The old version stays where it was, and can be restored.
 class KeptBlocks {
 public:
     explicit KeptBlocks(GDALDataset& dataset);
     ~KeptBlocks();
     KeptBlocks(const KeptBlocks&) = delete;
-    // When the writer is closed. Does nothing unless something couldn't be written; what can't be restored is lost.
+    // Call it when the file is closed. It restores old blocks only if a write has failed. Errors are only traced.
     void restoreLost(const std::string& path) const;
 
 private:

@@ -21,10 +21,10 @@
 namespace vexa {
 namespace {
 
-// The reasons by the files' names. Never destroyed: files may be closed after the end of main.
+// Error codes by the paths of files. Never destroyed: files may be closed after main.
 std::mutex& lostMutex = *new std::mutex;
 auto& lost = *new std::map<std::string, int>;
-std::atomic<size_t> lostCount = 0;  // mostly 0, and nobody has to wait then
+std::atomic<size_t> lostCount = 0;  // usually 0, which avoids the lock
 
 void keepLost(const std::string& path, int reason) {
     const std::lock_guard lock(lostMutex);
@@ -32,7 +32,7 @@ void keepLost(const std::string& path, int reason) {
     lostCount = lost.size();
 }
 
-void forget(const std::string& file) {  // it is empty again
+void forget(const std::string& file) {  // the file was emptied
     if (lostCount == 0) return;
     const std::lock_guard lock(lostMutex);
     lost.erase(file);
@@ -52,7 +52,7 @@ template<class Work> void forEachLost(const std::string& path, Work&& work) {
     lostCount = lost.size();
 }
 
-auto& beingWritten = *new std::multiset<std::string>;  // belongs to `lostMutex`
+auto& beingWritten = *new std::multiset<std::string>;  // guarded by `lostMutex`
 
 class WatchedFile final : public VSIVirtualHandle {
 public:
@@ -66,7 +66,7 @@ public:
         beingWritten.erase(beingWritten.find(path_));
     }
 
-    // Whatever moves the place in the file may have to write first what was held back.
+    // A change of the position may first write bytes that were held back.
     int Seek(vsi_l_offset to, int from) override {
         return watched([&] { return file_->Seek(to, from); }, [](int result) { return result != 0; });
     }
@@ -102,12 +102,12 @@ public:
     size_t PRead(void* to, size_t size, vsi_l_offset from) const override { return file_->PRead(to, size, from); }
 
 private:
-    // Where it succeeds, the reason of an earlier failure stays for those who tell it.
+    // After a success, errno keeps the reason of an earlier failure for code that reports it.
     template<class Call, class IsFailure> std::invoke_result_t<Call> watched(Call&& call, IsFailure&& isFailure) {
         const int before = std::exchange(errno, 0);
         const auto result = call();
         if (!isFailure(result)) errno = before;
-        else if (errno != EINVAL) keepLost(path_, errno);  // there is no such place
+        else if (errno != EINVAL) keepLost(path_, errno);  // EINVAL: the position is invalid, nothing was lost
         return result;
     }
 
@@ -117,7 +117,7 @@ private:
 
 thread_local ChangesBeside* changesBeside = nullptr;
 
-// Links are followed to folders, but a file may be a link to anywhere: its user has made it so.
+// The real path of the folder, with links resolved. The file itself may be a link to anywhere, which its user has made.
 std::string realFolderOf(const std::string& path) {
     std::error_code none;
     const std::filesystem::path folder = std::filesystem::path(absolutePath(path)).parent_path();
@@ -138,7 +138,7 @@ bool ChangesBeside::allows(const char* path) {
 
 namespace {
 
-// In place of GDAL's own access to local files, which does all the work.
+// Replaces GDAL's access to local files, and passes all work on to it.
 class WatchedFiles final : public VSIFilesystemHandler {
 public:
     explicit WatchedFiles(VSIFilesystemHandler* files) : files_(files) {}
@@ -148,7 +148,8 @@ public:
         if (isToRead && !CPLTestBool(CPLGetConfigOption("VSI_CACHE", "NO")))
             if (auto file = openToRead(path)) return file.release();
         const bool isChange = !isToRead && !strchr(access, 'w');
-        const bool isFile = *access == 'a' || fileExists(path);  // GDAL also tries names of parts: NETCDF:"a.nc":Band1
+        // GDAL also tries names that are no files, such as NETCDF:"a.nc":Band1.
+        const bool isFile = *access == 'a' || fileExists(path);
         if (isChange && isFile && changesBeside && !changesBeside->allows(path)) return nullptr;
         VSIVirtualHandle* const file = files_->Open(path, access, tellsErrors, options);
         if (!file || isToRead) return file;
@@ -187,7 +188,7 @@ private:
 
 void watchWrites() { VSIFileManager::InstallHandler("", new WatchedFiles(VSIFileManager::GetHandler(""))); }
 
-void loseAnyWrite(int reason) {
+void markAllWritesLost(int reason) {
     const std::lock_guard lock(lostMutex);
     for (const std::string& path : beingWritten) lost.emplace(path, reason);
     lostCount = lost.size();
@@ -200,7 +201,7 @@ void forgetLostWrites(const std::string& path) {
 void checkLostWrites(const std::string& path, const std::string& name) {
     int reason = 0;
     forEachLost(path, [&](auto one) {
-        if (fileExists(one->first)) reason = one->second;  // else it was given up
+        if (fileExists(one->first)) reason = one->second;  // otherwise the file was deleted
         return std::next(one);
     });
     if (reason == 0) return;
@@ -216,7 +217,8 @@ bool hasLostWrites(const std::string& path) {
 
 bool isWatched(const std::string& name) {
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(name.c_str());
-    return driver && driver->GetMetadataItem(GDAL_DCAP_VIRTUALIO) && name != "netCDF";  // which only reads that way
+    // The netCDF library writes files itself, though it can read them through GDAL. So its writes aren't watched.
+    return driver && driver->GetMetadataItem(GDAL_DCAP_VIRTUALIO) && name != "netCDF";
 }
 
 }  // namespace vexa

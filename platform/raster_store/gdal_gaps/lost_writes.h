@@ -1,39 +1,39 @@
-// What GDAL couldn't write. Its drivers hold back the last bytes of a file until they close it, and few of them look whether
-// that went well: on a full disk they report success and leave a cut file. So every local file that GDAL writes is watched,
-// and who made it asks here before anybody relies on it.
+// Watches which writes of GDAL fail. Its drivers hold back the last bytes of a file until they close it, and few check
+// the result. On a full disk they report success and leave a truncated file. So every local file that GDAL writes is
+// watched, and code that has made a file asks here before it is used.
 //
-//     forgetLostWrites(draft);                // of an earlier try
+//     forgetLostWrites(draft);                // those of an earlier attempt
 //     ...                                     // GDAL writes and closes
-//     checkLostWrites(draft, "City.tif");     // raises, and names the file as its user knows it
+//     checkLostWrites(draft, "City.tif");     // raises an error that names the file as the user knows it
 //
-// A raster stands for all files of its stem, and a folder, which ends with '/', for what it holds. What the libraries of
-// some formats write by themselves isn't seen (`isWatched`).
+// The path of a raster includes all files with its stem, and that of a folder, which ends with '/', all files in it.
+// The libraries of some formats write files themselves, which isn't noticed (see isWatched).
 #pragma once
 
 #include <string>
 
 namespace vexa {
 
-void watchWrites();  // once a process, before GDAL opens files for us
+void watchWrites();  // call it once per process, before GDAL opens any file
 
-// GDAL's threads couldn't pack a block, mostly for want of memory, and it is missing now in one of the files that are being
-// written. Nobody knows in which, so all of them count as damaged.
-void loseAnyWrite(int reason);
+// Call it when GDAL's threads couldn't compress a block, usually for lack of memory. It isn't known which file the
+// block belonged to, so all files that are being written count as damaged.
+void markAllWritesLost(int reason);
 
 void forgetLostWrites(const std::string& path);
 void checkLostWrites(const std::string& path, const std::string& name);
 bool hasLostWrites(const std::string& path);
 bool isWatched(const std::string& driver);
 
-// A raster can be a text that names any file for its pixels, and so can its mask. While this lives, what GDAL opens for changes on
-// this thread has to lie beside the raster, or below.
+// Lets GDAL open files for changes on this thread only if they are in the raster's folder or below, as long as the
+// object lives. A raster can be a text that names any file for its pixels or mask.
 class ChangesBeside {
 public:
     explicit ChangesBeside(const std::string& raster);
     ~ChangesBeside();
     ChangesBeside(const ChangesBeside&) = delete;
     bool allows(const char* path);
-    const std::string& refused() const { return refused_; }  // the last of the others
+    const std::string& refused() const { return refused_; }  // the last path that was refused
 
 private:
     const std::string folder_;

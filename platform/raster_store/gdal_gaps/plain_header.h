@@ -1,15 +1,16 @@
-// What GDAL gets wrong in headers that are plain text. All answer false when there is nothing to correct, also for files of
-// other formats.
+// Corrects errors of GDAL in headers that are plain text. The functions return false when there is nothing to correct,
+// or the file has another format.
 #pragma once
 
 #include <string>
 
 namespace vexa {
 
-// It writes the value for no data with few digits: the lowest float is then below all floats, the lowest integer another
-// one, and no pixel has it any more.
+// Corrects a NoData value that GDAL has rounded. A rounded lowest float lies outside of the range of floats, and a
+// rounded lowest integer is another number, so no pixel would match it.
 bool correctNoData(const std::string& raster, double value);
-// ENVI files know more than one foot: at the far end of a state these lie some feet apart. `metres` a unit of the map.
+// Corrects the unit of an ENVI file to US survey feet. GDAL writes international feet, which puts a raster at the far
+// end of a state some feet off. `metres`: the length of the map's unit.
 bool correctFeet(const std::string& raster, double metres);
 
 }  // namespace vexa

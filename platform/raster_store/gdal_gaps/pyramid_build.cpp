@@ -17,9 +17,10 @@
 namespace vexa {
 namespace {
 
-// The first level says of itself that it is one of a pyramid. A mask that is made for it would say so, too, and GDAL looks
-// for such masks at the further levels alone. False when this is no file of the kind that GDAL writes here.
-bool showAsWhole(const std::string& path) {
+// Changes the type of the first level from "reduced image" to "image". A mask that is added to a reduced image would be
+// marked as reduced as well, and GDAL finds such masks only for the following levels. False if the file isn't a TIFF as
+// GDAL writes it here.
+bool markFirstLevelAsImage(const std::string& path) {
     std::fstream file(path, std::ios::binary | std::ios::in | std::ios::out);
     const auto numberAt = [&](uint64_t place, std::streamsize bytes) {
         uint64_t value = 0;
@@ -44,14 +45,14 @@ bool showAsWhole(const std::string& path) {
     return false;
 }
 
-// Tells how far GDAL is, and lets whoever listens stop it.
+// Reports the progress of GDAL, and stops it when the caller cancels.
 class Progress {
 public:
-    static int CPL_STDCALL tell(double done, const char*, void* self) {
+    static int CPL_STDCALL report(double done, const char*, void* self) {
         auto& own = *static_cast<Progress*>(self);
         try {
             own.status_.FirePosition(std::lround(done * steps));
-        } catch (const Failure&) {  // nothing is raised through GDAL
+        } catch (const Failure&) {  // exceptions must not pass through GDAL
             own.isStopped_ = true;
         }
         return !own.isStopped_;
@@ -72,14 +73,14 @@ private:
 CPLErr buildLevelsInside(GDALDataset& raster, const char* how, std::vector<int> factors) {
     Progress progress;
     const CPLErr answer = raster.BuildOverviews(how, static_cast<int>(factors.size()), factors.data(), 0, nullptr,
-                                                &Progress::tell, &progress);
+                                                &Progress::report, &progress);
     progress.check();
     return answer;
 }
 
 namespace {
 
-// Those of these factors, which are there and empty, for all bands at once.
+// Fills the levels with these factors, which exist and are empty, for all bands at once.
 CPLErr fillLevels(GDALDataset& dataset, const char* how, const std::vector<int>& factors, Progress& progress) {
     const auto isWanted = [&](GDALRasterBand& level) {
         return std::ranges::any_of(factors, [&](int factor) {
@@ -97,7 +98,7 @@ CPLErr fillLevels(GDALDataset& dataset, const char* how, const std::vector<int>&
     for (std::vector<GDALRasterBand*>& own : levels) lists.push_back(own.data());
     const BandsTogether source(dataset);
     return GDALRegenerateOverviewsMultiBand(dataset.GetRasterCount(), source.bands().data(),
-                                            static_cast<int>(levels[0].size()), lists.data(), how, &Progress::tell,
+                                            static_cast<int>(levels[0].size()), lists.data(), how, &Progress::report,
                                             &progress, nullptr);
 }
 
@@ -105,7 +106,8 @@ CPLErr fillLevels(GDALDataset& dataset, const char* how, const std::vector<int>&
 
 void buildLevels(const std::string& path, const char* how, std::vector<int> factors) {
     const GdalErrors errors(path);
-    // GDAL reads opacity of 16 bits row by row. Its threads, which keep no blocks, would unpack whole ones for each.
+    // GDAL reads 16-bit opacity row by row. With its own threads, which cache no blocks, it would decompress whole
+    // blocks for each row.
     const bool keepsBlocks = [&] {
         const DatasetHandle raster = openRasterFile(path);
         GDALRasterBand& band = *raster->GetRasterBand(1);
@@ -119,7 +121,8 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
         if (answer != CE_None) errors.raise("can't get pyramids");
     };
     const auto build = [&](DatasetHandle dataset) {
-        // Or the blocks are unpacked anew for each band.
+        // Bands that are compressed together are built together. Otherwise their blocks would be decompressed again for
+        // each band.
         const bool together =
             holdsBandsTogether(*dataset) && dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
         const ThreadOption order("INTERLEAVE_OVERVIEW", together ? "PIXEL" : nullptr);
@@ -132,25 +135,26 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
                 {dataset->GetRasterXSize(), dataset->GetRasterYSize(), static_cast<size_t>(dataset->GetRasterCount())},
                 options);
         }
-        const auto make = [&](const char* filled, GDALProgressFunc tell) {
-            checked(dataset->BuildOverviews(filled, static_cast<int>(factors.size()), factors.data(), 0, nullptr, tell,
-                                            &progress));
+        const auto make = [&](const char* filled, GDALProgressFunc report) {
+            checked(dataset->BuildOverviews(filled, static_cast<int>(factors.size()), factors.data(), 0, nullptr,
+                                            report, &progress));
         };
         if (together && dataset->GetAccess() == GA_ReadOnly) {
             make("NONE", nullptr);
             checked(fillLevels(*dataset, how, factors, progress));
-        } else make(how, &Progress::tell);  // also fills the masks of levels
+        } else make(how, &Progress::report);  // also fills the masks of levels
         closeChecked(std::move(dataset), errors);
     };
     DatasetHandle raster = openRaster();
     if (raster->GetRasterBand(1)->GetMaskFlags() != GMF_PER_DATASET) return build(std::move(raster));
 
-    // The first level gets a mask; where there is one, GDAL builds the further levels with theirs.
+    // Only the first level is built here, and then gets a mask. With that, GDAL also builds masks for the following
+    // levels.
     const std::vector<int> all = std::exchange(factors, {2});
     const ThreadOption room("BIGTIFF_OVERVIEW", "IF_SAFER");  // it doesn't know yet what follows
     build(std::move(raster));
     const std::string levels = path + ".ovr";
-    if (!fileExists(levels) || !showAsWhole(levels)) {
+    if (!fileExists(levels) || !markFirstLevelAsImage(levels)) {
         factors = all;
         return build(openRaster());
     }
@@ -168,7 +172,7 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
     raster = openRasterFile(path);
     DatasetHandle first = openLevels();
     GDALRasterBandH mask = first->GetRasterBand(1)->GetMaskBand();
-    checked(GDALRegenerateOverviews(raster->GetRasterBand(1)->GetMaskBand(), 1, &mask, "NEAREST", &Progress::tell,
+    checked(GDALRegenerateOverviews(raster->GetRasterBand(1)->GetMaskBand(), 1, &mask, "NEAREST", &Progress::report,
                                     &progress));
     for (size_t i = 1; i < all.size(); ++i) factors.push_back(all[i] / 2);
     factors.erase(factors.begin());

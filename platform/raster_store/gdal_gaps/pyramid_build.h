@@ -1,5 +1,5 @@
-// Pyramids in a file beside a raster, with its holes. For a mask that lies inside of the raster's own file GDAL builds no
-// levels, and every hole would be valid in the others.
+// Builds pyramids with masks in a file beside a raster. GDAL builds none for a mask inside of the raster's own file, so
+// all NoData pixels would be valid in the pyramids.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
@@ -9,9 +9,9 @@
 
 namespace vexa {
 
-// `how`: a method of GDAL's; `factors`: 2, 4, 8 ... What there was goes.
+// `how` is a method of GDAL; `factors` are 2, 4, 8 ... Existing pyramids are replaced.
 void buildLevels(const std::string& path, const char* how, std::vector<int> factors);
-// Into the raster's own file, which is open for writing.
+// Builds them inside of the raster's own file, which is open for writing.
 CPLErr buildLevelsInside(GDALDataset& raster, const char* how, std::vector<int> factors);
 
 }  // namespace vexa

@@ -40,7 +40,7 @@ public:
         while (done < all) {
             const size_t left = all - done;
             const ssize_t got =
-                left < sizeof buffer_ ? readKept(bytes + done, left) : readAt(place_, bytes + done, left);
+                left < sizeof buffer_ ? readBuffered(bytes + done, left) : readAt(place_, bytes + done, left);
             isAtEnd_ = got == 0;
             if (got <= 0) break;
             done += static_cast<size_t>(got), place_ += static_cast<size_t>(got);
@@ -60,13 +60,13 @@ public:
     void* GetNativeFileDescriptor() override { return reinterpret_cast<void*>(static_cast<intptr_t>(file_)); }
 
 private:
-    ssize_t readAt(vsi_l_offset from, void* to, size_t size) const {  // -1: it can't be read there
+    ssize_t readAt(vsi_l_offset from, void* to, size_t size) const {  // -1: an error
         ssize_t got;
         do got = ::pread(file_, to, size, static_cast<off_t>(from));
         while (got < 0 && errno == EINTR);
         return got;
     }
-    ssize_t readKept(void* to, size_t size) {
+    ssize_t readBuffered(void* to, size_t size) {
         if (place_ < start_ || place_ >= start_ + kept_) {
             const ssize_t got = readAt(place_, buffer_, sizeof buffer_);
             start_ = place_, kept_ = static_cast<size_t>(std::max<ssize_t>(got, 0));
@@ -80,7 +80,7 @@ private:
     int file_;
     vsi_l_offset place_ = 0;
     bool isAtEnd_ = false;
-    vsi_l_offset start_ = 0;  // of what the buffer holds
+    vsi_l_offset start_ = 0;  // position of the buffer in the file
     size_t kept_ = 0;
     uint8_t buffer_[4096];
 };
@@ -89,7 +89,7 @@ private:
 
 std::unique_ptr<VSIVirtualHandle> openToRead(const char* path) {
     struct stat facts;
-    if (::stat(path, &facts) != 0 || !S_ISREG(facts.st_mode)) return nullptr;  // a pipe is opened once
+    if (::stat(path, &facts) != 0 || !S_ISREG(facts.st_mode)) return nullptr;  // a pipe must only be opened once
     const int file = ::open(path, O_RDONLY | O_CLOEXEC);
     return file < 0 ? nullptr : std::make_unique<ReadFile>(file);
 }

@@ -1,5 +1,6 @@
-// A local file that GDAL only reads. GDAL would take a stream of the C library, which keeps one list of all that are open:
-// whoever closes one goes through that list, and all others who open or close something wait for it.
+// Access to local files that GDAL only reads. GDAL would use streams of the C library. These are kept in one list,
+// which is locked and searched whenever a stream is closed, so threads that open or close files would wait for each
+// other.
 #pragma once
 
 #include <cpl_vsi_virtual.h>
@@ -8,6 +9,6 @@
 
 namespace vexa {
 
-std::unique_ptr<VSIVirtualHandle> openToRead(const char* path);  // null for what is no plain file, or can't be opened
+std::unique_ptr<VSIVirtualHandle> openToRead(const char* path);  // null if it is no regular file, or can't be opened
 
 }  // namespace vexa

@@ -53,7 +53,7 @@ bool hasOldLzw(GDALDataset& dataset) {
     TiffFile file(dataset.GetDescription());
     if (!first || !file) return false;
     const std::string start = file.bytes(std::strtoull(first, nullptr, 10), 2);
-    return start[0] == 0 && (start[1] & 1) != 0;  // as libtiff tells them apart
+    return start[0] == 0 && (start[1] & 1) != 0;  // the test that libtiff uses
 }
 
 }  // namespace vexa

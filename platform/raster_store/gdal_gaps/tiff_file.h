@@ -1,5 +1,6 @@
-// A TIFF file as it lies on the disk, for what GDAL doesn't do with it: a chain of directories, each of which ends with the place
-// of the next one. Nobody may have changes of the file that aren't written yet.
+// Reads and changes the structure of a TIFF file, for operations that GDAL doesn't have. The file is a chain of
+// directories, each of which ends with the position of the next one. No other code may have unwritten changes of the
+// file.
 #pragma once
 
 #include <cpl_vsi.h>
@@ -17,7 +18,7 @@ namespace vexa {
 class TiffFile {
 public:
     explicit TiffFile(const std::string& path);
-    explicit operator bool() const { return isWhole_ && wide_ > 0; }  // no: another format, or it ends too early
+    explicit operator bool() const { return isWhole_ && wide_ > 0; }  // false: another format, or truncated
 
     size_t placeWidth() const { return wide_; }  // in bytes
     std::string bytes(uint64_t place, size_t count);
@@ -33,9 +34,9 @@ public:
     size_t entryWidth() const { return wide_ == 8 ? 20 : 12; }
     uint64_t linkBehind(uint64_t directory) { return entryOf(directory, entriesOf(directory)); }
 
-    // All of it, or raises STG_E_WRITEFAULT.
+    // Writes all parts, or raises STG_E_WRITEFAULT.
     void write(const std::vector<std::pair<uint64_t, std::string>>& parts);
-    void close() { file_.reset(); }  // numbers are still understood
+    void close() { file_.reset(); }  // numberIn and asBytes still work
 
 private:
     struct Closer {
@@ -49,8 +50,8 @@ private:
     bool isBigEndian_ = false, isWhole_ = true;
 };
 
-// Programs of before 1990 put the bits of LZW the other way round. GDAL reads that, but writes today's into the same file, and
-// nobody can read such a mixture.
+// True for LZW compression in reverse bit order, as programs before 1990 wrote it. GDAL can read it, but writes new
+// blocks in today's order, and no program can read a file with both.
 bool hasOldLzw(GDALDataset& dataset);
 
 }  // namespace vexa

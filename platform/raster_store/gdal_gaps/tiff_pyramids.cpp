@@ -6,7 +6,7 @@
 
 namespace vexa {
 
-// What is left out of the chain of directories has gone.
+// Directories of pyramids are taken out of the chain; their bytes stay in the file.
 bool dropTiffPyramids(const std::string& path) {
     TiffFile file(path);
     if (!file) return false;
@@ -18,18 +18,18 @@ bool dropTiffPyramids(const std::string& path) {
             if (tag == kind)
                 return (file.number(entry + 4 + file.placeWidth(), file.number(entry + 2, 2) == shorts ? 2 : 4) & 1) !=
                        0;
-            if (tag > kind) break;  // they are in order
+            if (tag > kind) break;  // tags are sorted
         }
         return false;
     };
 
-    std::vector<std::pair<uint64_t, std::string>> changes;  // links that lead elsewhere from now on
+    std::vector<std::pair<uint64_t, std::string>> changes;  // links with their new targets
     std::set<uint64_t> seen;
     bool skipped = false;
     uint64_t link = file.linkToFirst();
     for (uint64_t directory = file.number(link, file.placeWidth()); directory != TiffFile::noDirectory;) {
         const uint64_t behind = file.linkBehind(directory), next = file.number(behind, file.placeWidth());
-        const bool goes = !seen.empty() && isReduced(directory);    // the first is the raster, whatever it says
+        const bool goes = !seen.empty() && isReduced(directory);    // the first directory is the raster itself
         if (!file || !seen.insert(directory).second) return false;  // it is damaged
         if (!goes) {
             if (skipped) changes.emplace_back(link, file.placeAsBytes(directory));

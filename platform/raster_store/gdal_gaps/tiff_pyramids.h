@@ -1,12 +1,12 @@
-// Takes the pyramids out of a TIFF file of which nobody has unwritten changes. GDAL takes a mask that was made after them along,
-// and what were holes would be valid pixels.
+// Removes the pyramids from a TIFF file, which must have no unwritten changes. GDAL would also remove a mask that was
+// created after the pyramids, and make all NoData pixels valid.
 #pragma once
 
 #include <string>
 
 namespace vexa {
 
-// True when there were any; false also for files of other formats.
+// True if there were any; false for other formats.
 bool dropTiffPyramids(const std::string& path);
 
 }  // namespace vexa

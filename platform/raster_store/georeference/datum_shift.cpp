@@ -27,13 +27,13 @@ std::optional<Shift> usualShift(const SpatialReference& reference, const PlaceNu
             std::isfinite(corner.x))
             here = {corner.x, corner.y, corner.x, corner.y};
     } catch (const Failure&) {
-        return std::nullopt;  // there is no way at all
+        return std::nullopt;  // there is no transformation
     }
     Shift shift;
     for (const PjPtr& way : operationsBetween(reference.geographic(), globe, here))
         if (proj_coordoperation_get_towgs84_values(projContext(), way.get(), shift.data(), shift.size(), false))
             return shift;
-    OGRSpatialReference guessed = gdalReferenceOf(reference);  // of datums whose longitudes don't count from Greenwich
+    OGRSpatialReference guessed = gdalReferenceOf(reference);  // for datums whose prime meridian isn't Greenwich
     if (guessed.AddGuessedTOWGS84() == OGRERR_NONE && guessed.GetTOWGS84(shift.data(), 7) == OGRERR_NONE) return shift;
     return std::nullopt;
 }
@@ -54,7 +54,7 @@ SpatialReference withoutUsualShift(const OGRSpatialReference& told, const PlaceN
     OGRSpatialReference plain(told);
     if (told.GetTOWGS84(shift.data(), 7) != OGRERR_NONE || !plain.StripTOWGS84IfKnownDatum()) return referenceOf(&told);
     const SpatialReference known = referenceOf(&plain);
-    if (areSame(shift, {})) return known;  // nobody knew it
+    if (areSame(shift, {})) return known;  // zeros mean that the parameters were unknown
     const std::optional<Shift> usual = usualShift(known, place);
     return usual && areSame(shift, *usual) ? known : referenceOf(&told);
 }

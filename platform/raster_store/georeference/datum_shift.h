@@ -1,5 +1,6 @@
-// How the datum of a reference leads to WGS 84, by seven numbers. IMAGINE files tell it beside the datum's name, and other
-// programs go by the numbers alone: zeros, which GDAL writes where it knows several ways, put a map of Britain 160 m off.
+// The seven parameters of a Helmert transformation from a datum to WGS 84 (TOWGS84). IMAGINE files store them beside
+// the datum's name, and other programs use only the parameters. GDAL writes zeros where it knows several
+// transformations, which would displace a map of Britain by 160 m.
 #pragma once
 
 #include "platform/geometry/spatial_reference.h"
@@ -11,12 +12,13 @@ class OGRSpatialReference;
 
 namespace vexa {
 
-using PlaceNumbers = std::optional<std::array<double, 6>>;  // of the raster: each country has its own way
+// The raster's geotransform. It is needed because the best parameters differ from country to country.
+using PlaceNumbers = std::optional<std::array<double, 6>>;
 
-// The same reference, with the numbers where its datum has some.
+// Adds the parameters to the reference, if its datum has any.
 SpatialReference withDatumShift(const SpatialReference& reference, const PlaceNumbers& place);
-// What a file told, without numbers that say no more than the datum's name does: it would be a system of its own for all who
-// compare.
+// The reference of a file without the parameters, if they are the usual ones of its datum. With them it would count as
+// a different reference in comparisons.
 SpatialReference withoutUsualShift(const OGRSpatialReference& told, const PlaceNumbers& place);
 
 }  // namespace vexa

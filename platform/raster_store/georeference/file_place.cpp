@@ -33,11 +33,11 @@ bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b
     return areWithin(0.01 * (std::abs(a[1]) + std::abs(a[2]) + std::abs(a[4]) + std::abs(a[5])), a, b, columns, rows);
 }
 
-bool canMean(GDALDataset& header, const std::array<double, 6>& exact) {
+bool isRoundedForm(GDALDataset& header, const std::array<double, 6>& exact) {
     std::array<double, 6> told;
     if (header.GetGeoTransform(told.data()) != CE_None) return true;
     const double columns = header.GetRasterXSize(), rows = header.GetRasterYSize();
-    // NITF knows degrees with three digits behind the point, whole seconds and whole metres; HDF six digits for each number.
+    // NITF rounds degrees to three decimals, whole seconds or whole metres; HDF rounds each number to six decimals.
     const char* const kind = header.GetMetadataItem("NITF_ICORDS");
     const double step = !kind                                 ? 1e-6 * (1 + columns + rows)
                         : *kind == 'D'                        ? 1e-3
@@ -57,11 +57,11 @@ std::string elementOf(const std::array<double, 6>& header) {
 
 }  // namespace
 
-void tellHeaderOfThen(const std::string& path, const std::optional<std::array<double, 6>>& header) {
+void storeHeaderTransform(const std::string& path, const std::optional<std::array<double, 6>>& header) {
     if (header || auxElement(path, headerElement))
         setAuxElement(path, headerElement, header ? std::optional(elementOf(*header)) : std::nullopt);
 }
-bool isHeaderOfThen(const std::string& path, GDALDataset& header) {
+bool isHeaderUnchanged(const std::string& path, GDALDataset& header) {
     std::array<double, 6> told;
     const std::optional<std::string> then = auxElement(path, headerElement);
     return then && header.GetGeoTransform(told.data()) == CE_None && then->starts_with(elementOf(told));
@@ -69,8 +69,8 @@ bool isHeaderOfThen(const std::string& path, GDALDataset& header) {
 
 namespace {
 
-// Formats write numbers in digits of their own.
-bool isSaid(GDALDataset& dataset, const std::string& name, const std::string& numbers) {
+// Compares numbers with a tolerance, since formats round them differently.
+bool hasCoefficient(GDALDataset& dataset, const std::string& name, const std::string& numbers) {
     const char* const found = dataset.GetMetadataItem(name.c_str(), "RPC");
     const std::vector<std::string> wanted = splitList(numbers, " "), there = splitList(found ? found : "", " ");
     return std::ranges::equal(wanted, there, [](const std::string& a, const std::string& b) {
@@ -100,10 +100,10 @@ FilePlace FilePlace::ofPart(const CellWindow& part) const {
 FilePlace FilePlace::in(const RasterFormat& format, double columns, double rows) const {
     FilePlace place = *this;
     if (!transform) {
-        // Left to themselves, these drivers take rows that nothing places for rows from south to north, and turn them over.
+        // Without a geotransform, these drivers assume that rows run from south to north, and flip them.
         if (format.driver == "AAIGrid") place.transform = {0, 1, 0, rows, 0, -1};
         if (format.driver == "AAIGrid" || format.driver == "netCDF") place.reference = {}, place.groundPoints.clear();
-        // These can't be without one: it counts in pixels, as the raster does.
+        // These formats always need a geotransform, so a raster without georeference gets one that counts in pixels.
         if ((format.driver == "SAGA" || format.driver == "GPKG") && groundPoints.empty() && coefficients.empty())
             place.transform = {-0.5, 1, 0, 0.5, 0, -1}, place.reference = {};
         return place;
@@ -113,14 +113,16 @@ FilePlace FilePlace::in(const RasterFormat& format, double columns, double rows)
     if (!isTurned && right > 0 && down < 0) return place;
     if (format.driver == "ENVI" && !isSouthUp &&
         !(std::abs(right + down) + std::abs(across - up) < 1e-9 * (std::abs(right) + std::abs(across)))) {
-        // Its header knows of turns, but not of mirrors and shears.
+        // An ENVI header can hold rotations, but no mirroring or shear. Such rasters get their corners as ground
+        // control points.
         for (const auto& [column, row] : {std::pair(0.0, 0.0), {columns, 0.0}, {columns, rows}, {0.0, rows}})
             place.groundPoints.push_back(
                 {column, row, x + column * right + row * across, y + column * up + row * down});
         place.transform.reset();
     } else if (!isTurned &&
                (format.driver == "HFA" || format.driver == "EHdr" || (format.driver == "ENVI" && !isSouthUp))) {
-        // Cells that aren't turned are taken for upright ones, so they are, by what nobody ever sees.
+        // These drivers take any raster without rotation for north-up. A negligible rotation makes them write the real
+        // geotransform.
         across = up = 1e-9 * std::abs(right);
     }
     return place;
@@ -128,20 +130,21 @@ FilePlace FilePlace::in(const RasterFormat& format, double columns, double rows)
 
 FilePlace FilePlace::inHeader(const RasterFormat& format) const {
     FilePlace place = *this;
-    // Few formats have words for datums with other ellipsoids than this one, and maps would lie a hundred metres off.
+    // Few formats can name datums with another ellipsoid than WGS 84 or GRS 80. Without the datum, maps would be
+    // displaced by about 100 m.
     const bool hasLocalDatum = reference.isKnown() && reference.semiMajorAxis() != 6378137,
                isTaken = !hasLocalDatum &&
                          (reference.isGeographic()
                               ? reference.degreesPerUnit() == 1
                               : reference.unitFactor() == 1 && gdalReferenceOf(reference).GetUTMZone() != 0);
     if (format.driver == "NITF" && transform && !isTaken) place.transform.reset(), place.reference = {};
-    if (!hasLocalDatum || reference.geographic().code() == 4267) return place;  // NAD 27 is known to all others
+    if (!hasLocalDatum || reference.geographic().code() == 4267) return place;  // NAD 27: all other formats know it
     if (format.driver == "PCIDSK") place.reference = {};
     if (format.driver == "HFA") place.reference = withDatumShift(reference, transform);
     return place;
 }
 
-void FilePlace::tell(GDALDataset& dataset) const {
+void FilePlace::writeTo(GDALDataset& dataset) const {
     const OGRSpatialReference map = gdalReferenceOf(reference);
     const OGRSpatialReference* const known = reference.isKnown() ? &map : nullptr;
     if (dataset.GetGCPCount() > 0 || !groundPoints.empty()) {
@@ -158,15 +161,15 @@ void FilePlace::tell(GDALDataset& dataset) const {
     dataset.SetMetadata(list.List(), "RPC");
 }
 
-void FilePlace::tellIn(RasterSource& file) const {
+void FilePlace::writeInto(RasterSource& file) const {
     if (transform) return file.setTransform(*transform);
-    changeFile(file.path(), {.make = [&](GDALDataset& dataset) { return tell(dataset), CE_None; },
+    changeFile(file.path(), {.make = [&](GDALDataset& dataset) { return writeTo(dataset), CE_None; },
                              .isThere =
                                  [&](GDALDataset& dataset) {
                                      const RasterInfo now = describeRaster(file.path(), dataset);
                                      return !now.transform && now.groundPoints.size() == groundPoints.size() &&
                                             std::ranges::all_of(coefficients, [&](const auto& told) {
-                                                return isSaid(dataset, told.first, told.second);
+                                                return hasCoefficient(dataset, told.first, told.second);
                                             });
                                  }});
     file.refresh();

@@ -1,5 +1,5 @@
-// Where a file says that its raster lies, in the words that all programs know. What they don't hold stands in our own
-// companion (georeference_files.h); `library/xform/file_place.h` tells what belongs where.
+// The georeference in a raster's own file, in terms that all programs understand. What these can't express is in the
+// system's companion (georeference_files.h). `library/xform/file_place.h` decides what goes where.
 #pragma once
 
 #include "platform/raster_store/formats.h"
@@ -15,36 +15,39 @@ class GDALDataset;
 
 namespace vexa {
 
-// What GDAL hands out for rasters without a place. Scripts write it into files, where it tells none, either.
+// GDAL returns this geotransform for rasters without georeference. Scripts copy it into files, where it means the same.
 constexpr std::array<double, 6> untoldPlace{0, 1, 0, 0, 0, 1};
 
-// Whether so many cells lie in the same places, to a hundredth of one.
+// Tells whether two geotransforms put a raster of this size in the same place, to a hundredth of a cell.
 bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b, double columns, double rows);
-// Whether the header of a format that has few digits for its place can mean this one. Else another program has moved the raster
-// since the exact one was written beside it.
-bool canMean(GDALDataset& header, const std::array<double, 6>& exact);
-// Where such a header can't be written, the exact place counts as long as it says what it said at that time.
-void tellHeaderOfThen(const std::string& path, const std::optional<std::array<double, 6>>& header);
-bool isHeaderOfThen(const std::string& path, GDALDataset& header);
+// Whether the geotransform in a header with few digits can be the rounded form of `exact`, which a companion holds. If
+// not, another program has moved the raster since.
+bool isRoundedForm(GDALDataset& header, const std::array<double, 6>& exact);
+// Stores the geotransform that a header has now, for headers that can't be written. The exact geotransform in the
+// companion is valid as long as the header hasn't changed.
+void storeHeaderTransform(const std::string& path, const std::optional<std::array<double, 6>>& header);
+bool isHeaderUnchanged(const std::string& path, GDALDataset& header);
 
 struct FilePlace {
     SpatialReference reference;
     std::optional<std::array<double, 6>> transform;   // as in RasterInfo
-    std::vector<GroundPoint> groundPoints;            // where six numbers don't hold it
-    std::map<std::string, std::string> coefficients;  // of rational polynomials, which know heights: "LINE_OFF", ...
+    std::vector<GroundPoint> groundPoints;            // if a geotransform can't express the place
+    std::map<std::string, std::string> coefficients;  // rational polynomial coefficients: "LINE_OFF", ...
 
     static FilePlace of(const RasterSource& source);
-    FilePlace ofPart(const CellWindow& part) const;  // of the cells that it is the place of
-    // The same place in words that this format can hold, where there are some.
-    FilePlace in(const RasterFormat& format, double columns, double rows) const;  // of so many cells
-    // What its driver takes of that; the rest comes into the companion of the finished file.
+    FilePlace ofPart(const CellWindow& part) const;  // for a raster that is cut out of this one
+    // Converts to terms that the format can hold, if there are any.
+    FilePlace in(const RasterFormat& format, double columns, double rows) const;  // size of the raster in cells
+    // The part that the format's driver can write. The rest goes into the companion of the finished file.
     FilePlace inHeader(const RasterFormat& format) const;
-    // All that was said before goes. Formats answer nothing of use: what came of it is seen in the file.
-    void tell(GDALDataset& dataset) const;
-    void tellIn(RasterSource& file) const;  // but for the reference; raises E_NOTIMPL when its format can't keep it
+    // Replaces the georeference of an open dataset. The drivers' return codes are unreliable, so check the file
+    // afterwards.
+    void writeTo(GDALDataset& dataset) const;
+    // Changes everything but the reference; raises E_NOTIMPL when the format can't hold it.
+    void writeInto(RasterSource& file) const;
 };
 
-// What the file says now. Those who have it open go on to see what it said before, until they look at it again.
+// Reads the file again. Others who have it open see the old state until they refresh.
 RasterInfo describedAnew(const std::string& path);
 
 }  // namespace vexa

@@ -29,9 +29,10 @@
 namespace vexa {
 namespace {
 
-constexpr auto xformName = "GeodataXform", beginning = "from";  // an element, and the six numbers of the place before
+// The element's name, and its attribute for the geotransform.
+constexpr auto xformName = "GeodataXform", beginning = "from";
 
-// The first of these files that is there.
+// Reads the first of these files that exists.
 std::optional<std::string> textBeside(const std::string& raster, std::span<const char* const> endings) {
     if (isWholeName(raster)) return std::nullopt;
     const std::string stem = joinPath(splitPath(raster).folder, stemOf(raster));
@@ -45,13 +46,14 @@ std::vector<double> numbersIn(std::string_view text) {
     std::vector<double> numbers;
     for (const std::string& word : splitList(text, " \t\r,;()")) {
         double number = 0;
-        if (!readNumber(word.starts_with('+') ? word.substr(1) : word, number)) break;  // the unit behind it
+        if (!readNumber(word.starts_with('+') ? word.substr(1) : word, number)) break;  // a unit after the number
         numbers.push_back(number);
     }
     return numbers;
 }
 
-// "LINE_NUM_COEFF_1: 0.5" and "lineNumCoef = (0.5, ...);" both as linenumcoef with all of its numbers.
+// Parses "LINE_NUM_COEFF_1: 0.5" and "lineNumCoef = (0.5, ...);" alike: both give "linenumcoef" with all of its
+// numbers.
 std::map<std::string, std::vector<double>> namedNumbers(const std::string& text) {
     std::map<std::string, std::vector<double>> all;
     std::vector<double>* last = nullptr;
@@ -95,7 +97,7 @@ bool beginsThere(const std::string& element, const RasterInfo& raster) {
     pugi::xml_document document;
     document.load_string(element.c_str());
     const pugi::xml_attribute place = document.document_element().attribute(beginning);
-    if (!place) return true;  // other programs don't tell
+    if (!place) return true;  // other programs don't store it
     const std::vector<double> numbers = numbersIn(place.value());
     RasterInfo before = raster;
     before.transform.reset();
@@ -121,26 +123,27 @@ std::string prjFileOf(const std::string& raster) {
 }
 
 SpatialReference referenceBeside(const std::string& raster) {
-    constexpr uintmax_t most = 100'000;  // bytes; projects of other programs are called so, too, and may be large
+    // In bytes. Larger files are projects of other programs, which use the same extension.
+    constexpr uintmax_t most = 100'000;
     const std::string file = prjFileOf(raster);
     std::error_code none;
     if (file.empty() || (!isWholeName(file) && std::filesystem::file_size(file, none) > most)) return {};
     try {
         std::string text = isWholeName(file) ? files::read(file) : readFile(file);
-        if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);  // the mark of editors
+        if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);  // byte order mark of some editors
         if (text.find('[') != std::string::npos) return SpatialReference::fromText(text);
-        OGRSpatialReference inWords;  // "Projection UTM", "Zone 10": the older kind
+        OGRSpatialReference inWords;  // the older format in words: "Projection UTM", "Zone 10"
         const CPLStringList lines(CSLTokenizeString2(text.c_str(), "\r\n", 0));
         return inWords.importFromESRI(const_cast<char**>(lines.List())) == OGRERR_NONE ? referenceOf(&inWords)
                                                                                        : SpatialReference();
     } catch (const Failure&) {
-        return {};  // of something else that is called so; the pixels are there all the same
+        return {};  // the file has another purpose, and the raster is readable without it
     }
 }
 
 namespace {
 
-// Left, bottom, right and top of the shapes that the .prj file is part of; none without any.
+// The bounding box (left, bottom, right, top) of the shapefile beside a .prj file; empty without one.
 std::optional<std::array<double, 4>> boxOfShapes(const std::string& prj) {
     constexpr size_t boxAt = 36;
     for (const char* extension : {"shp", "SHP"}) {
@@ -152,7 +155,7 @@ std::optional<std::array<double, 4>> boxOfShapes(const std::string& prj) {
             continue;
         std::array<double, 4> box;
         std::memcpy(box.data(), head + boxAt, sizeof box);
-        if (box != std::array<double, 4>{}) return box;  // that of a file without shapes
+        if (box != std::array<double, 4>{}) return box;  // an empty shapefile has zeros
     }
     return std::nullopt;
 }
@@ -167,7 +170,7 @@ SpatialReference referenceBeside(const std::string& raster, GDALDataset& dataset
     if (!reference.isKnown() || !isPlaced) return reference;
     const auto shapes = boxOfShapes(prjFileOf(raster));
     if (!shapes) return reference;
-    // Points that were measured around a raster lie beside it, but hardly farther away than it is large.
+    // Points that were surveyed around a raster lie within about its own size from it.
     const double columns = dataset.GetRasterXSize(), rows = dataset.GetRasterYSize();
     for (const size_t axis : {0, 1}) {
         const double across = t[3 * axis + 1] * columns, down = t[3 * axis + 2] * rows,

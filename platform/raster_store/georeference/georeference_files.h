@@ -1,5 +1,5 @@
-// What tells the place of a raster in files beside it: projections, transforms, and what suppliers of satellite images hand
-// out as texts. Formats read their own world files and companions; these are for what no format reads or writes.
+// Georeferences in files beside a raster: projections, transforms, and the text files that suppliers add to satellite
+// images. GDAL's drivers read world files and their own companions; this file deals with what they don't know.
 #pragma once
 
 #include <vexa/ref.h>
@@ -15,28 +15,29 @@ class GDALDataset;
 
 namespace vexa {
 
-// A transform from the raster's own coordinates to the map, in its XML form in the companion a.tif.aux.xml. Null takes it
-// away. It begins where the file says that its cells lie: once another program has said another place there, that one counts,
-// and the transform would move it on.
+// Stores a transform from the raster's own coordinates to the map, as XML in the companion a.tif.aux.xml; null removes
+// it. The transform starts from the geotransform of the file at that time. If another program changes the geotransform
+// later, the transform is ignored, since it would displace the raster.
 void storeXform(const RasterInfo& raster, IUnknown* xform);
-Ref<IUnknown> storedXform(const RasterInfo& raster);  // null when there is none that counts
+Ref<IUnknown> storedXform(const RasterInfo& raster);  // null if there is none, or it is outdated
 
-// a.prj beside a.tif: the reference of rasters that tell none themselves. Empty without one.
+// The path of a.prj beside a.tif, which holds the reference of a raster without one; empty if there is no such file.
 std::string prjFileOf(const std::string& raster);
-SpatialReference referenceBeside(const std::string& raster);  // what it says; unknown without one that can be read
-// The same, but unknown where nothing places the raster, or where it tells of shapes, and these lie elsewhere by their
-// numbers: in another map than the raster.
+// Reads the reference from the .prj file; unknown if it can't be read.
+SpatialReference referenceBeside(const std::string& raster);
+// The same, but unknown if the raster has no georeference. It is also unknown if the .prj file belongs to a shapefile
+// whose coordinates are in another map than the raster's.
 SpatialReference referenceBeside(const std::string& raster, GDALDataset& dataset);
 
-// What texts with the coefficients of a model are called behind the raster's stem.
+// Endings after the raster's stem of files with rational polynomial coefficients.
 inline constexpr std::array coefficientTexts{"_rpc.txt", "_RPC.TXT", ".rpb", ".RPB"};
-// The coefficients of a rational polynomial model from a_rpc.txt or a.rpb, else from the raster's own tags: offsets of line,
-// sample, latitude, longitude and height, their scales, and 20 numbers each above and below the line for line and sample. None
-// when there are none; raises E_FAIL when one is missing.
+// Rational polynomial coefficients (RPC) from a_rpc.txt or a.rpb, or else from the raster's own tags. The order is: the
+// offsets of line, sample, latitude, longitude and height, then their scales, then 20 coefficients each of the line's
+// numerator and denominator, and of the sample's. Empty if there are none; raises E_FAIL when one is missing.
 std::optional<std::array<double, 90>> readCoefficients(const std::string& raster);
 
-// Points of the ground from a_gcp.txt: "column row x y" and perhaps a height on each line, or four lines "x y height" for
-// the centres of the corner pixels, clockwise from the upper left one.
+// Ground control points from a_gcp.txt. Each line has "column row x y" and optionally a height. Or there are four lines
+// "x y height" for the centres of the corner pixels, clockwise from the upper left one.
 std::vector<GroundPoint> readControlPoints(const std::string& raster, int32_t columns, int32_t rows);
 
 }  // namespace vexa

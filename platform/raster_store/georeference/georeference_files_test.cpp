@@ -30,7 +30,8 @@ protected:
 
 namespace {
 
-// For the upper left part of a raster, each in its own words. The numbers are offsets, scales and four lists.
+// The coefficients for the upper left part of a raster, as XML or as text. They consist of offsets, scales and four
+// lists.
 std::string coefficients(bool asXml) {
     std::string text, lists;
     const auto put = [&](std::string& to, const std::string& name, const std::string& value) {
@@ -51,8 +52,8 @@ std::string coefficients(bool asXml) {
 
 }  // namespace
 
-// Scenes as their suppliers deliver them, and rasters of other programs with what tells their place beside them: whatever
-// happens to a raster, its own bytes stay, it lies where it lay, and texts of others are left alone.
+// Scenes as suppliers deliver them, and rasters of other programs with georeference files. Whatever is done with a
+// raster, its own bytes and its place don't change, and files that it shares are left alone.
 TEST_F(GeoreferenceFilesTest, goAlongWithTheirRaster) {
     const std::string dimap =
                           "<Dimap_Document><Metadata_Id><METADATA_FORMAT version=\"2.0\">DIMAP</METADATA_FORMAT>"
@@ -108,7 +109,8 @@ TEST_F(GeoreferenceFilesTest, goAlongWithTheirRaster) {
         for (const auto* files : {&kind.own, &kind.ofAll})
             for (const auto& [name, text] : *files) replaceFile(scene + "/" + name, text);
         const auto place = placeOf(raster);
-        EXPECT_EQ(place == placeOfNone, kind.own.empty() && kind.ofAll.size() < 2);  // two say nothing of it
+        // Two of these files contain no georeference.
+        EXPECT_EQ(place == placeOfNone, kind.own.empty() && kind.ofAll.size() < 2);
         const std::string bytes = readFile(raster);
 
         RasterSource::open(raster)->setStatistics(1, {7, 7, 7, 0});
@@ -151,7 +153,7 @@ TEST_F(GeoreferenceFilesTest, goAlongWithTheirRaster) {
     }
 }
 
-// What tells the reference of a shapefile is that of a raster, too, where both lie in one map.
+// The .prj file of a shapefile is also used for a raster, if both lie in the same map.
 TEST_F(GeoreferenceFilesTest, areNotThoseOfShapesElsewhere) {
     replaceFile(path("a.prj"), SpatialReference::fromCode(25833).prjText());
     EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->reference.code(), 0) << "a scan that lies nowhere";
@@ -161,7 +163,7 @@ TEST_F(GeoreferenceFilesTest, areNotThoseOfShapesElsewhere) {
         std::array<double, 4> shapes;
         bool isOurs;
     } kinds[] = {{4326, {14, 45, 15, 46}, false},
-                 {25832, {970000, 5010000, 970300, 5010200}, false},  // the next zone
+                 {25832, {970000, 5010000, 970300, 5010200}, false},  // in the next UTM zone
                  {25833, {500100, 4999900, 500200, 4999950}, true},
                  {25833, {500410, 4999700, 500410, 4999700}, true},
                  {25833, {}, true}};
@@ -179,7 +181,7 @@ TEST_F(GeoreferenceFilesTest, areNotThoseOfShapesElsewhere) {
     }
 }
 
-// Whoever corrects one by hand needn't ask hosts to close the raster.
+// A georeference file that is corrected by hand takes effect while the raster is open.
 TEST_F(GeoreferenceFilesTest, areFollowedWhileTheRasterIsOpen) {
     for (const char* name : {"a.tfw", "a.wld"}) {
         SCOPED_TRACE(name);
@@ -195,7 +197,7 @@ TEST_F(GeoreferenceFilesTest, areFollowedWhileTheRasterIsOpen) {
     }
 }
 
-// Both texts that suppliers write, and GDAL finds the same numbers in them.
+// The coefficients in both text formats of suppliers are the same that GDAL reads.
 TEST_F(GeoreferenceFilesTest, readsCoefficients) {
     std::array<double, 90> expected;
     for (size_t i = 0; i < 90; ++i) expected[i] = (i % 2 ? -1 : 1) * (1 + static_cast<double>(i) / 7);

@@ -1,5 +1,5 @@
-// The six numbers of a world file, which tell the place of a raster's cells: the x and y of a step to the next column and
-// row, and the middle of the upper left cell.
+// Converts between a geotransform and the six lines of a world file: the x and y of a step to the next column, those of
+// a step to the next row, and the centre of the upper left cell.
 #pragma once
 
 #include "platform/com/numbers.h"

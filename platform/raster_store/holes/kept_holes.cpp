@@ -1,6 +1,7 @@
 #include "platform/raster_store/holes/kept_holes.h"
 
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_store/raster_describe.h"
 
 #include <cstring>
 
@@ -11,14 +12,13 @@ KeptHoles::KeptHoles(GDALDataset& file, int32_t first, int32_t column, int32_t r
     : planes_(planes.begin(), planes.end()) {
     for (Plane& plane : planes_) {
         GDALRasterBand& band = *file.GetRasterBand(first++);
-        int hasNoData = FALSE;
-        const double noData = band.GetNoDataValue(&hasNoData);
-        if (!hasNoData || band.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
+        const std::optional<double> noData = noDataOf(band);
+        if (!noData || band.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
         std::vector<uint8_t>& bits = bits_.emplace_back(BitMask::bytesFor(plane.size()) + 8);
         std::memcpy(bits.data(), plane.valid.data(), BitMask::bytesFor(plane.size()));
         Plane others = plane;
         others.valid = {bits.data(), plane.size()};
-        maskNoData(others, noData);
+        maskNoData(others, *noData);
         if (others.valid.countValid() == plane.valid.countValid()) continue;
 
         std::vector<uint8_t> mask(plane.size());

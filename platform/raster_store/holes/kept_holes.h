@@ -1,6 +1,7 @@
-// Pixels on their way into a file that tells its holes by a mask, and has a value for no data as well. A hole that gets that value
-// stays one: a new raster has its mask before anybody says which value it is, and would show all that is written as valid.
-// What is valid already may have the value, as in files of other programs.
+// Prepares pixels for a file that has both a mask and a NoData value. A masked pixel that is overwritten with the
+// NoData value stays masked. This matters for new rasters: their masks are written before the NoData value is set, and
+// would otherwise show all written pixels as valid. Pixels that are valid already may have the value, as in files of
+// other programs.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"

@@ -24,11 +24,12 @@ void OwnHoles::keep(int32_t column, int32_t row, std::span<const Plane> planes,
     const size_t valid = inAny.countValid();
     size_t told = 0;
     while (told < planes.size() && (noDataOfBands[told] || planes[told].valid.countValid() == valid)) ++told;
-    if (told == planes.size() && !writer_) return;  // later ones may take the place of others that had some
+    if (told == planes.size() && !writer_) return;  // later pixels may overwrite some that were invalid before
 
     if (!writer_) {
         makeFolders(splitPath(path_).folder);
-        // GDAL leaves out strips of bits that have some only at their end, if their rows don't fill whole bytes.
+        // GDAL skips strips of 1-bit pixels if only their ends have values and their rows don't fill whole bytes. Tiles
+        // avoid that.
         const std::vector<std::string> options{"COMPRESS=LZW", "SPARSE_OK=TRUE", "TILED=YES", "BLOCKXSIZE=256",
                                                "BLOCKYSIZE=256"};
         writer_ = std::make_unique<RasterWriter>(path_, formatNamed("TIFF"),
@@ -74,15 +75,16 @@ void OwnHoles::take(int32_t column, int32_t row, std::span<const Plane> planes) 
 
 FreeValue::FreeValue(rstPixelType type) : type_(type) {
     const ValueRange range = rangeOf(type);
-    // Most programs find no value below 0 among signed bytes.
+    // Most programs don't recognise a negative NoData value in signed bytes, so values from the upper end of the range
+    // are tried.
     const bool fromTop = isInteger(type) && (range.least == 0 || type == PT_S8);
     end_ = fromTop ? range.greatest : range.least;
-    if (type == PT_F64) end_ = -1e308;  // headers round the last digits of the least number, which makes it infinite
+    if (type == PT_F64) end_ = -1e308;  // the lowest double, rounded in a text header, would be read as infinite
     step_ = fromTop ? -1 : 1;
     taken_.resize(isInteger(type) ? static_cast<size_t>(std::min(256.0, range.greatest - range.least + 1)) : 1);
 }
 
-void FreeValue::pass(const Plane& plane) {
+void FreeValue::noteValuesOf(const Plane& plane) {
     visitPlane(plane, [&](auto view) {
         view.forEachValid([&](auto value) {
             const double steps = std::fabs(static_cast<double>(value) - end_);

@@ -1,5 +1,6 @@
-// Holes of single bands, while a file is written that has one mask for all: there a pixel is valid when any band has it.
-// They are kept aside until the whole raster is known, and with it a value that none of its pixels have.
+// Stores NoData pixels of single bands while a raster is written to a format with one mask for all bands: there, a
+// pixel counts as valid if any band has a value. When the whole raster is known, a value is chosen that no valid pixel
+// has, and written as NoData value.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -18,15 +19,16 @@ class RasterWriter;
 
 class OwnHoles {
 public:
-    OwnHoles(std::string path, int32_t columns, int32_t rows, int32_t bands);  // nothing is there until there are some
+    // No file is created until there are such pixels.
+    OwnHoles(std::string path, int32_t columns, int32_t rows, int32_t bands);
     ~OwnHoles();
 
-    // Bands with a value for no data tell their holes by that.
+    // Skips bands that have a NoData value.
     void keep(int32_t column, int32_t row, std::span<const Plane> planes,
               std::span<const std::optional<double>> noDataOfBands);
     bool any() const { return writer_ || source_; }
-    void finish();                                                                // then they can be read
-    void take(int32_t column, int32_t row, std::span<const Plane> planes) const;  // out of what the mask has as valid
+    void finish();                                                                // call it before take()
+    void take(int32_t column, int32_t row, std::span<const Plane> planes) const;  // marks the stored pixels as invalid
 
 private:
     const std::string path_;
@@ -35,14 +37,14 @@ private:
     std::shared_ptr<RasterSource> source_;
 };
 
-// Looks for a value that can stand for no data: one that no valid pixel has, from the end of the type's range on that data
-// reach least.
+// Finds a NoData value that no valid pixel has. It tries values from the end of the type's range that data rarely
+// reach.
 class FreeValue {
 public:
     explicit FreeValue(rstPixelType type);
-    void pass(const Plane& plane);
+    void noteValuesOf(const Plane& plane);
     std::optional<double> ofType() const;
-    // With the type that holds it beside the data: a larger one when these take all values that were tried.
+    // The value, and a type that holds both it and the data: a larger type if all tried values are taken.
     std::pair<rstPixelType, double> found() const;
 
 private:

@@ -21,8 +21,8 @@ std::optional<double> acquisitionDate(const Metadata& own, const Metadata& besid
     } else {
         seconds.clear();
     }
-    // Landsat's names begin with their groups, which are others from one collection to the next. GDAL makes a date of its own
-    // of them, which is often none, or 1970.
+    // The names of Landsat's metadata begin with groups that differ between collections. GDAL also computes a date from
+    // them, but it is often missing or 1970.
     const auto inAnyGroup = [&](std::string_view name) {
         const auto found = std::ranges::find_if(landsat, [&](const auto& item) { return item.first.ends_with(name); });
         std::string text = found == landsat.end() ? "" : found->second;

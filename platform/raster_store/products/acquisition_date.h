@@ -1,4 +1,4 @@
-// When an image was taken, as whoever delivered it tells.
+// The date of acquisition from an image's metadata.
 #pragma once
 
 #include "platform/raster_store/raster_source.h"
@@ -10,11 +10,12 @@
 namespace vexa {
 
 std::optional<double> acquisitionDate(const RasterSource& image);  // days since 1899-12-30
-// By its metadata; those of some suppliers stand in domains of their own.
+// The date from metadata. Some suppliers use GDAL domains of their own: `imagery` is the domain IMAGERY, and `landsat`
+// is IMD.
 using Metadata = std::map<std::string, std::string>;
 std::optional<double> acquisitionDate(const Metadata& own, const Metadata& imagery = {}, const Metadata& landsat = {});
 
-// Photos tell it in whole seconds of their camera's clock.
+// Cameras write the date in whole seconds of their own clock.
 inline constexpr auto photoDateProperty = "EXIF_DateTimeOriginal";
 std::optional<double> photoDate(std::string told);  // "2016:06:23 16:32:06"
 

@@ -27,7 +27,7 @@ pugi::xml_node at(pugi::xml_node node, const char* path) {
 std::string textAt(pugi::xml_node node, const char* path) { return at(node, path).text().get(); }
 double numberAt(pugi::xml_node node, const char* path) { return parseNumber(textAt(node, path)); }
 
-// Three numbers by their paths.
+// A vector from three elements.
 Json vectorAt(pugi::xml_node node, const char* x, const char* y, const char* z) {
     return {{"x", numberAt(node, x)}, {"y", numberAt(node, y)}, {"z", numberAt(node, z)}};
 }
@@ -46,7 +46,7 @@ double secondsBetween(const std::string& first, const std::string& last) {
 
 void put(Properties& all, const char* name, const Variant& value) { all[std::string("SAR_Product_") + name] = value; }
 
-// The texts of a product that stand in this folder of it, whichever way the product was named.
+// The XML files of a product that are in this folder of it, independent of how the product was opened.
 std::vector<std::string> textsIn(const RasterSource& source, std::string_view folder) {
     CPLStringList files;
     source.use([&](GDALDataset& dataset) { files = CPLStringList(dataset.GetFileList()); });
@@ -59,7 +59,7 @@ std::vector<std::string> textsIn(const RasterSource& source, std::string_view fo
 
 Properties fromSentinel1(const RasterSource& source) {
     const auto info = source.info();
-    // One for each polarisation and swath; those of one size have the same geometry.
+    // There is an annotation for each polarisation and swath. Images of the same size have the same geometry.
     for (const std::string& text : textsIn(source, "annotation")) {
         Properties all = sentinel1Properties(text);
         if (all["SAR_Product_Cols"].as<int32_t>() == info->columns &&
@@ -100,7 +100,7 @@ Properties sentinel1Properties(const std::string& annotation) {
     const pugi::xml_node product = document.document_element();
     const pugi::xml_node general = at(product, "generalAnnotation"),
                          image = at(product, "imageAnnotation/imageInformation");
-    // Bursts overlap on the ground: the times of the first and the last line don't tell where the others lie.
+    // Bursts overlap on the ground, so the times of the lines can't be interpolated between the first and the last.
     if (product.first_element_by_path("swathTiming/burstList").attribute("count").as_int() > 1)
         fail(E_FAIL, "The radar image is made of bursts, whose lines don't follow each other in time.");
     Properties all;
@@ -188,7 +188,7 @@ Properties radarProperties(const RasterSource& source) {
         if (driver == "RS2") return fromRadarsat2(source);
         if (driver == "NITF") return fromNitf(source);
     } catch (const Failure& failure) {
-        // The pixels can be read all the same.
+        // A failure is only traced, since the pixels are still readable.
         if (traces(1)) writeTrace("Raster.RadarProperties", source.path() + ": " + failure.text());
     }
     return {};

@@ -1,5 +1,5 @@
-// What radar products say of their geometry, under the names that all transforms of radar images read: "SAR_Product_..." from
-// the annotation of Sentinel-1 and RADARSAT-2 products, and the record of complex images in NITF files as it stands.
+// The imaging geometry of radar products, as key properties that all radar transforms read. Sentinel-1 and RADARSAT-2
+// annotations become "SAR_Product_..." properties. NITF files keep their SICD text unchanged.
 #pragma once
 
 #include "platform/com/variant.h"
@@ -7,10 +7,10 @@
 
 namespace vexa {
 
-// Empty for all other rasters, and where the annotation can't be read.
+// Empty for other rasters, and if the annotation can't be read.
 std::map<std::string, Variant> radarProperties(const RasterSource& source);
 
-// Of an annotation's text; they raise E_FAIL for one that lacks something.
+// These two parse the text of an annotation, and raise E_FAIL if something is missing.
 std::map<std::string, Variant> sentinel1Properties(const std::string& annotation);
 std::map<std::string, Variant> radarsat2Properties(const std::string& annotation);
 

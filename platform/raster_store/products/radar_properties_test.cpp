@@ -42,7 +42,7 @@ TEST(RadarProperties, areReadFromAnAnnotation) {
     part.replace(part.find("<slantRangeTime>"), 16, "<other>").replace(part.find("</slantRangeTime>"), 17, "</other>");
     EXPECT_THROW(sentinel1Properties(part), Failure);
 
-    // What is said of the whole image is true of the first burst alone.
+    // The times for the whole image are only right for its first burst.
     const auto withBursts = [](const std::string& count) {
         std::string text = annotation;
         return text.insert(text.rfind("</product>"), "<swathTiming><burstList count=\"" + count + "\"/></swathTiming>");
@@ -51,7 +51,7 @@ TEST(RadarProperties, areReadFromAnAnnotation) {
     EXPECT_THROW(sentinel1Properties(withBursts("9")), Failure);
 }
 
-// A product's folder as it is delivered, with the least that lets GDAL open it.
+// The folder of a product, with the least content that GDAL needs to open it.
 TEST(RadarProperties, areThoseOfAProductsFolder) {
     setUpGdal();
     const std::string folder = testing::TempDir() + "some.SAFE";
@@ -88,13 +88,14 @@ TEST(RadarProperties, areThoseOfAProductsFolder) {
         EXPECT_EQ(source->info()->groundPoints[0].column, 2.5) << "products count from the middle of the first pixel";
         EXPECT_EQ(source->info()->groundPoints[0].row, 0.5);
         source->setStatistics(1,
-                              {.minimum = 2, .maximum = 5, .mean = 3, .standardDeviation = 1});  // beside the product
+                              // These are stored beside the product.
+                              {.minimum = 2, .maximum = 5, .mean = 3, .standardDeviation = 1});
         ASSERT_TRUE(source->info()->bands[0].statistics);
         EXPECT_EQ(source->info()->bands[0].statistics->maximum, 5);
     }
 }
 
-// A file with a record as other programs write it: text between binary segments.
+// A file with an XML text between binary segments, as other programs write it.
 TEST(RadarProperties, giveTheRecordOfAComplexImage) {
     GDALDataset* const memory = GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 9, 7, 1, GDT_Byte, nullptr);
     const std::string record = "<SICD xmlns=\"urn:SICD:1.2.1\"><ImageData/></SICD>",

@@ -19,7 +19,8 @@ bool hasOneOf(const std::string& path, std::initializer_list<std::string_view> e
     return std::ranges::any_of(extensions, [&](std::string_view one) { return hasExtension(path, one); });
 }
 
-// What GDAL opens of a product; empty for all else. Asked for each raster that is opened, so only names are looked at first.
+// The file by which GDAL opens a product; empty if it isn't one. This is called for each raster that is opened, so
+// names are checked before any content.
 std::string fileOf(const std::string& path) {
     std::error_code none;
     std::string file = path;
@@ -45,7 +46,7 @@ struct Part {
     std::string name, gdalName;
 };
 
-// "SENTINEL2_L1C:/data/scene.SAFE/MTD_MSIL1C.xml:10m:EPSG_32632" is called 10m:EPSG_32632.
+// "SENTINEL2_L1C:/data/scene.SAFE/MTD_MSIL1C.xml:10m:EPSG_32632" is named 10m:EPSG_32632.
 std::string nameWithin(const std::string& gdalName) {
     std::string name = gdalName;
     const std::string file = ExtractFileName(gdalName);
@@ -85,7 +86,7 @@ std::string productRasterNamed(const std::string& path) {
     if (isWholeName(path) || IsSubDataset(path)) return path;
     const std::string plain = normalPath(path);
     if (fileExists(plain)) {
-        const std::string file = fileOf(plain);  // a description beside its rasters is none itself
+        const std::string file = fileOf(plain);  // a metadata file beside its rasters is no raster itself
         const std::vector<Part> parts = hasExtension(file, ".xml") && splitPath(file).name.starts_with("MTD_")
                                             ? partsOf(file)
                                             : std::vector<Part>();

@@ -16,7 +16,8 @@ std::string itemOf(GDALMajorObject& object, const std::string& name) {
     return text ? text : "";
 }
 
-// The years of many climate models all have 365 days: the date that is told so long after the start, as a real one.
+// Dates in the 365-day calendar of many climate models, which has no leap days: the real date that lies so many model
+// days after the start.
 double dateWithoutLeapDays(const Moment& start, double days) {
     using namespace std::chrono;
     constexpr sys_days zero = year{1899} / 12 / 30;
@@ -33,8 +34,8 @@ double dateWithoutLeapDays(const Moment& start, double days) {
            isBehindLeapDay(now, static_cast<int>(left));
 }
 
-// "hours since 1950-01-01" as days, by any of the names that the steps have. Numbers of other units, and days of calendars that only
-// models have, stay as they are.
+// Converts times such as "hours since 1950-01-01" into days since 1899-12-30. Other units, and calendars with days that
+// don't exist (such as 360_day), are left as they are.
 void turnIntoDays(std::vector<double>& values, const std::string& unit, const std::string& calendar) {
     static constexpr std::pair<std::string_view, double> steps[] = {
         {"|d|day|", 1}, {"|h|hr|hour|", 24}, {"|min|minute|", 1440}, {"|s|sec|second|", 86400}};
@@ -46,7 +47,7 @@ void turnIntoDays(std::vector<double>& values, const std::string& unit, const st
     if (since == std::string::npos || (!isReal && hasLeapDays)) return;
     std::string step = plain.substr(0, since), date = unit.substr(since + 7);
     if (step.size() > 1 && step.ends_with('s')) step.pop_back();
-    for (const std::string_view zone : {" UTC", " GMT", " Z"})  // which it is anyway
+    for (const std::string_view zone : {" UTC", " GMT", " Z"})  // times without a zone are in UTC anyway
         if (date.ends_with(zone)) date.resize(date.size() - zone.size());
     Moment start;
     if (!readMoment(date, start)) return;
@@ -64,7 +65,7 @@ std::optional<Slices> slicesOfBands(const RasterSource& file) {
     std::optional<Slices> slices;
     file.use([&](GDALDataset& dataset) {
         const std::string names = itemOf(dataset, "NETCDF_DIM_EXTRA");  // "{time,depth}"
-        if (names.size() < 3 || names == "{band}") return;              // bands that are no more than that
+        if (names.size() < 3 || names == "{band}") return;              // an ordinary file with several bands
         slices.emplace().variable = itemOf(*dataset.GetRasterBand(1), "NETCDF_VARNAME");
         for (const std::string& name : splitList(names, "{,}")) {
             std::vector<double> values;

@@ -1,5 +1,5 @@
-// Files whose bands are the slices of a variable, as those of netCDF variables are: where each band lies along time, depth
-// and other dimensions.
+// Files whose bands are slices of a variable, such as netCDF: finds the place of each band along time, depth and other
+// dimensions.
 #pragma once
 
 #include "platform/raster_store/raster_source.h"
@@ -9,6 +9,7 @@
 
 namespace vexa {
 
-std::optional<Slices> slicesOfBands(const RasterSource& file);  // a slice for each band; none: the bands are no slices
+// Returns a slice for each band; empty if the bands are no slices.
+std::optional<Slices> slicesOfBands(const RasterSource& file);
 
 }  // namespace vexa

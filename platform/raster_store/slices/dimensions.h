@@ -1,5 +1,5 @@
-// Variables with more dimensions than a raster has, such as temperatures over time, depth and place: what a file (netCDF,
-// HDF, Zarr, GRIB) holds of them.
+// Lists the variables of a multidimensional file (netCDF, HDF, Zarr, GRIB): arrays with more dimensions than a raster,
+// such as temperature over time, depth and place.
 //
 //     const auto variables = variablesIn("ocean.nc");  // "temp" over "time", "depth", "lat", "lon"
 #pragma once
@@ -15,17 +15,18 @@ struct Dimension {
     std::string name;
     std::string unit;  // "days since 1950-01-01"
     uint64_t size = 0;
-    std::vector<double> values;  // the place of each step; none when the file doesn't tell, or tells it in words
+    std::vector<double> values;  // the coordinate of each step; empty if the file has none, or has texts
 };
 
 struct Variable {
-    std::string name;  // with the groups that it lies in: "/forecast/temp"; the first '/' is left out
+    std::string name;  // with its groups: "forecast/temp"
     std::string unit;
     rstPixelType type = PT_F64;
-    std::vector<Dimension> dimensions;  // the last two are a slice's rows and columns
+    std::vector<Dimension> dimensions;  // the last two are the rows and columns of a slice
 };
 
-// Those with two dimensions or more that hold numbers. Raises STG_E_FILENOTFOUND or E_FAIL for what is no such file.
+// Lists all numeric variables with at least two dimensions. Raises STG_E_FILENOTFOUND, or E_FAIL if the file isn't
+// multidimensional.
 std::vector<Variable> variablesIn(const std::string& path);
 
 }  // namespace vexa

@@ -22,7 +22,8 @@ TEST_F(DimensionsTest, listVariables) {
               std::tuple("temp", "K", PT_F32, 3u));
     EXPECT_EQ(temperature.dimensions[0].unit, "days since 1950-01-01");
     EXPECT_EQ(temperature.dimensions[1].values, (std::vector<double>{0, 50}));
-    EXPECT_EQ(RasterSource::open(path("sea.nc"))->info()->reference.code(), 4326);  // told by the units of the axes
+    // The reference follows from the units of the axes.
+    EXPECT_EQ(RasterSource::open(path("sea.nc"))->info()->reference.code(), 4326);
 
     EXPECT_THROW(variablesIn(path("none.nc")), Failure);
 }
@@ -64,7 +65,7 @@ TEST_F(DimensionsTest, stayWhereTheCellsAreOthers) {
     for (size_t i = 0; i < 2; ++i) EXPECT_EQ(slices->dimensions[i].values, before->dimensions[i].values);
 }
 
-// Some programs write the units of longitude and latitude beside axes that count from another pole.
+// Some programs write the units of longitude and latitude for axes with a rotated pole.
 TEST_F(DimensionsTest, unitsOfAxesCountAfterTheirMapping) {
     for (const auto& [mapping, code] : {std::pair("latitude_longitude", 4326), {"rotated_latitude_longitude", 0}}) {
         writeSea(path("sea.nc"));
@@ -82,7 +83,7 @@ TEST_F(DimensionsTest, unitsOfAxesCountAfterTheirMapping) {
     }
 }
 
-// By its name GDAL takes it for another kind of file, without a place.
+// By the extension, GDAL would choose its HDF5 driver, which finds no georeference.
 TEST_F(DimensionsTest, netCdfFilesMayBeNamedAsHdf5) {
     {
         RasterWriter writer(path("one.nc"), formatNamed("netCDF"),

@@ -1,4 +1,4 @@
-// Slices and choices among them as hosts hold them.
+// The objects by which hosts see slices, and choose some of them.
 #include "platform/core/containers.h"
 #include "platform/core/persisted.h"
 #include "platform/raster_store/slices/slices.h"
@@ -191,7 +191,7 @@ Ref<IMultidimensionalInfo> newMultidimensionalInfo(Slices slices) {
     made->state = std::move(slices);
     return made;
 }
-std::optional<Slices> slicesBehind(IMultidimensionalInfo* info) {
+std::optional<Slices> slicesOfInfo(IMultidimensionalInfo* info) {
     const auto own = implementation<MultidimensionalInfo>(info);
     return own ? std::optional(own->state) : std::nullopt;
 }

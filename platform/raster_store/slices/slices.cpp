@@ -11,7 +11,7 @@ namespace vexa {
 
 bool Slices::isChosen(size_t slice, std::span<const DimensionRange> ranges) const {
     if (ranges.empty()) return true;
-    std::map<std::string, bool> fits;  // for each dimension that is named, whether a range has the value
+    std::map<std::string, bool> fits;  // for each dimension in `ranges`: whether one of them contains the value
     bool isNamed = false;
     for (const DimensionRange& range : ranges) {
         if (!range.variable.empty() && !equalNoCase(range.variable, variable)) continue;

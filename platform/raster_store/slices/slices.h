@@ -1,5 +1,5 @@
-// Where the slices of a raster lie along dimensions such as time or depth, and which of them somebody wants to see: the plain
-// values behind the objects of include/vexa/multidimensional.h.
+// The coordinates of a raster's slices along dimensions such as time or depth, and the choice of some of them. These
+// are the values behind the objects of include/vexa/multidimensional.h.
 #pragma once
 
 #include <vexa/multidimensional.h>
@@ -14,7 +14,7 @@ namespace vexa {
 
 struct DimensionRange {
     std::string variable, dimension;
-    std::vector<double> from, to;  // both ends belong to it; none: all values
+    std::vector<double> from, to;  // inclusive; empty: all values
     void fields(auto& a) {
         a("VariableName", variable);
         a("DimensionName", dimension);
@@ -40,9 +40,10 @@ struct Slices {
     size_t size() const { return dimensions.empty() ? 0 : dimensions[0].values.size(); }
     bool isChosen(size_t slice, std::span<const DimensionRange> ranges) const;
     std::vector<size_t> chosen(std::span<const DimensionRange> ranges) const;
-    Slices distinct() const;                                  // each place once, rising; the last dimension fastest
-    Slices only(std::span<const size_t> slices) const;        // in this order
-    std::vector<DimensionRange> placeOf(size_t slice) const;  // chooses just this one
+    // Each combination of values once, ascending; the last dimension varies fastest.
+    Slices distinct() const;
+    Slices only(std::span<const size_t> slices) const;        // in the given order
+    std::vector<DimensionRange> placeOf(size_t slice) const;  // ranges that match only this slice
 
     void fields(auto& a) {
         a("Variable", variable);
@@ -52,10 +53,10 @@ struct Slices {
     void check() const;
 };
 
-std::vector<DimensionRange> rangesOf(IMultidimensionalDefinition* definition);  // of a null one: none
+std::vector<DimensionRange> rangesOf(IMultidimensionalDefinition* definition);  // empty for a null definition
 Ref<IMultidimensionalDefinition> newDefinition(const std::vector<DimensionRange>& ranges, int32_t slice = -1);
-int32_t sliceIndexOf(IMultidimensionalDefinition* definition);  // -1: it stands for no single one
+int32_t sliceIndexOf(IMultidimensionalDefinition* definition);  // -1: the definition isn't for a single slice
 Ref<IMultidimensionalInfo> newMultidimensionalInfo(Slices slices);
-std::optional<Slices> slicesBehind(IMultidimensionalInfo* info);  // none for that of another maker
+std::optional<Slices> slicesOfInfo(IMultidimensionalInfo* info);  // empty if it is an object of another library
 
 }  // namespace vexa

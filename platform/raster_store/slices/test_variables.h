@@ -1,4 +1,4 @@
-// A small file with a variable over time, depth and place, for tests.
+// Creates a small file with a variable over time, depth and place.
 #pragma once
 
 #include "platform/com/error.h"
@@ -8,7 +8,8 @@
 
 namespace vexa {
 
-// The sea's temperature on three days from 1950-01-11 on, at 0 and 50 metres. Its 120 values, 20 a slice, count from 0.
+// The sea's temperature on three days from 1950-01-11 on, at depths of 0 and 50 metres. Its 120 values, 20 for each
+// slice, are 0, 1, 2 ...
 inline void writeSea(const std::string& path, GDALDataType type = GDT_Float32,
                      const char* time = "days since 1950-01-01", const char* calendar = nullptr) {
     constexpr size_t counts[4] = {3, 2, 4, 5};

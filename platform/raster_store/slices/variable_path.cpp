@@ -22,18 +22,18 @@ namespace {
 constexpr std::string_view prefix = "VARIABLE:";
 
 struct Part {
-    std::string name, variable;  // by which it opens, and as people call it
+    std::string name, variable;  // the name by which it opens, and the one that people use
     double cells = 1;
 };
 
-// Forecasts keep their variables as bands of one raster.
+// The variable of a band in a GRIB file, where variables are bands of one raster.
 std::string variableOf(GDALRasterBand& band) {
     const char* const element = band.GetMetadataItem("GRIB_ELEMENT");
     const char* const level = band.GetMetadataItem("GRIB_SHORT_NAME");
     return element && level ? std::string(element) + "_" + level : "";
 }
 
-std::string variableIn(std::string name) {  // NETCDF:"a.nc"://forecast/temp
+std::string variableIn(std::string name) {  // takes names like NETCDF:"a.nc"://forecast/temp
     name.erase(0, name.rfind(':') + 1);
     return name.erase(0, name.find_first_not_of('/'));
 }
@@ -43,7 +43,7 @@ std::vector<Part> partsOf(const std::string& path, GDALDataset& file) {
     char** texts = file.GetMetadata("SUBDATASETS");
     for (int i = 1; const char* name = CSLFetchNameValue(texts, CPLSPrintf("SUBDATASET_%d_NAME", i)); ++i) {
         Part part{name, variableIn(name)};
-        // "[12x180x360] temp (32-bit floating-point)"
+        // The description is a text like "[12x180x360] temp (32-bit floating-point)".
         const char* told = CSLFetchNameValueDef(texts, CPLSPrintf("SUBDATASET_%d_DESC", i), "");
         for (const std::string& size : splitList(std::string_view(told).substr(0, strcspn(told, "]")), "[x"))
             part.cells *= CPLAtof(size.c_str());
@@ -56,8 +56,8 @@ std::vector<Part> partsOf(const std::string& path, GDALDataset& file) {
     return parts;
 }
 
-// Whether it is of a kind that can hold several: asked for each raster that is opened, so only its first bytes are read.
-// Forecasts are a raster as a whole, too.
+// Tells by the first four bytes whether a file can hold several variables. This is called for each raster that is
+// opened. `isWhole`: GRIB files don't count, because they also open as a whole.
 bool mayHoldVariables(const std::string& file, bool isWhole = false) {
     char start[4] = {};
     std::error_code none;
@@ -76,7 +76,7 @@ DatasetHandle openQuietly(const std::string& file) {
 
 int identify(GDALOpenInfo* info) { return STARTS_WITH_CI(info->pszFilename, prefix.data()); }
 
-// Some bands of a file as a raster of their own.
+// Opens the bands of one variable of a GRIB file as a raster.
 GDALDataset* open(GDALOpenInfo* info) {
     if (!identify(info) || info->eAccess == GA_Update) return nullptr;
     const std::string name = info->pszFilename, file = ExtractFileName(name);
@@ -151,17 +151,17 @@ std::string nameInFolder(const std::string& path) {
 
 DatasetHandle openByContent(const std::string& name, unsigned flags) {
     const KeepingNoPictures none;
-    constexpr const char* ofFunctions[]{computedRasterDriver, nullptr};  // all others would look at the name, too
+    constexpr const char* ofFunctions[]{computedRasterDriver, nullptr};  // other drivers would examine the name, too
     if (isComputedRaster(name)) return DatasetHandle(GDALDataset::Open(name.c_str(), flags, ofFunctions));
     DatasetHandle file(GDALDataset::Open(name.c_str(), flags));
-    // A TIFF file would look through all that stands in it and beside it for the answer.
+    // This check is left out for TIFF files, because it would make GDAL read all of their metadata and companions.
     const bool isHidden = file && file->GetDriver() != GDALGetDriverByName("GTiff") &&
                           file->GetDriver() != GDALGetDriverByName("netCDF") &&
                           file->GetMetadataItem("_NCProperties") && !IsSubDataset(name);
     if (!isHidden) return file;
     const std::string whole = "NETCDF:\"" + name + "\"";
     file.reset(GDALDataset::Open(whole.c_str(), flags));
-    // As a part of the file, what is said of the raster stays in the file's own companion.
+    // The raster is opened as a variable of the file, so that its metadata stays in the file's own companion.
     const char* only =
         file && file->GetRasterCount() > 0 ? file->GetRasterBand(1)->GetMetadataItem("NETCDF_VARNAME") : nullptr;
     if (only) file.reset(GDALDataset::Open((whole + ":" + only).c_str(), flags));

@@ -20,7 +20,7 @@ namespace vexa {
 namespace {
 
 constexpr std::string_view prefix = "STAC:\"", connection = ".qstac", mark = "stacitemhref";
-constexpr size_t largest = size_t{16} << 20;  // documents are texts that people could read
+constexpr size_t largest = size_t{16} << 20;  // STAC documents are texts of moderate size
 
 bool isWeb(std::string_view link) {
     return equalNoCase(link.substr(0, 7), "http://") || equalNoCase(link.substr(0, 8), "https://");
@@ -74,7 +74,8 @@ std::string readStacDocument(const std::string& address) {
 
 namespace {
 
-// "COLLECTION/ID" or "ID" of an API, or the path of an item's file from the catalog's own.
+// The address of an item that is given as "COLLECTION/ID" or "ID" of an API, or as the path of its file relative to the
+// catalog's.
 std::string itemOf(const std::string& file, const std::string& item) {
     const Json told = parseJson(readStacDocument(file));
     std::string catalog = linkFrom(file, textIn(told, "url"));
@@ -95,7 +96,7 @@ std::string itemOf(const std::string& file, const std::string& item) {
     return catalog + "/collections/" + inUrl(collection) + "/items/" + inUrl(id);
 }
 
-// Some call an item by all that is in it: "item.json/container".
+// An item may be named with a "container" for all of its rasters: "item.json/container".
 std::string withoutContainer(const std::string& path) {
     constexpr std::string_view container = "/container";
     const size_t end = path.size() - std::min(path.size(), container.size());

@@ -1,23 +1,24 @@
-// Where items of STAC catalogs are found, and what their links lead to. Beside paths they have these names:
+// Finds items of STAC catalogs, and follows their links. An item can be opened by a path, or by these names:
 //
-//     https://host/scene/item.json              any whose address says that it is JSON
-//     StacItemHref+https://host/items/7         any other
-//     scenes.qstac/COLLECTION/ID                or ID alone, of the API that a connection file names: {"url": "https://host/v1"}
-//     scenes.qstac/scene/item.json              from the catalog that it names
+//     https://host/scene/item.json              an item whose address ends in .json or .geojson
+//     StacItemHref+https://host/items/7         an item with any other address
+//     scenes.qstac/COLLECTION/ID, or /ID        an item of an API
+//     scenes.qstac/scene/item.json              an item of a catalog of files
 //
-// A connection holds no secrets. The token that the CredentialManager has for an address goes there and nowhere else.
+// scenes.qstac is a connection file with the address of the API or catalog: {"url": "https://host/v1"}. It contains no
+// secrets. The CredentialManager's token for an address is sent only to that address.
 #pragma once
 
 #include <string>
 
 namespace vexa {
 
-// The name by which such a path opens; all others are given back as they are.
+// Translates such a path to the name by which the item opens; other paths are returned unchanged.
 std::string stacItemNamed(const std::string& path);
-std::string addressOfStacItem(const std::string& name);  // the URL in it; empty for all other names
+std::string addressOfStacItem(const std::string& name);  // the URL in the name of an item; empty for all other names
 
-// Where a link of a document leads; empty for places in which somebody else's text has no say: it may name what lies on web
-// servers, and one on the disk other files there.
+// The target of a link in a document. Documents may come from strangers, so links can only lead to web servers or, from
+// a document on the disk, to other files there. Any other target is returned as empty.
 std::string linkFrom(const std::string& document, const std::string& link);
 std::string readStacDocument(const std::string& address);  // a path or a URL
 

@@ -1,4 +1,4 @@
-// The bands of an item's assets as one raster, made by GDAL's virtual one.
+// Opens a STAC item as one raster: a GDAL virtual raster (VRT) of the bands of its assets.
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
 #include "platform/core/path.h"
@@ -24,13 +24,14 @@ namespace {
 
 constexpr std::string_view assetPrefix = "STACASSET:";
 
-// ---- assets: images and nothing else, as some formats would read whatever file their text names
+// ---- assets: only these image formats are opened, because others may read any file that their text names
 
 constexpr const char* images[] = {"GTiff", "JP2OpenJPEG", "JPEG", "PNG", nullptr};
-// Which can be any file of this machine.
+// An image that names another file for its pyramids is refused, because that could be any file of this computer.
 constexpr const char* elsewhere = "The image says that its pyramids lie in another file.";
 
-// By which GDAL finds it: files on the disk have their own names, so that others learn what belongs to the item.
+// The name by which GDAL opens an asset. Files on the disk keep their own names, so that GDAL lists them as files of
+// the item.
 std::string nameOf(const StacAsset& asset) {
     return isWholeName(asset.address) ? std::string(assetPrefix) + asset.address : asset.address;
 }
@@ -40,9 +41,9 @@ int isAsset(GDALOpenInfo* info) { return std::string_view(info->pszFilename).sta
 GDALDataset* openAsset(GDALOpenInfo* info) {
     if (!isAsset(info) || info->eAccess == GA_Update) return nullptr;
     const std::string name = files::gdalName(info->pszFilename + assetPrefix.size());
-    // A web server has no list of its files, and would be asked for each companion.
+    // Without this, GDAL would ask a web server for each companion file by name.
     const ThreadOption alone("GDAL_DISABLE_READDIR_ON_OPEN", name.starts_with("/vsicurl/") ? "EMPTY_DIR" : nullptr);
-    stampOfRaster(name, std::chrono::seconds(2));  // another file may have its name by now
+    stampOfRaster(name, std::chrono::seconds(2));  // clears GDAL's cache if the file has been replaced
     DatasetHandle image(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, images));
     if (!image) forgetRemote(name);
     if (!image || !namesOtherPyramids(*image)) return image.release();
@@ -50,7 +51,7 @@ GDALDataset* openAsset(GDALOpenInfo* info) {
     return nullptr;
 }
 
-// To all formats: some find their own texts inside of images.
+// Asks all formats, because some recognise their own content inside of image files.
 bool isImage(const std::string& name) {
     GDALDriverH const driver = GDALIdentifyDriverEx(name.c_str(), GDAL_OF_RASTER, nullptr, nullptr);
     return driver && CSLFindString(const_cast<char**>(images), GDALGetDescription(driver)) >= 0;
@@ -91,8 +92,8 @@ std::string groundPointsOf(GDALDataset& file) {
     return text + "</GCPList>";
 }
 
-// What the item doesn't tell is asked of the file.
-void complete(StacAsset& asset) {
+// Reads from the file what the item doesn't say.
+void addFactsFromFile(StacAsset& asset) {
     const std::string name = nameOf(asset);
     const GdalErrors errors(asset.address);
     const bool isHere = name == asset.address;
@@ -129,14 +130,14 @@ void complete(StacAsset& asset) {
     asset.bands.resize(static_cast<size_t>(file->GetRasterCount()));
 }
 
-// ---- the raster of all
+// ---- the raster of all assets
 
 struct Grid {
     std::array<double, 6> transform;
     int32_t columns, rows;
 };
 
-// Cells of the finest asset, over all that the others cover.
+// The grid has the cells of the finest asset, and covers all assets.
 Grid gridOf(const StacItemInfo& item) {
     const auto cell = [](const StacAsset& asset) { return asset.transform ? std::abs((*asset.transform)[1]) : 1; };
     const StacAsset& finest = *std::ranges::min_element(item.assets, {}, cell);
@@ -187,7 +188,7 @@ std::string sourceOf(const StacAsset& asset, const std::string& band, const Stac
         if (own != all) x = (own[0] - all[0]) / all[1], y = (own[3] - all[3]) / all[5];
         across = own[1] / all[1], down = own[5] / all[5];
     }
-    // Not shared: threads that read the item would meet in one handle of the file.
+    // With a shared dataset, threads that read the item would wait for each other.
     return "<SimpleSource><SourceFilename relativeToVRT=\"0\" shared=\"0\">" + quoted(nameOf(asset)) +
            "</SourceFilename><SourceBand>" + band + "</SourceBand><SourceProperties" +
            attribute("RasterXSize", numberText(asset.columns)) + attribute("RasterYSize", numberText(asset.rows)) +
@@ -220,11 +221,11 @@ std::string bandText(const StacAsset& asset, size_t number, const Grid& grid) {
     return text + "</VRTRasterBand>";
 }
 
-// As GDAL's virtual rasters are written.
+// The text of the virtual raster.
 std::string compositeText(StacItemInfo item) {
     const bool isToldAfar = std::ranges::all_of(
         item.assets, [](const StacAsset& asset) { return asset.isTold() && isWholeName(asset.address); });
-    std::ranges::for_each(item.assets, complete);
+    std::ranges::for_each(item.assets, addFactsFromFile);
     const StacAsset& first = item.assets.front();
     const OGRSpatialReference reference = referenceOf(first.reference);
     for (const StacAsset& asset : item.assets)
@@ -234,7 +235,7 @@ std::string compositeText(StacItemInfo item) {
     const Grid grid = gridOf(item);
     std::string text = "<VRTDataset rasterXSize=\"" + numberText(grid.columns) + "\" rasterYSize=\"" +
                        numberText(grid.rows) + "\"><Metadata><MDI key=\"wavelength_units\">um</MDI></Metadata>";
-    if (!item.date.empty())  // where GDAL's readers of other deliveries put it
+    if (!item.date.empty())  // the domain in which GDAL's drivers for other products store it
         text +=
             "<Metadata domain=\"IMAGERY\"><MDI key=\"ACQUISITIONDATETIME\">" + quoted(item.date) + "</MDI></Metadata>";
     if (!first.groundPoints.empty()) text += first.groundPoints;
@@ -244,7 +245,8 @@ std::string compositeText(StacItemInfo item) {
         for (const double number : grid.transform) numbers += (numbers.empty() ? "" : ", ") + numberText(number);
         text += element("GeoTransform", numbers);
     }
-    // They have pyramids of their own; to ask how many would open them all.
+    // Remote assets usually have pyramids. To count their levels, all of them would have to be opened, so four levels
+    // are assumed.
     if (isToldAfar) text += "<OverviewList resampling=\"nearest\">2 4 8 16</OverviewList>";
     for (const StacAsset& asset : item.assets)
         for (size_t band = 0; band < asset.bands.size(); ++band) text += bandText(asset, band, grid);
@@ -272,15 +274,15 @@ int isItem(GDALOpenInfo* info) {
            !std::strstr(reinterpret_cast<const char*>(info->pabyHeader), "\"FeatureCollection\"");
 }
 
-// Any thread may read an item, and only the one that opened it first may have been let in. So what was found on the web
-// serves all for a while; links of some catalogs are good for an hour.
+// The text of an item on the web, cached for 10 minutes. Any thread may read an item, but only the one that opened it
+// first may have the credentials. It isn't kept longer because signed links of some catalogs expire after an hour.
 std::string textOfWebItem(const std::string& name, const std::string& address) {
     using Clock = std::chrono::steady_clock;
     struct Known {
         std::string text;
         Clock::time_point since;
     };
-    static std::mutex& mutex = *new std::mutex;  // never destroyed: threads may outlive the end of main
+    static std::mutex& mutex = *new std::mutex;  // never destroyed: threads may outlive main
     static auto& all = *new std::map<std::string, Known>;
     constexpr auto good = std::chrono::minutes(10);
     constexpr size_t most = 10000;
@@ -324,7 +326,7 @@ void add(const char* name, const char* about, int (*identify)(GDALOpenInfo*), GD
     auto* driver = new GDALDriver;
     driver->SetDescription(name);
     driver->SetMetadataItem(GDAL_DCAP_RASTER, "YES");
-    driver->SetMetadataItem(GDAL_DMD_SUBDATASETS, "YES");  // names with a file or a URL in them
+    driver->SetMetadataItem(GDAL_DMD_SUBDATASETS, "YES");  // names may contain a file or a URL
     driver->SetMetadataItem(GDAL_DMD_LONGNAME, about);
     driver->pfnIdentify = identify;
     driver->pfnOpen = open;
@@ -335,7 +337,8 @@ void add(const char* name, const char* about, int (*identify)(GDALOpenInfo*), GD
 
 void registerStac() {
     add("STACASSET", "An image that an item of a STAC catalog names", isAsset, openAsset);
-    // GDAL's own driver for lists of items takes single ones for such lists: it is asked later.
+    // GDAL's own driver STACIT is for lists of items, but also accepts single items. It is registered again at the end,
+    // so that it is asked later.
     GDALDriverManager& all = *GetGDALDriverManager();
     GDALDriver* const lists = all.GetDriverByName("STACIT");
     if (lists) all.DeregisterDriver(lists);

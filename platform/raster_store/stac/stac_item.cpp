@@ -15,7 +15,7 @@
 namespace vexa {
 namespace {
 
-// What is said of a band may stand with it, its asset or the item.
+// The JSON objects that may contain a property of a band: the band itself, its asset and the item.
 using Places = std::vector<const Json*>;
 
 const Json* find(const Places& places, std::initializer_list<const char*> names) {
@@ -25,7 +25,7 @@ const Json* find(const Places& places, std::initializer_list<const char*> names)
     return nullptr;
 }
 std::string textOf(const Json* value) { return value && value->is_string() ? value->get<std::string>() : ""; }
-std::optional<double> numberOf(const Json* value) {  // "nan" is a text
+std::optional<double> numberOf(const Json* value) {  // also accepts numbers as texts, such as "nan"
     double number = 0;
     if (value && value->is_number()) return value->get<double>();
     return value && value->is_string() && readNumber(value->get<std::string>(), number) ? std::optional(number)
@@ -109,7 +109,7 @@ bool hasRole(const Json& asset, std::initializer_list<const char*> wanted) {
     });
 }
 
-// Without roles, the key tells.
+// An asset without roles is recognised by its key.
 bool isSmallPicture(const std::string& key, const Json& asset) {
     return hasRole(asset, {"thumbnail", "overview"}) ||
            (listIn(asset, "roles").empty() && (key == "thumbnail" || key == "overview"));
@@ -129,11 +129,11 @@ StacItemInfo GetSTACItemInfo(const std::string& text, const std::string& address
     if (!version.starts_with("1."))
         fail(E_FAIL, address + " is an item of version " + version + ", not of 1.0 or 1.1.");
     const Json &assets = objectIn(item, "assets"), &properties = objectIn(item, "properties");
-    // Where some are said to be data, the others are masks, pictures and the like.
+    // If any asset has the role "data", those without it are masks, previews and the like.
     const bool tellsData = std::ranges::any_of(
         assets.items(), [](const auto& asset) { return isImage(asset.value()) && hasRole(asset.value(), {"data"}); });
     StacItemInfo info{address, textIn(properties, "datetime"), {}};
-    if (info.date.empty()) info.date = textIn(properties, "start_datetime");  // of a mosaic of many days
+    if (info.date.empty()) info.date = textIn(properties, "start_datetime");  // an item for many days, such as a mosaic
     std::string elsewhere;
     for (const auto& [key, asset] : assets.items()) {
         if (!isImage(asset) || isSmallPicture(key, asset) || hasRole(asset, {"metadata"})) continue;

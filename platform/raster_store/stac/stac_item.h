@@ -1,8 +1,8 @@
-// Items of STAC catalogs, versions 1.0 and 1.1: a GeoJSON feature tells of one scene, whose bands lie in several files, its
-// assets. An item opens like a file, by its path ("scene/item.json"); its bands are those of all assets that hold data.
+// Items of STAC catalogs, versions 1.0 and 1.1. A GeoJSON feature describes a scene whose bands are in several files,
+// its assets. An item opens like a file by its path ("scene/item.json"), with the bands of all assets that hold data.
 //
-// An item is somebody else's text: its links count only where they lead to web servers or, from an item on the disk, to other
-// files there, and then to images alone.
+// An item may come from strangers. Its links can only lead to web servers or, from an item on the disk, to other files
+// there, and only images are opened.
 #pragma once
 
 #include <array>
@@ -15,26 +15,28 @@ namespace vexa {
 
 struct StacBand {
     std::string name, unit;
-    std::string type;                                                // GDAL's name for it; empty: the item doesn't tell
+    // GDAL's name of the pixel type; empty if the item doesn't say
+    std::string type;
     std::optional<double> noData, scale, offset, wavelength, width;  // the last two in micrometres
-    bool isMasked = false;                                           // the file has a mask, and no value for holes
+    bool isMasked = false;                                           // the file has a mask and no NoData value
 };
 struct StacAsset {
     std::string key, address;  // a path or a URL
     int32_t columns = 0, rows = 0;
-    std::optional<std::array<double, 6>> transform;  // as GDAL has it
+    std::optional<std::array<double, 6>> transform;  // GDAL's geotransform
     std::string reference;                           // a code, WKT or PROJJSON
-    std::string groundPoints;                        // what places a radar image, as GDAL's virtual rasters have it
+    std::string groundPoints;                        // for radar images: XML as in GDAL's virtual rasters
     std::vector<StacBand> bands;
 
-    bool isTold() const;  // all of it, so that nobody has to open the file before he reads its pixels
+    // True if the item describes the asset completely, so that its file isn't opened before pixels are read.
+    bool isTold() const;
 };
 struct StacItemInfo {
     std::string address, date;
-    std::vector<StacAsset> assets;  // those that hold data, in their order; never none
+    std::vector<StacAsset> assets;  // those with data, in the item's order; at least one
 };
 
-// Raises E_FAIL when this is no item, or has nothing that can be read.
+// Raises E_FAIL when the text is no item, or has no readable asset.
 StacItemInfo GetSTACItemInfo(const std::string& text, const std::string& address);
 
 void registerStac();

@@ -19,7 +19,7 @@ constexpr auto tiff = R"("type": "image/tiff; application=geotiff; profile=cloud
 
 class StacTest : public TestFolder {
 protected:
-    // Two bands of 10 m and one of 20 m, each with a hole.
+    // Creates two bands with cells of 10 m and one of 20 m, each with an invalid pixel.
     void SetUp() override {
         TestFolder::SetUp();
         setUpGdal();
@@ -73,7 +73,7 @@ protected:
                                           asset("B03", 600, 10) + "}}");
     }
 
-    // Beside what GDAL makes of the same bands.
+    // Compares the item with GDAL's virtual raster of the same bands.
     void expectAllBands(const std::string& item) const {
         const std::string names[]{path("B02.tif"), path("B11.tif"), path("B03.tif")};
         const char* const files[]{names[0].c_str(), names[1].c_str(), names[2].c_str(), nullptr};
@@ -100,7 +100,7 @@ protected:
     }
 };
 
-// Many say no more of their assets than where they are.
+// Many items contain only the addresses of their assets.
 TEST_F(StacTest, SmallPicturesAreNoBandsEvenIfTheItemTellsNoRoles) {
     const StacItemInfo item = GetSTACItemInfo(R"({"type": "Feature", "stac_version": "1.0.0", "assets": {
         "thumbnail": {"href": "a.jpg", "type": "image/jpeg"}, "overview": {"href": "b.tif"},
@@ -141,7 +141,7 @@ TEST_F(StacTest, RadarImagesKeepTheirPointsOnTheGround) {
     EXPECT_EQ(item->info()->reference, image->info()->reference);
 }
 
-// What the web server has of a folder, whatever else an address says.
+// A web server for the files in a folder; the rest of the address doesn't matter.
 struct Folder {
     explicit Folder(const std::string& path)
         : service([this, path](const std::string& address, const std::string&) -> std::optional<std::string> {
@@ -152,13 +152,13 @@ struct Folder {
               return readFileIfThere(path + "/" + name, text) ? std::optional(text) : std::nullopt;
           }) {}
     std::atomic<int> images = 0;
-    std::map<std::string, std::string> texts;  // those of an API
+    std::map<std::string, std::string> texts;  // answers of an API by their addresses
     TestService service;
 };
 
 TEST_F(StacTest, ItemsOpenBehindUrlsAndConnections) {
     Folder web(path(""));
-    // What tells all of itself opens without its files.
+    // An item that describes its assets completely opens without their files.
     EXPECT_EQ(RasterSource::open(web.service.url + "/x/new.json")->info()->bands[2].name, "B03");
     EXPECT_EQ(web.images, 0);
     for (const char* name : {"/x/old.json", "/x/new.json"}) expectAllBands(web.service.url + name);

@@ -1,9 +1,9 @@
-// Finds the depressions of a surface: where they are, how large and how deep, and where their water would go on. Those that
-// are too shallow, too small or too far from a road don't count.
+// Finds the depressions of a surface, with their size, their depth, and the place to which their water would continue.
+// Depressions that are too shallow, too small or too far from a road are filtered out.
 //
-// Stage by stage: the surface is flooded; cells under water are marked, and marks that are too thin go; what hangs together
-// along its sides becomes a depression, numbered from 0 by its first cell, row by row; each is measured; from each it is
-// looked for the nearest road, the nearest cell below its bottom and the nearest other depression.
+// The stages: flood the surface; mark the cells below water and remove thin marks; join marked cells that share a side
+// into depressions, numbered from 0 by their first cell, row by row; measure each depression; then find the nearest
+// road, the nearest cell below its bottom, and the nearest other depression.
 #include "operation/framework/mapped_cells.h"
 #include "operation/framework/operation_object.h"
 #include "operation/generalization/zone_smoothing.h"
@@ -20,7 +20,7 @@ namespace {
 
 constexpr double unlimited = Depression::unknown;
 
-// Numbers of the texts that tell what a stage does.
+// Numbers of the progress messages.
 enum : int32_t {
     findingDepressions = 691,
     findingRoads = 753,
@@ -33,7 +33,7 @@ enum : int32_t {
 
 class LocateDepressions final : public FloodedSurface {
     enum class Stage { flood, mark, gather, number, measure, roads, descend, relate };
-    static constexpr size_t mark = bottoms;  // after the flood, what its neighbours see of a cell
+    static constexpr size_t mark = bottoms;  // reuses the plane after the flood; neighbours receive it
 
 public:
     LocateDepressions() { margin = 4; }
@@ -58,7 +58,7 @@ private:
         if (!(heightUnit_ > 0)) fail(E_INVALIDARG, "\"ZUnit\" has to be above 0.");
         const SpatialReference& reference = shape().reference;
         double unit = reference.unitFactor();
-        if (reference.isGeographic()) {  // the mean of both directions, in the middle of the raster
+        if (reference.isGeographic()) {  // mean of both directions at the centre of the raster
             const double latitude = shape().grid.extent().centre().y * unit;
             unit *= reference.semiMajorAxis() * (1 + std::cos(latitude)) / 2;
         }
@@ -72,7 +72,7 @@ private:
 
     void prepare(const BlockGrid& grid) override {
         FloodedSurface::prepare(grid);
-        tables_.tryOut();  // and not when all is done
+        tables_.tryOut();  // fail early if they can't be written
         go(Stage::flood);
         ids_ = std::make_unique<MappedCells>(grid.area);
         pieces_.assign(static_cast<size_t>(grid.count()), {});
@@ -115,7 +115,7 @@ private:
     bool go(Stage stage) {
         const int32_t before = std::exchange(text_, textOf(stage));
         stage_ = stage;
-        if (text_ != before || stage == Stage::flood) tell(text_, {});
+        if (text_ != before || stage == Stage::flood) addNotice(text_, {});
         return true;
     }
     static int32_t textOf(Stage stage) {
@@ -151,7 +151,7 @@ private:
         if (wide_) marks(block.cells<double>(mark), block.cells<double>(levels), block.cells<double>(heights));
         else marks(block.cells<float>(mark), block.cells<float>(levels), block.cells<float>(heights));
 
-        // What searches want to know of the tiles.
+        // For the searches later: the lowest height in each tile, and whether it contains a road.
         const OwnedPlane roads(block.own.width, block.own.height, PT_U8);
         if (roads_) read(*roads_, block.own, roads.plane());
         std::vector<std::pair<double, bool>> seen(size_t(tiles_.count()),
@@ -170,7 +170,7 @@ private:
         });
     }
 
-    // Smooths the marks, and numbers what hangs together within the block from 1.
+    // Smooths the marks, and labels the connected areas within the block, counted from 1.
     void gather(OperationBlock& block) {
         const BitMask& valid = block.valid(heights);
         Zones marks{block.box, blocks().area, std::vector<double>(valid.size()), std::vector<uint8_t>(valid.size())};
@@ -207,7 +207,7 @@ private:
             }
     }
 
-    // Joins what belongs together across the edges of blocks; then each piece knows its depression.
+    // Joins the areas that continue across block edges, and assigns each to a depression.
     void join() {
         int32_t count = 0;
         firstPiece_.clear();
@@ -249,7 +249,7 @@ private:
         found_.assign(order.size(), {});
     }
 
-    // From here on the cells hold the number of their depression, counted from 1.
+    // Replaces the area labels in the cells by depression numbers, counted from 1.
     void number(OperationBlock& block) {
         const int32_t first = firstPiece_[size_t(block.index)];
         for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
@@ -290,9 +290,9 @@ private:
             left += one.counts;
         }
         if (found_.empty()) return warn(message::noDepressionsFound);
-        tell(message::depressionsFound, {std::to_string(found_.size())});
+        addNotice(message::depressionsFound, {std::to_string(found_.size())});
         if (left == 0) return warn(message::noDepressionsLeft);
-        std::vector<int32_t> limits;  // the texts that name them
+        std::vector<int32_t> limits;  // message numbers of the limits in use
         if (depth_ > 0) limits.push_back(message::minimumDepth);
         if (area_ > 0) limits.push_back(message::minimumArea);
         if (fromRoads_ != unlimited) limits.push_back(message::maximumRoadDistance);
@@ -301,8 +301,8 @@ private:
             if (i > 0) names += messageText(i + 1 < limits.size() ? message::commaBetween : message::andBetween);
             names += messageText(limits[i]);
         }
-        if (!limits.empty()) tell(message::depressionsLeft, {names, std::to_string(left)});
-        else if (toConnection_ == unlimited) tell(message::noConstraints, {});
+        if (!limits.empty()) addNotice(message::depressionsLeft, {names, std::to_string(left)});
+        else if (toConnection_ == unlimited) addNotice(message::noConstraints, {});
     }
     void filterUnconnected() {
         const auto counts = [&] { return std::ranges::count_if(found_, &Depression::counts); };
@@ -310,22 +310,22 @@ private:
         for (Depression& one : found_) one.counts = one.counts && one.toConnection != unlimited;
         const auto left = counts();
         if (left > 0)
-            tell(toConnection_ == unlimited ? message::downstreamPointsFound : message::leftByConnection,
-                 {std::to_string(left)});
+            addNotice(toConnection_ == unlimited ? message::downstreamPointsFound : message::leftByConnection,
+                      {std::to_string(left)});
         else if (before > 0) warn(message::noDepressionsLeft);
     }
-    // In the order of the blocks, so that sums never depend on who was first.
+    // Merges the parts in the order of the blocks, so that sums don't depend on the threads' speed.
     void mergeParts() {
         for (const auto& [key, part] : std::exchange(parts_, {})) found_[size_t(key.first)].add(part);
     }
 
-    // The searches from those depressions whose lowest cell lies in the block.
+    // Runs the searches for all depressions whose lowest cell lies in the block.
     void connect(const OperationBlock& block) {
         for (size_t i = 0; i < found_.size(); ++i) {
             Depression& one = found_[i];
             if (!one.counts || !block.own.contains(one.lowest.column, one.lowest.row)) continue;
             stopIfCancelled();
-            tellShare(static_cast<double>(i) / static_cast<double>(found_.size()));
+            reportProgress(static_cast<double>(i) / static_cast<double>(found_.size()));
             const auto id = int32_t(i) + 1;
             Rim rim(one.box);
             int64_t toEdge = std::numeric_limits<int64_t>::max();
@@ -427,18 +427,18 @@ private:
 
     const OperationInput* roads_ = nullptr;
     double depth_ = 0, area_ = 0, heightUnit_ = 1, fromRoads_ = unlimited, toConnection_ = unlimited;
-    double cell_ = 1;  // metres a cell
+    double cell_ = 1;  // cell size in metres
     DepressionTables tables_{{{}, "Depressions"}, {{}, "ConnectionPoints"}};
 
     Stage stage_ = Stage::flood;
-    int32_t text_ = 0;  // that tells what the stage does
+    int32_t text_ = 0;  // number of the current progress message
     std::unique_ptr<MappedCells> ids_;
-    std::vector<std::vector<int64_t>> pieces_;  // the first cells of what hangs together in each block
+    std::vector<std::vector<int64_t>> pieces_;  // first cell of each connected area, by block
     std::vector<int32_t> firstPiece_, depressionOf_;
     std::vector<Depression> found_;
     std::map<std::pair<int32_t, int32_t>, Depression> parts_;  // by depression and block
     BlockGrid tiles_;
-    std::vector<double> lowest_;  // cell of each tile
+    std::vector<double> lowest_;  // lowest height in each tile
     std::vector<uint8_t> hasRoad_;
     std::mutex mutex_;
 };

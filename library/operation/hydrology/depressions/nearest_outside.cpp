@@ -10,7 +10,7 @@ namespace {
 int64_t outside(int32_t at, int32_t first, int32_t end) {
     return at < first ? first - at : at >= end ? at - end + 1 : 0;
 }
-// Between the nearest cells of two boxes.
+// Squared distance between the nearest cells of two boxes.
 int64_t apart(const Box& a, const Box& b) {
     const int64_t x = std::max({0, b.column - a.endColumn() + 1, a.column - b.endColumn() + 1}),
                   y = std::max({0, b.row - a.endRow() + 1, a.row - b.endRow() + 1});
@@ -52,7 +52,7 @@ std::optional<NearestCell> findNearest(const Rim& rim, const BlockGrid& tiles, i
         const int32_t tile = y * tiles.columns() + x;
         if (apart(rim.box(), tiles.block(tile)) <= limit) look(tile, found);
     };
-    // The tiles that the depression touches, then ring by ring those around them.
+    // Visits the tiles that the depression touches, then the tiles around them, ring by ring.
     const int32_t first = tiles.blockOf(rim.box().column, rim.box().row),
                   last = tiles.blockOf(rim.box().endColumn() - 1, rim.box().endRow() - 1);
     const int32_t left = first % tiles.columns(), top = first / tiles.columns(), right = last % tiles.columns(),

@@ -1,4 +1,4 @@
-// From a depression to the nearest cell of some kind: a lower one, one of another depression, a road.
+// Finds the nearest cell of some kind outside of a depression: a lower cell, a cell of another depression, or a road.
 #pragma once
 
 #include "operation/framework/block_grid.h"
@@ -9,14 +9,14 @@
 
 namespace vexa {
 
-// The cells at the edge of a depression.
+// The outermost cells of a depression.
 class Rim {
 public:
     explicit Rim(const Box& box) : box_(box), rows_(static_cast<size_t>(box.height)) {}
-    // Row by row, each from the left.
+    // Cells must be added row by row, each row from the left.
     void add(int32_t column, int32_t row) { rows_[static_cast<size_t>(row - box_.row)].push_back(column); }
     const Box& box() const { return box_; }
-    // Squared, in cells; `most` when it isn't less.
+    // Squared distance in cells to the nearest cell of the rim; `most` if it isn't less.
     int64_t distanceTo(int32_t column, int32_t row, int64_t most) const;
 
 private:
@@ -31,8 +31,8 @@ struct NearestCell {
 
 using FoundCell = std::function<void(int32_t column, int32_t row)>;
 
-// Looks at the tiles of a raster from near to far until no other can hold a nearer cell. `look` tells of the cells in a
-// tile that count. Of equally near cells the first one is taken, row by row.
+// Searches the tiles of a raster from near to far until no other tile can contain a nearer cell. `look` reports the
+// relevant cells of a tile. Among equally near cells, the first one is returned, row by row.
 std::optional<NearestCell> findNearest(const Rim& rim, const BlockGrid& tiles, int64_t farthest,
                                        const std::function<void(int32_t tile, const FoundCell& found)>& look);
 

@@ -54,7 +54,7 @@ template<class Fill> void writeTable(Database& base, const std::string& name, co
     all.commit();
 }
 
-// Other runs may have their tables in the file by now.
+// Deletes the file unless other runs have added tables to it.
 void removeIfEmpty(const std::string& path) {
     if (!fileExists(path)) return;
     if (Database::isOne(path) && !Database::open(path, Database::read).tables().empty()) return;
@@ -85,10 +85,11 @@ void DepressionTables::check() const {
 }
 
 void DepressionTables::tryOut() const {
-    check();  // an earlier run may have made them
+    check();  // an earlier run may have created the tables already
     for (const std::string& path : {depressions.path, connectionPoints.path}) {
         if (path.empty()) continue;
-        // A new file under the real name would be in the way of other runs that write there.
+        // Tests whether the folder can be written with a temporary file, because a new file with the real name could
+        // disturb other runs.
         std::optional<Draft> beside;
         if (!fileExists(path)) beside.emplace(Draft::folderFor(path));
         const Database base =
@@ -121,7 +122,7 @@ void DepressionTables::writeAll(const std::vector<Depression>& found, const Sour
                 {name, called == "Value" || called == "ClDeprId" ? FieldType::integer : FieldType::real});
     }
     const double area = cellLength * cellLength;
-    Database base = Database::ofThread(depressions.path, Database::create);  // both may lie in one file
+    Database base = Database::ofThread(depressions.path, Database::create);  // both tables may be in the same file
     Transaction all(base);
     writeTable(base, depressions.table, schema, [&](Table& table) {
         for (size_t i = 0; i < found.size(); ++i) {

@@ -1,4 +1,4 @@
-// What is known of a depression, and the tables that tell it.
+// The properties of a depression, and the tables into which they are written.
 #pragma once
 
 #include "distance_engine/frame/grid.h"
@@ -11,43 +11,43 @@
 
 namespace vexa {
 
-// Heights and lengths are metres.
+// Heights and lengths are in metres.
 struct Depression {
     static constexpr double unknown = std::numeric_limits<double>::max();
 
-    int64_t count = 0;  // of its cells
+    int64_t count = 0;  // number of cells
     double sum = 0, least = 0, greatest = 0;
-    double rim = unknown;  // the lowest cell beside it
+    double rim = unknown;  // height of the lowest cell around it
     fmm::Box box;
     fmm::Position lowest;  // the first of its lowest cells, row by row
-    bool counts = true;    // passes all filters
+    bool counts = true;    // false if it was filtered out
 
     double toRoad = unknown;
-    fmm::Position connection;  // the nearest cell below its bottom
+    fmm::Position connection;  // the nearest cell lower than its bottom
     double connectionHeight = 0, toConnection = unknown;
-    double betweenPoints = unknown;  // from the lowest cell to the connection
-    double toEdge = unknown;         // from the lowest cell
+    double betweenPoints = unknown;  // from the lowest cell to `connection`
+    double toEdge = unknown;         // from the lowest cell to the edge of the depression
     double toOther = unknown;
     int32_t other = -1;
 
     void add(const Depression& part);
 };
 
-// A table to be made: of a GeoPackage "found.gpkg", or by a name of its own, "found.gpkg/pits".
+// The place for a new table: a GeoPackage "found.gpkg", or a named table in it, "found.gpkg/pits".
 struct TablePlace {
-    // What the caller gives: a path, or an object that describes the table.
+    // `given` is a path, or an object that describes the table.
     TablePlace(const Variant& given, const char* usual);
 
-    std::string path, table;  // no path: it isn't wanted
+    std::string path, table;  // an empty path means that the table isn't wanted
     const char* argument;
 };
 
 struct DepressionTables {
     TablePlace depressions, connectionPoints;
 
-    void check() const;   // raises what forbids them
-    void tryOut() const;  // raises it when they can't be written where they shall be
-    // All of them or none.
+    void check() const;   // throws if the tables can't be created, for example because they exist
+    void tryOut() const;  // throws if the files can't be written
+    // Writes both tables, or none if it fails.
     void write(const std::vector<Depression>& found, const SourceShape& shape, double cellLength, bool roads) const;
 
 private:

@@ -1,4 +1,4 @@
-#include "platform/raster_store/holes/told_holes.h"
+#include "platform/raster_store/holes/hole_marks.h"
 
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
@@ -14,7 +14,7 @@
 namespace vexa {
 namespace {
 
-// Whether a valid pixel has the value.
+// Tells whether a valid pixel has the value.
 bool holds(const Plane& plane, double value) {
     std::vector<uint8_t> bits(BitMask::bytesFor(plane.size()) + 8);
     std::memcpy(bits.data(), plane.valid.data(), BitMask::bytesFor(plane.size()));
@@ -24,25 +24,25 @@ bool holds(const Plane& plane, double value) {
     return left.valid.countValid() != plane.valid.countValid();
 }
 
-// A value that is in such a file can't be taken back.
+// These formats can't remove a NoData value from a file.
 bool keepsNoData(const RasterFormat& format) {
     constexpr std::string_view drivers[] = {"ERS", "HDF4Image", "HFA", "RRASTER", "RST"};
     return std::ranges::count(drivers, format.driver) > 0;
 }
 
-bool anyTold(const ToldHoles::Values& values) {
+bool hasAnyValue(const HoleMarks::Values& values) {
     return std::ranges::any_of(values, [](const auto& value) { return value.has_value(); });
 }
 
 }  // namespace
 
-ToldHoles::ToldHoles(const RasterFormat& format, const NewRaster& shape, std::string target, std::string aside)
+HoleMarks::HoleMarks(const RasterFormat& format, const NewRaster& shape, std::string target, std::string aside)
     : format_(format),
       shape_(shape),
       target_(std::move(target)),
       own_(std::move(aside), shape.columns, shape.rows, shape.bands) {}
 
-std::optional<double> ToldHoles::begin(rstPixelType type, bool mayTellByMask) {
+std::optional<double> HoleMarks::begin(rstPixelType type, bool mayTellByMask) {
     type_ = type, mayTellByMask_ = mayTellByMask;
     std::optional<double> inHeader = usableNoData(shape_.noData, type);
     noData_.assign(static_cast<size_t>(shape_.bands), inHeader);
@@ -60,28 +60,29 @@ std::optional<double> ToldHoles::begin(rstPixelType type, bool mayTellByMask) {
     return inHeader;
 }
 
-void ToldHoles::makeMask(GDALDataset& draft) const {
-    if (!(shape_.hasHoles || shape_.noData) || anyTold(tells_) ||
+void HoleMarks::makeMask(GDALDataset& draft) const {
+    if (!(shape_.hasHoles || shape_.noData) || hasAnyValue(tells_) ||
         draft.GetRasterBand(1)->GetMaskFlags() != GMF_ALL_VALID)
         return;
     const InternalMasks masks;
-    const GdalErrors notYet(target_);  // a format without masks is good enough while nothing invalid comes
+    const GdalErrors notYet(target_);  // errors don't matter unless an invalid pixel is written later
     draft.CreateMaskBand(GMF_PER_DATASET);
 }
 
-void ToldHoles::note(std::span<const Plane> planes) {
+void HoleMarks::note(std::span<const Plane> planes) {
     for (size_t i = 0; i < planes.size(); ++i) hasHoles_[i] = hasHoles_[i] || !planes[i].valid.allValid();
 }
 
-void ToldHoles::write(GDALDataset& draft, int32_t column, int32_t row, std::span<const Plane> planes,
+void HoleMarks::write(GDALDataset& draft, int32_t column, int32_t row, std::span<const Plane> planes,
                       std::optional<double> inHoles) {
     isBlank_ = false;
-    const bool byValues = (shape_.noDataMayGo || isOurs_) && mayTellByMask_ && anyTold(tells_);
-    // A value tells nothing any more once a valid pixel has it, and a mask for the holes of one band counts for all.
+    const bool byValues = (shape_.noDataMayGo || isOurs_) && mayTellByMask_ && hasAnyValue(tells_);
+    // A value can't mark holes any more once a valid pixel has it. If a band without a value gets a hole, it needs a
+    // mask, which then counts for all bands.
     bool isAmbiguous = false;
     for (size_t i = 0; i < planes.size() && byValues && !isAmbiguous; ++i)
         isAmbiguous = tells_[i] ? holds(planes[i], *tells_[i]) : !planes[i].valid.allValid();
-    if (isAmbiguous) tellByMask(draft);
+    if (isAmbiguous) switchToMask(draft);
     note(planes);
     const GdalErrors errors(target_);
     writePlanes(draft, 1, column, row, planes, errors,
@@ -90,12 +91,12 @@ void ToldHoles::write(GDALDataset& draft, int32_t column, int32_t row, std::span
     if (keepsOwn_) own_.keep(column, row, planes, tells_);
 }
 
-// Until now the values did; so the holes of what is written are found by them.
-void ToldHoles::tellByMask(GDALDataset& draft) {
+// Switches from values to a mask. The holes that were written before are found by their values.
+void HoleMarks::switchToMask(GDALDataset& draft) {
     const Values before = std::exchange(tells_, Values(noData_.size()));
     noData_ = tells_;
     if (std::exchange(isOurs_, false) &&
-        std::ranges::count(hasHoles_, true) == 0) {  // and none will lie beside a whole raster
+        std::ranges::count(hasHoles_, true) == 0) {  // without an invalid pixel, no mask is needed yet
         isLater_ = false;
         return written_.clear();
     }
@@ -103,7 +104,8 @@ void ToldHoles::tellByMask(GDALDataset& draft) {
     const GdalErrors errors(target_);
     if (!std::exchange(isLater_, false))
         for (GDALRasterBand* band : draft.GetBands()) band->DeleteNoDataValue();
-    // Blocks that another thread writes meanwhile, as it needs room in GDAL's cache, can't be read.
+    // GDAL may just be writing some of the blocks in another thread, to make room in its cache. These can't be read, so
+    // all waiting blocks are written first.
     for (GDALRasterBand* band : draft.GetBands()) writeWaitingBlocks(*band, errors);
     for (const CellWindow& part : std::exchange(written_, {})) {
         std::vector<OwnedPlane> owned;
@@ -126,9 +128,9 @@ void ToldHoles::tellByMask(GDALDataset& draft) {
     }
 }
 
-// What the header says, as far as one value is true of all bands. Nobody knows yet which value will be free in a raster
-// that is to be filled later.
-void ToldHoles::finish(GDALDataset& draft) {
+// The header gets a NoData value only if it is right for all bands. An empty raster, which will be filled later, gets a
+// mask instead: nobody knows which value will be free.
+void HoleMarks::finish(GDALDataset& draft) {
     if (isOurs_ && std::ranges::count(hasHoles_, true) == 0) {
         isOurs_ = isLater_ = false;
         noData_.assign(noData_.size(), std::nullopt), tells_ = noData_;
@@ -141,9 +143,8 @@ void ToldHoles::finish(GDALDataset& draft) {
     for (GDALRasterBand* band : draft.GetBands()) band->SetNoDataValue(*value);
 }
 
-// A SAGA grid always has a value that stands for no data, a variable of a netCDF file, too, but for bytes, and nothing else tells
-// of holes.
-bool ToldHoles::needsValues() const {
+// A SAGA grid always has a NoData value. So does a variable in a netCDF file, unless it has bytes. Both have no masks.
+bool HoleMarks::needsValues() const {
     const bool isGrid = format_.driver == "SAGA";
     const auto isMissing = [&](size_t i) { return !noData_[i] && (isGrid || type_ != PT_U8 || hasHoles_[i]); };
     if (format_.driver != "netCDF" && !isGrid) return own_.any();
@@ -151,16 +152,16 @@ bool ToldHoles::needsValues() const {
         if (isMissing(i) || !sameNoData(noData_[i], noData_[0])) return true;
     return false;
 }
-bool ToldHoles::wantsValues() const { return std::ranges::count(hasHoles_, true) > 0 && prefersValues(); }
+bool HoleMarks::wantsValues() const { return std::ranges::count(hasHoles_, true) > 0 && prefersValues(); }
 
-// Others wouldn't look for a mask, and bands with holes of their own have one for all in most formats. Real numbers leave one
-// that is hardly ever taken.
-bool ToldHoles::prefersValues() const {
+// True if readers of the format ignore masks, or if several bands would share one mask. For the latter only floats are
+// considered, which have a value that is hardly ever used.
+bool HoleMarks::prefersValues() const {
     const bool isForBands = shape_.bands > 1 && !isInteger(type_) && !hasMaskForEachBand(format_.driver);
-    return (format_.hasNoData || isForBands) && mayTellByMask_ && isReal(type_) && !anyTold(noData_);
+    return (format_.hasNoData || isForBands) && mayTellByMask_ && isReal(type_) && !hasAnyValue(noData_);
 }
 
-std::function<void(int32_t, int32_t, std::span<const Plane>)> ToldHoles::ofDraft() {
+std::function<void(int32_t, int32_t, std::span<const Plane>)> HoleMarks::ofDraft() {
     own_.finish();
     return [this, told = tells_](int32_t column, int32_t row, std::span<const Plane> planes) {
         for (size_t i = 0; i < planes.size(); ++i)

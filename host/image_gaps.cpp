@@ -1,4 +1,4 @@
-#include "host/meeting.h"
+#include "host/image_gaps.h"
 
 #include "host/bands.h"
 
@@ -19,27 +19,28 @@ double middleOf(std::vector<double>& values) {
     return *middle;
 }
 
-struct Seen {
+struct Measurement {
     std::vector<int64_t> points;
-    std::vector<WKSPoint> places;  // in the image, and then in degrees, which all maps have in common
+    // The places are in image coordinates at first, and then in degrees, which all images have in common.
+    std::vector<WKSPoint> places;
 };
 
-std::map<int64_t, Seen> seenIn(ITable* table) {
-    std::map<int64_t, Seen> images;
+std::map<int64_t, Measurement> measurementsIn(ITable* table) {
+    std::map<int64_t, Measurement> images;
     constexpr auto measured = "ImageID > 0 AND PointID > 0 AND Status > 0 AND V1 IS NOT NULL";
     constexpr int64_t enough = 1'000'000;
     const int64_t step = countOf(table, measured) / enough + 1;
     eachRow(table, measured, std::array{"ImageID", "PointID", "V1", "V2"}, [&](int64_t, const auto& numbers) {
         if (static_cast<int64_t>(numbers[1]) % step != 0) return;
-        Seen& seen = images[static_cast<int64_t>(numbers[0])];
+        Measurement& seen = images[static_cast<int64_t>(numbers[0])];
         seen.points.push_back(static_cast<int64_t>(numbers[1]));
         seen.places.push_back({numbers[2], numbers[3]});
     });
     return images;
 }
 
-// False when the image lies in no map.
-bool bringIntoMap(const std::string& image, std::vector<WKSPoint>& places) {
+// False when the image has no place on a map.
+bool transformToMap(const std::string& image, std::vector<WKSPoint>& places) {
     constexpr auto doing = "measuring how the images meet";
     Ref<IGeodataXform> way;
     Ref<ISpatialReference> map;
@@ -57,7 +58,7 @@ bool bringIntoMap(const std::string& image, std::vector<WKSPoint>& places) {
     return true;
 }
 
-Ref<IGeodataXform> wayOf(const Ref<IGeoDataset2>& image) {
+Ref<IGeodataXform> xformOf(const Ref<IGeoDataset2>& image) {
     Ref<IGeodataXform> way;
     check(image->get_GeodataXform(way.out()), "reading the way to the map");
     return way;
@@ -69,7 +70,7 @@ double hiddenPartOf(const std::string& catalog) {
     double all = 0, hidden = 0;
     for (const std::string& item : itemsOf(catalog)) {
         const auto image = openRaster(item).query<IGeoDataset2>();
-        const Ref<IGeodataXform> way = wayOf(image);
+        const Ref<IGeodataXform> way = xformOf(image);
         if (!way) continue;
         Ref<IEnvelope> pixels;
         double left = 0, bottom = 0, right = 0, top = 0;
@@ -87,14 +88,14 @@ double hiddenPartOf(const std::string& catalog) {
     return all > 0 ? hidden / all : 0;
 }
 
-bool standOnHeights(const std::string& catalog) {
+bool arePlacedOverDem(const std::string& catalog) {
     return std::ranges::any_of(itemsOf(catalog), [](const std::string& item) {
         Ref<IRaster> heights;
         const auto image = openRaster(item);
-        const auto sensor = wayOf(image.query<IGeoDataset2>()).query<ISensorXform>();
+        const auto sensor = xformOf(image.query<IGeoDataset2>()).query<ISensorXform>();
         if (sensor) check(sensor->get_DEM(heights.out()), "reading the heights below an image");
         if (heights) return true;
-        Ref<IRasterFunctionArguments> told;  // also those whose file is gone
+        Ref<IRasterFunctionArguments> told;  // found here even if the DEM's file was deleted
         Ref<IUnknown> ground;
         if (const auto shown = image.query<IFunctionRasterDataset>())
             check(shown->get_FunctionArguments(told.out()), "reading the heights below an image");
@@ -116,24 +117,24 @@ std::string imageName(const RegistrationTables& tables, int64_t image) {
     return name;
 }
 
-std::optional<Meeting> meetingOf(const RegistrationTables& tables, const std::string& catalog) {
+std::optional<ImageGaps> gapsBetweenImages(const RegistrationTables& tables, const std::string& catalog) {
     const Ref<ITable> table = tables.find(RegistrationTables::tiePoints);
     if (!table) return std::nullopt;
     struct Place {
         int64_t image;
         WKSPoint at;
     };
-    constexpr double degree = 111195;  // in metres, within a hundredth
+    constexpr double degree = 111195;  // in metres, accurate to a hundredth
     const auto apart = [](const WKSPoint& a, const WKSPoint& b) {
         return std::hypot(std::remainder(a.x - b.x, 360) * std::cos(a.y * std::numbers::pi / 180), a.y - b.y) * degree;
     };
     std::map<int64_t, std::vector<Place>> points;
     std::vector<double> reaches;
-    std::map<int64_t, Seen> images = seenIn(table.get());
+    std::map<int64_t, Measurement> images = measurementsIn(table.get());
     for (const std::string& item : itemsOf(catalog)) {
         const int64_t id = std::stoll(item.substr(item.rfind('=') + 1));
         const auto seen = images.find(id);
-        if (seen == images.end() || !bringIntoMap(item, seen->second.places)) continue;
+        if (seen == images.end() || !transformToMap(item, seen->second.places)) continue;
         std::vector<double> x, y, reach;
         for (size_t i = 0; i < seen->second.points.size(); ++i)
             if (const WKSPoint& at = seen->second.places[i]; std::isfinite(at.x + at.y))
@@ -153,10 +154,10 @@ std::optional<Meeting> meetingOf(const RegistrationTables& tables, const std::st
                 const Place &a = places[i], &b = places[k];
                 pairs[std::minmax(a.image, b.image)].push_back(apart(a.at, b.at));
             }
-    Meeting found;
+    ImageGaps found;
     std::vector<double> usual;
     for (auto& [pair, distances] : pairs) {
-        constexpr size_t enough = 12;  // for some wrong ones among them
+        constexpr size_t enough = 12;  // the median is then reliable, even with some wrong points
         if (distances.size() < enough) continue;
         usual.push_back(middleOf(distances));
         if (usual.back() < found.worst && usual.size() > 1) continue;
