@@ -96,7 +96,7 @@ int main(int count, char** words) {
         }
         dump = std::min(dump, bestSeconds(1, [&] { std::ofstream(folder + "/theirs.json") << json.dump(); }));
     });
-    // Both write numbers that read back exactly, if not always in the same digits.
+    // Both programs write numbers that read back exactly, if not always in the same digits.
     if (Json::parse(readFile(folder + "/ours.json")) != Json::parse(readFile(folder + "/theirs.json")))
         std::printf("the texts differ\n");
     std::printf(

@@ -110,7 +110,7 @@ int main(int argc, char** argv) {
         if (std::system(command.c_str()) != 0) abort();
     });
 
-    // Both have to show the same.
+    // The two orthophotos have to show the same.
     const std::unique_ptr<GDALDataset> a(GDALDataset::Open(copy.c_str())),
         b(GDALDataset::Open((folder + "/theirs.tif").c_str()));
     std::vector<float> one(static_cast<size_t>(size)), other(one);

@@ -1,6 +1,7 @@
 // vexaengine IN.bai OUT.bao [OPTIONS]: adjusts a block of images. Its callers read the results from the solution.
 //
-// It returns 0 when it has written a solution. Otherwise the reason goes to standard error, and nothing is written.
+// The program returns 0 when it has written a solution. Otherwise the reason goes to standard error, and nothing is
+// written.
 #include "engine/solution.h"
 
 #include "platform/com/error.h"

@@ -89,7 +89,7 @@ int main(int, char** words) try {
         check(topLeft->SetCoords(8, 8));
         check(band.query<IRawPixels>()->CreatePixelBlock(topLeft.get(), block.out()));
         raster_edit_h();
-        // These commands fail, because they need another argument.
+        // DeletePyramids fails on these files, because it needs another argument.
         const auto perFile = create<IFileCommands>(classes::FileCommands);
         check(perFile->Init(Bstr("DeletePyramids"), Bstr("."), Bstr("*.tif"),
                             create<IPropertySet>(classes::PropertySet).get()));

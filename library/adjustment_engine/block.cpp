@@ -76,7 +76,7 @@ std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* cons
     Eigen::Vector3d at = sensor ? Eigen::Vector3d::Zero() : Eigen::Vector3d(sums.llt().solve(values));
 
     // Refines the point until its reprojection errors are smallest. The height of the ground is a further observation.
-    // Its weight is so low that it only matters where the rays are nearly parallel.
+    // The weight of this equation is so low that it only matters where the rays are nearly parallel.
     constexpr double pixel = 0.5;  // the accuracy of a measurement
     const double held = sensor ? std::pow(pixel / sensor->relief, 2) : 0;
     double left = 0;

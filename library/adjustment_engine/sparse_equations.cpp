@@ -43,8 +43,8 @@ private:
 };
 
 // A front of the multifrontal method (Duff and Reid 1983): groups that are solved together, after all parts below them.
-// Its matrix has a column for each unknown of the groups. The rows are these unknowns, then the later ones that they or
-// the parts share equations with, and at last the right-hand side.
+// The front's matrix has a column for each unknown of the groups. The rows are these unknowns, then the later ones that
+// they or the parts share equations with, and at last the right-hand side.
 struct SparseEquations::Front {
     std::vector<int32_t> groups, later, parts;
     int32_t joinedBy = -1;

@@ -265,8 +265,8 @@ private:
     const Ref<IRasterBand> band_;
 };
 
-// Such counts aren't stored until somebody changes a row, and then all of them are: a table with some counts would
-// never be counted again.
+// Counts that were taken while pixels changed aren't stored until somebody changes a row, and then all of them are: a
+// table with some counts would never be counted again.
 TEST_F(BandTable, IsCountedWhilePixelsChange) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
     const Ref<IRasterBand> band = bandOf(dataset);

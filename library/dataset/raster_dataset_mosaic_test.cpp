@@ -181,7 +181,7 @@ TEST_F(DatasetMosaic, CopiesAllOfADatasetIntoAnEmptyOne) {
     EXPECT_EQ(inFile("c.tif").pixels, original.pixels);
 }
 
-// Both if the file is changed in place and if it is made anew.
+// Descriptions of the dataset stay, whether the file is changed in place or made anew.
 TEST_F(DatasetMosaic, KeepsWhatTheDatasetSaysOfItself) {
     for (const double right : {100.0, 550.0}) {
         SCOPED_TRACE(right);

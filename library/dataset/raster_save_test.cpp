@@ -47,7 +47,7 @@ TEST_F(RasterSaveTest, SavesWhatIsSeen) {
     EXPECT_EQ(planeOf(read(raster, 0, 0, 1, 1).get(), 0).type, PT_F32);  // the raster is as it was
 }
 
-// Both if a raster is copied as a file and if it is read block by block.
+// Saved files are right, whether a raster is copied as a file or read block by block.
 TEST_F(RasterSaveTest, OthersReadWhatWasSaved) {
     for (const rstPixelType type : {PT_U8, PT_S16, PT_U16, PT_S32, PT_F32, PT_F64})
         for (const auto& [name, format] :

@@ -64,7 +64,7 @@ public:
         : OpenOver(std::move(source)), filter_(filter), reach_(reachOf(filter)) {}
 
     bool isSerial() const override { return true; }
-    // It isn't known what a host's filter does. Most of them keep the scale of the values.
+    // A host's filter may do anything to the pixels. Most filters keep the scale of the values.
     Origin originOf(int32_t band) const override {
         return {source_, band, filter_.query<IStatsHistogramFilter>() ? Kept::values : Kept::scale};
     }

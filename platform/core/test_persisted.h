@@ -2,8 +2,8 @@
 //
 //     checkPersisted(Ref<IUnknown>(filter));
 //
-// It stores and loads the object, as a stream and in its text forms, and compares the result. Then it loads every
-// truncated version of the object's bytes, which must fail, and some thousand damaged versions, which must load or fail
+// checkPersisted stores and loads the object, as a stream and in its text forms, and compares the result. Then it loads
+// every truncated version of the object's bytes, which must fail, and some thousand damaged versions, which must load or fail
 // cleanly.
 #pragma once
 

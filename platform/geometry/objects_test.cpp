@@ -49,7 +49,7 @@ TEST(GeometryObjects, PersistInEveryForm) {
     checkPersisted(set);
 }
 
-// These systems can't be restored from their code alone: a planet that isn't in the registry, and a datum shift defined
+// Some systems can't be restored from their code alone: a planet that isn't in the registry, and a datum shift defined
 // in the text.
 TEST(GeometryObjects, KeepSystemsThatTheirCodeDoesNotTell) {
     const std::string mars = R"(GEOGCRS["Mars",DATUM["Mars",ELLIPSOID["Mars",3396190,169.894447223612]],)"

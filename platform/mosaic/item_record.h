@@ -28,7 +28,7 @@ struct ItemRecord {
     std::vector<Description> descriptions;  // of the image, then of each band; empty in older rows
     // The stamp of the image's files when they were described. 0: changes of the files can't be detected by it.
     int64_t stamp = 0;
-    // These two identify the image's own file after it was moved: a hash of its size and some of its bytes, and the
+    // `content` and `time` identify the image's own file after it was moved: a hash of its size and some of its bytes, and the
     // time of its last change in nanoseconds. 0: there is no such file, or the row is an older one.
     int64_t content = 0, time = 0;
     struct Place {

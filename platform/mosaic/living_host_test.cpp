@@ -47,7 +47,7 @@ TEST_F(LivingHost, ShowsTheImagesThatTheCatalogHasNow) {
     check(rowOf(city, 2)->Delete());
     EXPECT_EQ(shown(), 5);
     EXPECT_EQ(valueAt(city), 5);
-    // This uses a connection of its own, like another program.
+    // The other thread uses a connection of its own, like another program.
     std::jthread([&] { put(rowOf(open(), 1), "Category", 1); }).join();
     EXPECT_EQ(valueAt(city), 7);
 

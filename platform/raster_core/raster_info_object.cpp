@@ -23,7 +23,7 @@ public:
         Variant noData;
         Ref<IGeodataXform> xform;
         Ref<IMultidimensionalInfo> slices;
-        // These describe how pixels are stored, and aren't part of the object's stored form.
+        // Block size and levels describe how pixels are stored, and aren't part of the object's stored form.
         int32_t blockWidth = 512, blockHeight = 512, levels = 0;
         void fields(auto& a) {
             a("BandCount", bands);

@@ -29,7 +29,7 @@ bool failsNow() { return renamesLeft >= 0 && renamesLeft-- == 0; }
 
 }  // namespace
 
-// These replace the functions of the C library in this program.
+// The functions below replace those of the C library in this program.
 extern "C" int renameat2(int fromFolder, const char* from, int toFolder, const char* to, unsigned flags) noexcept {
     if (failsNow()) return errno = EIO, -1;
     if (flags != 0 && isOnPlainDisk(to)) return errno = EINVAL, -1;

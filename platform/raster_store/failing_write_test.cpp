@@ -26,7 +26,7 @@ template<class Function> Function* real(const char* name) {
 
 }  // namespace
 
-// These replace the functions of the C library in this program.
+// The functions below replace those of the C library in this program.
 extern "C" size_t fwrite(const void* from, size_t size, size_t count, FILE* file) {
     static const auto next = real<size_t(const void*, size_t, size_t, FILE*)>("fwrite");
     if (failsNow()) return errno = ENOSPC, 0;

@@ -81,7 +81,8 @@ private:
 };
 
 // Keeps GDAL from caching images of servers on the disk for files that this thread opens, as long as the object lives.
-// Such a file chooses the place of the cache, so it could make GDAL write into any file, or empty any folder.
+// A file that describes such a server also chooses the place of the cache, so it could make GDAL write into any file,
+// or empty any folder.
 class KeepingNoPictures {
 public:
     KeepingNoPictures();

@@ -96,7 +96,7 @@ bool IsRasterPath(const std::string& path) {
     // A whole name may be that of a file in an archive.
     if (isWholeName(path) ? !files::exists(path) : !fileExists(path)) return false;
     if (isDraft(path)) return false;
-    // These files aren't rasters. If there is a header for raw pixels with the same stem, GDAL would read any of them
+    // Companions aren't rasters. If there is a header for raw pixels with the same stem, GDAL would read any of them
     // as pixels.
     for (const std::string_view companion : {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk",
                                              ".prj", ".stx", ".part", ".clr", ".wld"})

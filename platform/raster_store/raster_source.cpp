@@ -247,7 +247,7 @@ struct RasterSource::State {
 
     // Opens the file for writing. Others wait from now on until it is flushed.
     void beginWriting() {
-        // These checks come before statistics and pyramids are deleted.
+        // A refused change must not delete statistics and pyramids, so it is refused first.
         if (!formatNamed(info->driver).canEdit)
             fail(E_FAIL, handles.path() + " can't be changed in place: its format is written as a whole.");
         if (info->compression == "LZW" && hasOldLzw(*handles.take()))
@@ -305,7 +305,7 @@ struct RasterSource::State {
         edits.reset();
         handles.forget();
         claim.reset();
-        // This comes last: until now readers wait, because the file is incomplete and idle datasets have old pixels.
+        // Readers wait until the flag is cleared, because the file was incomplete and idle datasets had old pixels.
         isWriting = false;
     }
 };

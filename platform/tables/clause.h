@@ -23,7 +23,7 @@ public:
     bool isEmpty() const { return nodes_.empty(); }
     // Names of the columns in the clause, without duplicates.
     const std::vector<std::string>& columns() const { return columns_; }
-    // Their types, guessed from what they are compared with.
+    // The types of the columns, guessed from what they are compared with.
     const std::vector<Type>& columnTypes() const { return types_; }
 
     // Converts texts that are compared with date columns to dates in the stored format.

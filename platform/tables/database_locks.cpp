@@ -29,7 +29,7 @@ int partsIn(const struct flock& range) {
 }
 
 // SQLite counts the locks of all connections in the process, and makes each system call through any one of its handles.
-// It closes no handle while a lock remains. Therefore all OFD locks of a file are held by the handle that took the
+// SQLite closes no handle while a lock remains. Therefore all OFD locks of a file are held by the handle that took the
 // first one.
 struct Holder {
     int handle = -1;

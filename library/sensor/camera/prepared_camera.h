@@ -1,5 +1,5 @@
 // A frame camera with everything between its pixels and the map: interior orientation, film correction and local frame.
-// It is made from the properties of a transform, and then moves points for any number of threads.
+// A PreparedCamera is made from the properties of a transform, and then moves points for any number of threads.
 #pragma once
 
 #include <vexa/camera.h>

@@ -88,7 +88,7 @@ TEST(RadarProperties, areThoseOfAProductsFolder) {
         EXPECT_EQ(source->info()->groundPoints[0].column, 2.5) << "products count from the middle of the first pixel";
         EXPECT_EQ(source->info()->groundPoints[0].row, 0.5);
         source->setStatistics(1,
-                              // These are stored beside the product.
+                              // Statistics are stored beside the product.
                               {.minimum = 2, .maximum = 5, .mean = 3, .standardDeviation = 1});
         ASSERT_TRUE(source->info()->bands[0].statistics);
         EXPECT_EQ(source->info()->bands[0].statistics->maximum, 5);
