@@ -12,6 +12,7 @@
 #include "platform/core/moved_folder.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
+#include "platform/core/stable_hash.h"
 #include "platform/function_rasters/chain_input.h"
 #include "platform/function_rasters/function_template.h"
 #include "platform/function_rasters/lost_ground.h"
@@ -274,13 +275,11 @@ int64_t contentOf(const std::string& file) {
     if (!std::filesystem::is_regular_file(file, none) || IsMosaicDataset(file)) return 0;
     const uint64_t size = stampOf(file).size;
     std::string some(4096, '\0');
-    std::ifstream(file, std::ios::binary)
-        .seekg(static_cast<std::streamoff>(size / 2))
-        .read(some.data(), static_cast<std::streamsize>(some.size()));
-    // FNV-1a; the result is stored, so it mustn't depend on version or process.
-    uint64_t hash = 0xcbf29ce484222325 ^ size;
-    for (const char byte : some) hash = (hash ^ static_cast<uint8_t>(byte)) * 0x100000001b3;
-    return static_cast<int64_t>(hash);
+    std::ifstream bytes(file, std::ios::binary);
+    bytes.seekg(static_cast<std::streamoff>(size / 2));
+    bytes.read(some.data(), static_cast<std::streamsize>(some.size()));  // small files end before
+    if (!bytes.is_open() || bytes.bad()) return 0;  // all files that can't be read would look the same
+    return static_cast<int64_t>(stableHash(some, stableHashStart ^ size));
 }
 
 }  // namespace

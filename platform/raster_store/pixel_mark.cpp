@@ -1,6 +1,7 @@
 #include "platform/raster_store/pixel_mark.h"
 
 #include "platform/com/numbers.h"
+#include "platform/core/stable_hash.h"
 #include "platform/raster_core/owned_plane.h"
 
 #include <vexa/packings.h>
@@ -19,16 +20,15 @@ constexpr size_t digits = 8;  // hexadecimal digits of a hash
 // A variant of FNV-1a over 64-bit words. The result is the same in every version and process. A uniform area has the
 // same hash at any size.
 uint32_t hashOf(std::string_view bytes, size_t bytesPerPixel) {
-    constexpr uint64_t prime = 0x100000001b3;
     if (bytes.substr(bytesPerPixel) == bytes.substr(0, bytes.size() - bytesPerPixel))
         bytes = bytes.substr(0, bytesPerPixel);
-    uint64_t hash = 0xcbf29ce484222325;
+    uint64_t hash = stableHashStart;
     for (; bytes.size() >= sizeof hash; bytes.remove_prefix(sizeof hash)) {
         uint64_t word;
         std::memcpy(&word, bytes.data(), sizeof word);
-        hash = std::rotl(hash ^ word, 27) * prime;
+        hash = std::rotl(hash ^ word, 27) * stableHashPrime;
     }
-    for (const char byte : bytes) hash = (hash ^ static_cast<uint8_t>(byte)) * prime;
+    hash = stableHash(bytes, hash);
     return std::max(static_cast<uint32_t>(hash ^ (hash >> 32)), 1u);
 }
 

@@ -5,7 +5,9 @@
 #include "platform/core/file_stamp.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
+#include "platform/core/stable_hash.h"
 #include "platform/core/trace.h"
+#include "platform/raster_core/window_around.h"
 
 #include <algorithm>
 #include <fcntl.h>
@@ -90,10 +92,8 @@ std::string journalPath(std::string_view dataset, std::string_view band) {
     std::string whole = wholeName(dataset);
     whole += '\0';
     whole += band;
-    uint64_t hash = 0xcbf29ce484222325;  // FNV-1a: the same in every version and process
-    for (const char c : whole) hash = (hash ^ static_cast<uint8_t>(c)) * 0x100000001b3;
     char digits[17];
-    std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(hash));
+    std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(stableHash(whole)));
     return joinInside(journalFolder(), startOfJournal(dataset) + digits + ".edit");
 }
 std::string indexOf(const std::string& journal) { return journal + "x"; }
@@ -158,18 +158,13 @@ void forgetPixels(const std::string& path, const std::vector<CellWindow>& areas)
 
 void WaitingEdits::noteWritten(const CellWindow& area) {
     constexpr size_t mostWindows = 256;
-    const auto aroundBoth = [&](const CellWindow& one) {
-        const int64_t column = std::min(one.column, area.column), row = std::min(one.row, area.row);
-        return CellWindow{column, row, std::max(one.column + one.columns, area.column + area.columns) - column,
-                          std::max(one.row + one.rows, area.row + area.rows) - row};
-    };
     const auto growth = [&](const CellWindow& one) {
-        const CellWindow both = aroundBoth(one);
+        const CellWindow both = windowAround(one, area);
         return both.columns * both.rows - one.columns * one.rows;
     };
     const auto nearest = std::ranges::min_element(written_, {}, growth);
     if (nearest != written_.end() && (written_.size() == mostWindows || growth(*nearest) == 0))
-        *nearest = aroundBoth(*nearest);
+        *nearest = windowAround(*nearest, area);
     else written_.push_back(area);
 }
 WaitingEdits::~WaitingEdits() {

@@ -9,6 +9,7 @@
 #include "platform/com/object.h"
 #include "platform/core/server_site.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_core/window_around.h"
 #include "platform/tables/objects.h"
 #include "raster/raster_band.h"
 #include "common/raster_log.h"
@@ -38,12 +39,6 @@ private:
     const TileRun& run_;
     size_t next_ = 0;
 };
-
-CellWindow around(const CellWindow& a, const CellWindow& b) {
-    const int64_t column = std::min(a.column, b.column), row = std::min(a.row, b.row);
-    return {column, row, std::max(a.column + a.columns, b.column + b.columns) - column,
-            std::max(a.row + a.rows, b.row + b.rows) - row};
-}
 
 bool isAsStored(const Ref<IRasterDataset>& dataset) {
     const auto bands = dataset.query<IRasterBandCollection>();
@@ -127,7 +122,7 @@ CellWindow TileRun::cellsOf(TilePlace place) const {
     CellWindow wanted;
     for (const CellWindow& part : parts)
         if (const CellWindow one = part.common(all); !one.isEmpty())
-            wanted = wanted.isEmpty() ? one : around(wanted, one);
+            wanted = wanted.isEmpty() ? one : windowAround(wanted, one);
     return wanted.isEmpty() ? all : wanted;
 }
 
