@@ -27,9 +27,7 @@ void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<cons
 
 // Has masks of TIFF files written into the file itself, as long as the object lives.
 class InternalMasks {
-public:
-    InternalMasks() { CPLSetThreadLocalConfigOption("GDAL_TIFF_INTERNAL_MASK", "YES"); }
-    ~InternalMasks() { CPLSetThreadLocalConfigOption("GDAL_TIFF_INTERNAL_MASK", nullptr); }
+    const ThreadOption option_{"GDAL_TIFF_INTERNAL_MASK", "YES"};
 };
 
 }  // namespace vexa
