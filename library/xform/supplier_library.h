@@ -18,12 +18,15 @@ public:
     explicit SupplierLibrary(const std::string& file)
         : library_(file.empty() ? nullptr : dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL)) {}
 
-    // Takes pairs of a name and a function pointer. False when there is no library or a function is missing.
+    // Takes pairs of a name and a function pointer. False when there is no library or a function is missing; all pointers
+    // are null then.
     template<class Function, class... More> bool take(const char* name, Function*& function, More&&... more) {
         function = library_ ? reinterpret_cast<Function*>(dlsym(library_, name)) : nullptr;
-        if constexpr (sizeof...(More) > 0)
-            if (function) return take(more...);
-        if (!function && library_) dlclose(library_);
+        if (!function) {
+            if (library_) dlclose(library_);
+        } else if constexpr (sizeof...(More) > 0) {
+            if (!take(more...)) function = nullptr;
+        }
         return function;
     }
 
