@@ -228,6 +228,39 @@ TEST_F(PlacedReadTest, WhatLiesInTheMapNeedsNoTransform) {
     }
 }
 
+TEST_F(PlacedReadTest, RastersFollowTheDatumTransformationsOfTheProcess) {
+    image("old.tif", [](GDALDataset& made) {
+        double t[]{3500000, 1, 0, 5500000, 0, -1};
+        OGRSpatialReference reference;
+        reference.importFromEPSG(31467);
+        made.SetGeoTransform(t);
+        made.SetSpatialRef(&reference);
+    });
+    const auto inUtm = [&] {
+        const Ref<IRaster> raster = full(open("old.tif"));
+        check(
+            raster.query<IRasterProps>()->put_SpatialReference(newReference(SpatialReference::fromCode(32632)).get()));
+        return raster;
+    };
+    const auto extentOf = [](const Ref<IRaster>& raster) {
+        Ref<IEnvelope> extent;
+        check(raster.query<IRasterProps>()->get_Extent(extent.out()));
+        return boxOf(extent.get());
+    };
+    const Ref<IRaster> early = inUtm();
+    const Box2 before = extentOf(early);
+    const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
+    Ref<IDatumTransformation> coarse;
+    Ref<IGeoTransformationOperationSet> defaults;
+    check(factory->CreateTransformation(1673, coarse.out()));
+    check(factory->get_DefaultTransformations(defaults.out()));
+    check(defaults->Set(TransformForward, coarse.get()));
+    EXPECT_NE(extentOf(early), before);
+    EXPECT_EQ(extentOf(early), extentOf(inUtm())) << "otherwise its edge has no pixels";
+    check(defaults->Remove(TransformForward, coarse.get()));
+    EXPECT_EQ(extentOf(early), before);
+}
+
 TEST_F(PlacedReadTest, CopiesKeepTheirCells) {
     const std::string file = image("turned.tif", [](GDALDataset& made) {
         double t[]{500000, 9, 3, 5500000, 3, -9};

@@ -185,18 +185,20 @@ void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings 
 
 void BasicRaster::followBands() {
     const std::lock_guard turn(renewing_);
-    const uint64_t moves = RasterSource::moves();
-    if (moves == movesSeen_) return;
+    const uint64_t moves = RasterSource::moves(), changes = transformationChanges();
+    if (moves == movesSeen_ && changes == changesSeen_) return;
     const auto isThere = [&](const Ref<IRasterBand>& band, const BandPlace& place) {
         return placeOf(band.get()) == place;
     };
-    if (!std::ranges::equal(bands_, parts_.bands, isThere) ||
+    const auto isElsewhere = [&](const BandTransforms& way) { return vexa::moves(way.side, place_.reference); };
+    if ((changes != changesSeen_ && std::ranges::any_of(ways_, isElsewhere)) ||
+        !std::ranges::equal(bands_, parts_.bands, isThere) ||
         (!bands_.empty() && typeHoldingAll(bands_) != bandsType_)) {
         const RasterPlace told = place_;
         placeAnew(bands_, settings_, true);
         keepGridOf(told);
     }
-    movesSeen_ = moves;
+    movesSeen_ = moves, changesSeen_ = changes;
 }
 
 void BasicRaster::keepGridOf(const RasterPlace& told) {

@@ -244,7 +244,7 @@ protected:
     // nothing changes.
     virtual HRESULT editSettings(const std::function<void(RasterSettings&)>& edit);
     void placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings said, bool bandsMoved = false);
-    // Checks whether the files behind the bands have moved. The grid that the host knows stays valid for columns and
+    // Checks whether the files behind the bands have moved, or datum transformations have changed. The grid that the host knows stays valid for columns and
     // rows until the host asks for the grid again.
     void followBands();
     void keepGridOf(const RasterPlace& told);
@@ -308,7 +308,8 @@ private:
 
     std::vector<BandTransforms> ways_;  // of each band
     PlacedParts parts_;
-    uint64_t movesSeen_ = 0;  // the count of moved rasters when this one was placed
+    // The counts of moved rasters, and of changed datum transformations, when this one was placed.
+    uint64_t movesSeen_ = 0, changesSeen_ = transformationChanges();
     std::optional<Analysis> analysis_;
     bool isStale_ = false;  // bands or settings changed while the place had to stay
     rstPixelType bandsType_ = PT_U8;

@@ -52,5 +52,7 @@ bool projectedByItsSpace(IGeometry* geometry, ISpatialReference* from, ISpatialR
 
 DatumTransformation transformationOf(IDatumTransformation* transformation);
 Ref<IDatumTransformation> newTransformation(const DatumTransformation& transformation);
+// How often any set of datum transformations has changed, that of the process or a host's own.
+uint64_t transformationChanges();
 
 }  // namespace vexa

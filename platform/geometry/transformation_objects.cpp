@@ -2,6 +2,7 @@
 #include "platform/geometry/basic_transformation.h"
 #include "platform/geometry/objects.h"
 
+#include <atomic>
 #include <mutex>
 
 namespace vexa {
@@ -71,6 +72,8 @@ public:
 };
 REGISTER_CLASS(DatumTransformationObject);
 
+std::atomic<uint64_t> changesOfAll = 0;
+
 // The process shares a single set, so this class must be safe for several threads, unlike others.
 class TransformationSet final
     : public Object<TransformationSet, IGeoTransformationOperationSet, PersistedInText<TransformationSet>> {
@@ -98,6 +101,7 @@ public:
             if (indexOf(direction, transformation) != none) return;
             state.directions.push_back(direction);
             state.transformations.push_back(Ref(transformation));
+            ++changesOfAll;
         });
     }
     HRESULT Find(ISpatialReference* from, ISpatialReference* to, vexaTransformDirection* direction,
@@ -133,6 +137,7 @@ public:
             state.directions.erase(state.directions.begin() + index);
             state.transformations.erase(state.transformations.begin() + index);
             if (static_cast<ptrdiff_t>(next_) > index) --next_;
+            ++changesOfAll;
             return S_OK;
         });
     }
@@ -185,5 +190,6 @@ Ref<IDatumTransformation> newTransformation(const DatumTransformation& transform
     made->state.way = transformation;
     return made;
 }
+uint64_t transformationChanges() { return changesOfAll; }
 
 }  // namespace vexa
