@@ -8,6 +8,7 @@
 #include "platform/core/file.h"
 #include "platform/core/xml.h"
 #include "common/module.h"
+#include "common/raster_log.h"
 
 #include <map>
 
@@ -82,8 +83,13 @@ private:
     // Reads the list file. Later entries replace earlier ones with the same keyword. A damaged file adds nothing, and
     // the built-in keywords stay.
     void read() {
+        const std::string file = libraryFolder() + "/RasterXforms.dat";
         std::string text;
-        if (readFileIfThere(libraryFolder() + "/RasterXforms.dat", text)) guarded([&] { readList(text); });
+        try {
+            if (readFileIfThere(file, text)) readList(text);
+        } catch (const Failure& failure) {
+            WriteRasterLog("CustomXformManager: " + file + " is ignored. " + failure.text());
+        }
     }
     void readList(const std::string& text) {
         readDocument(text, [this](const XmlElement& root) {
