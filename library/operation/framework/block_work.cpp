@@ -220,6 +220,7 @@ void runBlocks(BlockWork& work, const BlockGrid& grid, ICommandExecution* worker
         workers->Cancel();  // waits until no worker uses these blocks
         throw;
     }
+    if (work.finishReports()) status.Reset();
     work.finish();
 }
 

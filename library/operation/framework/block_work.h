@@ -32,6 +32,8 @@ public:
     virtual int32_t stages() const { return 1; }
     virtual std::string stageText() const { return {}; }
     virtual void finish() {}
+    // Whether `finish` reports progress of its own, as the building of pyramids does. The bar of the blocks ends then.
+    virtual bool finishReports() const { return false; }
 
     // Times of the last run in seconds, summed over all blocks: the work itself, and the work including the transport
     // to workers.

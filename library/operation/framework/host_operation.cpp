@@ -480,6 +480,7 @@ private:
         isWritten(operation_->Operate(last.get(), 0, answer.out()));
         post(answer.object<IPropertySet>().get());
 
+        if (ending.pyramids) status_.Reset();  // pyramids report their own progress
         for (const auto& dataset : datasets)
             if (const auto file = dataset ? fileBehind(dataset) : nullptr) ending.buildPyramids(*file);
     }

@@ -146,6 +146,7 @@ public:
 
     void prepare(const BlockGrid& grid) override;
     void finish() override;
+    bool finishReports() const override { return ending().pyramids; }
     // Reads a part of an input in the cells of the results. Cells outside of the processed area are invalid.
     // Thread-safe.
     void read(const OperationInput& input, const Box& box, const Plane& target) const;
