@@ -4,7 +4,7 @@
 // heights or the two components of a shift. Any number of threads can read a finished triangulation.
 #pragma once
 
-#include "platform/geometry/shape.h"
+#include "platform/geometry/triangulation_sweep.h"
 
 namespace vexa {
 
@@ -26,17 +26,13 @@ public:
     void natural(Coord place, Shares& shares) const;
 
     // Indices of points: three for each triangle, counterclockwise.
-    std::span<const int32_t> corners() const { return corners_; }
+    std::span<const int32_t> corners() const { return net_.corners; }
     int32_t triangleAt(Coord place) const;  // -1 outside the triangulation
 
 private:
-    friend class TriangulationSweep;
     void indexTriangles();
 
-    // Half-edges: side s leads from corners_[s] to the next corner of its triangle. twins_[s] is the same edge in the
-    // adjacent triangle, or -1 on the hull.
-    std::vector<Coord> points_;
-    std::vector<int32_t> corners_, twins_;
+    TriangleNet net_;
     // A grid over the triangulation, which gives a triangle near a place to start the search from.
     Box2 box_;
     int32_t columns_ = 0, rows_ = 0;

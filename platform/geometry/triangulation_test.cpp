@@ -1,9 +1,11 @@
 #include "platform/geometry/triangulation.h"
 
 #include "platform/geometry/shape_algebra.h"
+#include "platform/geometry/triangle_stream.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 namespace vexa {
@@ -103,6 +105,40 @@ TEST(Triangulation, NaturalNeighboursShareByArea) {
         taken[share.point] = 0;
     }
     EXPECT_LT(*std::max_element(taken.begin(), taken.end()) / all, 0.005);
+}
+
+// Lakes without points need triangles that reach far across what is finished around them.
+TEST(Triangulation, AStreamGivesTheSameTriangles) {
+    std::vector<Coord> lakes = scattered(40000, 5);
+    std::erase_if(lakes, [](Coord p) {
+        const double x = p.x - 5e6;
+        return std::hypot(x - 400, p.y - 500) < 300 || (x > 750 && x < 980 && p.y < 900);
+    });
+    for (std::vector<Coord> points : {lakes, grid(150, 170), std::vector<Coord>{{0, 0}, {0, 1}, {0, 2}}}) {
+        std::ranges::sort(points, [](Coord a, Coord b) { return a.x != b.x ? a.x < b.x : a.y < b.y; });
+        using Triangle = std::array<std::pair<double, double>, 3>;
+        const auto triangle = [](auto a, auto b, auto c) { return Triangle{{{a.x, a.y}, {b.x, b.y}, {c.x, c.y}}}; };
+        std::vector<Triangle> expected, triangles;
+        const Triangulation whole(points);
+        const auto corners = whole.corners();
+        for (size_t i = 0; i < corners.size(); i += 3)
+            expected.push_back(triangle(points[corners[i]], points[corners[i + 1]], points[corners[i + 2]]));
+
+        TriangleStream stream([&](const TriangleStream::Corners& p) {
+            triangles.push_back(triangle(p[0], p[1], p[2]));
+            for (const WKSPointZ& corner : p) ASSERT_EQ(corner.z, 3 * corner.y);
+        });
+        for (const Coord p : points) {
+            stream.add({p.x, p.y, 3 * p.y});
+            stream.add({p.x, p.y, 0});
+        }
+        const size_t beforeTheEnd = triangles.size();
+        stream.finish();
+        std::ranges::sort(expected);
+        std::ranges::sort(triangles);
+        EXPECT_EQ(triangles, expected);
+        EXPECT_GE(beforeTheEnd, expected.size() * 8 / 10);
+    }
 }
 
 TEST(Triangulation, PointsThatSpanNothingHaveNoTriangles) {

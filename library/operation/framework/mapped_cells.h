@@ -1,8 +1,8 @@
-// An integer for each cell of a raster, with random access. The cells are in a memory-mapped temporary file, so the
-// raster may be larger than the main memory.
+// An integer for each cell of a raster, with random access. The raster may be larger than the main memory.
 #pragma once
 
 #include "distance_engine/frame/grid.h"
+#include "platform/core/scratch_memory.h"
 
 #include <cstdint>
 
@@ -10,17 +10,18 @@ namespace vexa {
 
 class MappedCells {
 public:
-    explicit MappedCells(const fmm::Box& area);  // initialised with 0
-    ~MappedCells();
-    MappedCells(const MappedCells&) = delete;
+    explicit MappedCells(const fmm::Box& area)  // initialised with 0
+        : area_(area),
+          memory_(static_cast<size_t>(area.cells()) * sizeof(int32_t)),
+          cells_(memory_.as<int32_t>().data()) {}
 
     int32_t& at(int32_t column, int32_t row) const { return cells_[area_.at(column, row)]; }
     int32_t get(int32_t column, int32_t row) const { return area_.contains(column, row) ? at(column, row) : 0; }
 
 private:
-    fmm::Box area_;
-    int32_t* cells_ = nullptr;
-    size_t bytes_ = 0;
+    const fmm::Box area_;
+    const ScratchMemory memory_;
+    int32_t* const cells_;
 };
 
 }  // namespace vexa

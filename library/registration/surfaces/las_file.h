@@ -26,6 +26,7 @@ public:
     explicit LasFile(const std::string& path);
 
     const Box2& extent() const { return extent_; }
+    uint64_t count() const { return count_; }
     const SpatialReference& reference() const { return reference_; }          // unknown when the file doesn't tell
     void read(const std::function<void(const LasPoint& point)>& take) const;  // all points that weren't withdrawn
 

@@ -10,6 +10,7 @@
 #include "platform/core/still_wanted.h"
 #include "platform/core/trace.h"
 #include "platform/core/usable_memory.h"
+#include "platform/function_rasters/clipped_source.h"
 #include "platform/function_rasters/derived_source.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
@@ -25,11 +26,14 @@
 #include "registration/base/point_surface.h"
 #include "registration/base/point_table.h"
 #include "registration/surfaces/agreeing_points.h"
+#include "registration/surfaces/cell_means.h"
+#include "registration/surfaces/drawn_surface.h"
 #include "registration/surfaces/las_file.h"
 #include "registration/surfaces/operations.h"
 #include "xform/ground.h"
 
 #include <algorithm>
+#include <memory>
 #include <unordered_map>
 #include <vector>
 
@@ -117,79 +121,25 @@ std::vector<std::string> filesAt(const std::string& name) {
     return found;
 }
 
-// Sums up the points of each cell. The sums gather in groups of rows, each small enough to be sorted at once.
-class CellSums {
-public:
-    struct Sum {
-        int64_t row, column;
-        double x, y, z, count;
-    };
-    explicit CellSums(double rows) : groupsPerRow_(groupCount / std::max(rows, 1.0)) {}
+int64_t freeSwap() {
+    struct sysinfo system {};
+    return ::sysinfo(&system) == 0 ? static_cast<int64_t>(system.freeswap) * system.mem_unit : 0;
+}
 
-    void add(const Sum& sum) {
-        const double group = std::clamp(static_cast<double>(sum.row) * groupsPerRow_, 0.0, groupCount - 1.0);
-        RowGroup& own = groups_[static_cast<size_t>(group)];
-        own.sums.push_back(sum);
-        if (own.sums.size() >= own.most) settle(own);
-    }
-    // Hands on the sums row by row, and forgets them.
-    void take(auto&& use) {
-        for (RowGroup& group : groups_) {
-            checkWanted();
-            settle(group);
-        }
-        for (RowGroup& group : groups_)
-            for (const Sum& sum : std::exchange(group.sums, {})) use(sum);
-    }
+// What the progress bar shows when the laser points are read, and when their triangles are drawn. Positions end at 1000.
+constexpr int64_t barWhenRead = 300, barWhenDrawn = 600;
 
-private:
-    static constexpr size_t groupCount = 1024;
-    struct RowGroup {
-        std::vector<Sum> sums;
-        size_t most = 4096, settled = 0;
-    };
-    void settle(RowGroup& group) {
-        std::vector<Sum>& sums = group.sums;
-        const auto place = [](const Sum& sum) { return std::pair(sum.row, sum.column); };
-        std::ranges::stable_sort(sums, {}, place);
-        size_t kept = 0;
-        for (const Sum& sum : sums) {
-            if (kept == 0 || place(sums[kept - 1]) != place(sum)) {
-                sums[kept++] = sum;
-                continue;
-            }
-            Sum& all = sums[kept - 1];
-            all.x += sum.x, all.y += sum.y, all.z += sum.z, all.count += sum.count;
-        }
-        sums.resize(kept);
-        group.most = std::max(group.most, 2 * kept);
-        cells_ += static_cast<int64_t>(kept - std::exchange(group.settled, kept));
-        if (cells_ > mostCells_)
-            fail(E_OUTOFMEMORY,
-                 "The surface has more than " + numberText(cells_ / 1'000'000) +
-                     " million cells with points, which need more memory than is free. Larger cells, or an "
-                     "extent with a part of them, need less.");
-    }
-
-    static int64_t freeSwap() {
-        struct sysinfo system {};
-        return ::sysinfo(&system) == 0 ? static_cast<int64_t>(system.freeswap) * system.mem_unit : 0;
-    }
-
-    // The surface is made in memory. One that doesn't fit is refused while the points are read, not hours later.
-    // Swap space counts: a slow surface is better than a refused one.
-    static constexpr int64_t bytesACell = 150;
-    const int64_t mostCells_ = (freeMemory() + freeSwap()) / bytesACell;
-    int64_t cells_ = 0;
-    const double groupsPerRow_;
-    std::vector<RowGroup> groups_{groupCount};
+struct LaserCloud {
+    SpatialReference map;
+    Box2 extent;
+    std::unique_ptr<const MemoryShare> memory;
+    std::unique_ptr<CellMeans> means;  // one point for each cell
 };
 
-// Reads laser points, with one point for each cell: the mean of those that lie in it. More points wouldn't improve the
-// surface.
-Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
+// `isDrawn` tells that triangles are drawn while the points are taken. Other surfaces need all points in memory.
+LaserCloud laserPoints(const SurfaceToMake& asked, bool isDrawn, RasterStatusHelper& status) {
     std::string path;
-    Cloud cloud;
+    LaserCloud cloud;
     if (const auto element = queryAs<IDataElement>(asked.points)) {
         Bstr text;
         check(element->get_CatalogPath(text.out()));
@@ -218,14 +168,22 @@ Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
     const double beyond = (asked.isTerrain ? 200 : 20) * asked.cellWidth;
     const Box2 needed = cloud.extent.grown(beyond, beyond);
     const Accepted accepted(asked);
-    CellSums cells(needed.height() / asked.cellHeight);
-    uint64_t seen = 0;
+    int64_t seen = 0, all = 0;
+    for (const LasFile& file : clouds) all += static_cast<int64_t>(file.count());
+    // A surface that doesn't fit is refused while the points are read, not hours later. Swap space counts: a slow
+    // surface is better than a refused one.
+    constexpr int64_t bytesACell = 150;
+    if (isDrawn) cloud.memory = std::make_unique<MemoryShare>(all * CellMeans::bytesACell);
+    cloud.means = std::make_unique<CellMeans>(
+        needed, asked.cellWidth, asked.cellHeight,
+        isDrawn ? cloud.memory->bytes() / CellMeans::bytesACell : (freeMemory() + freeSwap()) / bytesACell,
+        isDrawn ? CellMeans::goesToFiles : CellMeans::isRefused);
     Box2 covered;  // files that were cut may still tell the extent of the whole
     for (const LasFile& file : clouds) {
         const Projection way = wayOf(file);
         if (!needed.touches(projected(file.extent(), way))) continue;
         file.read([&](LasPoint point) {
-            if (++seen % 65536 == 0) status.FireSteps(0);  // the caller may want to stop
+            if (++seen % 65536 == 0) status.FirePosition(barWhenRead * seen / all);
             if (!way.isIdentity()) way.apply(&point.place.x, &point.place.y, &point.place.z, 1);
             const auto& [x, y, z] = point.place;
             if (!needed.contains({x, y})) return;
@@ -233,17 +191,10 @@ Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
             const bool isWanted = asked.isTerrain
                                       ? point.kind == LasPoint::ground || point.kind == LasPoint::keyPoint
                                       : point.kind != LasPoint::lowNoise && point.kind != LasPoint::highNoise;
-            if (!isWanted || !accepted(point.place)) return;
-            const auto column = static_cast<int64_t>((x - needed.xMin) / asked.cellWidth),
-                       row = static_cast<int64_t>((y - needed.yMin) / asked.cellHeight);
-            // Stores coordinates relative to the corner of the area, because sums of large map coordinates lose digits.
-            cells.add({row, column, x - needed.xMin, y - needed.yMin, z, 1});
+            if (isWanted && accepted(point.place)) cloud.means->add(point.place);
         });
     }
     if (!asked.extent) cloud.extent = covered;
-    cells.take([&](const CellSums::Sum& sum) {
-        cloud.add({needed.xMin + sum.x / sum.count, needed.yMin + sum.y / sum.count, sum.z / sum.count});
-    });
     return cloud;
 }
 
@@ -286,7 +237,7 @@ private:
     void compare(const GridGeometry& inner) {
         const int32_t columns = std::min(inner.columns, 512), rows = std::min(inner.rows, 512);
         const OwnedPlane sample(columns, rows, PT_F32);
-        surface_->read(1, {0, 0, double(inner.columns), double(inner.rows)}, sample.plane());
+        surface_->read(1, {0, 0, double(inner.columns), double(inner.rows)}, sample.plane(), Resampling::bilinear);
         const auto heights = sample.plane().as<float>();
         const GridGeometry places = GridGeometry::divided(inner.extent(), columns, rows);
         double count = 0, here = 0, there = 0, squaresHere = 0, squaresThere = 0, products = 0;
@@ -356,6 +307,43 @@ struct Height {
     void fields(auto& a) { a("Shape", place), a("Residual", residual); }
 };
 
+GridGeometry gridOf(const SurfaceToMake& asked, const Box2& extent) {
+    if (!(extent.width() > 0 && extent.height() > 0)) fail(E_INVALIDARG, "The points of the surface cover no area.");
+    const GridGeometry grid = GridGeometry::fitted(extent, asked.cellWidth, asked.cellHeight, CellCount::covering);
+    if (grid.columns < 1 || grid.rows < 1) fail(E_INVALIDARG, "The surface is smaller than its cells.");
+    return grid;
+}
+
+Pixels surfaceOf(const SurfaceToMake& asked, const Cloud& cloud, vexaSurfaceMethod method) {
+    const GridGeometry grid = gridOf(asked, cloud.extent);
+    return pixelsOf(surfaceThrough(cloud.points, grid, cloud.map, method, 0, maskOf(asked.mask, cloud.map)).get())
+        .source;
+}
+
+Pixels laserSurface(const SurfaceToMake& asked, vexaSurfaceMethod method, RasterStatusHelper& status) {
+    const bool isDrawn = method == SurfaceTriangles;
+    const LaserCloud laser = laserPoints(asked, isDrawn, status);
+    if (!isDrawn) {
+        Cloud cloud{.map = laser.map, .extent = laser.extent};
+        laser.means->take([&](const WKSPointZ& point) { cloud.add(point); });
+        return surfaceOf(asked, cloud, method);
+    }
+    const GridGeometry grid = gridOf(asked, laser.extent);
+    const Shape mask = maskOf(asked.mask, laser.map);
+    const auto surface = std::make_shared<DrawnSurface>(grid, laser.map);
+    TriangleStream triangles([&](const TriangleStream::Corners& corners) { surface->draw(corners); });
+    int64_t drawn = 0;
+    laser.means->take([&](const WKSPointZ& point) {
+        triangles.add(point);
+        if (++drawn % 65536 != 0) return;
+        const double part = std::clamp((point.x - laser.extent.xMin) / laser.extent.width(), 0.0, 1.0);
+        status.FirePosition(barWhenRead + std::llround(part * (barWhenDrawn - barWhenRead)));
+    });
+    if (drawn == 0) fail(E_INVALIDARG, "The surface has no points with heights.");
+    triangles.finish();
+    return mask.isEmpty() ? surface : clippedSource(surface, grid, mask);
+}
+
 Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& asked) {
     const Trace trace(5, "InterpolateDSM", [&] {
         return std::string("Interpolate ") + (asked.isTerrain ? "DTM" : "DSM") + " from point cloud.";
@@ -372,17 +360,12 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& asked) {
     RasterStatusHelper status(job.cancel);
     status.FireStart(1000);
     const StillWanted asking([&] { status.FireSteps(0); });
-    const Cloud cloud = queryAs<IFeatureClass>(asked.points) ? adjustedPoints(asked) : laserPoints(asked, status);
-    if (!(cloud.extent.width() > 0 && cloud.extent.height() > 0))
-        fail(E_INVALIDARG, "The points of the surface cover no area.");
     const auto method = equalNoCase(asked.interpolation, "IDW")                ? SurfaceInverseDistance
                         : equalNoCase(asked.interpolation, "NATURAL_NEIGHBOR") ? SurfaceNaturalNeighbor
                                                                                : SurfaceTriangles;
-    const GridGeometry grid =
-        GridGeometry::fitted(cloud.extent, asked.cellWidth, asked.cellHeight, CellCount::covering);
-    if (grid.columns < 1 || grid.rows < 1) fail(E_INVALIDARG, "The surface is smaller than its cells.");
-    Pixels pixels =
-        pixelsOf(surfaceThrough(cloud.points, grid, cloud.map, method, 0, maskOf(asked.mask, cloud.map)).get()).source;
+    const bool isLaser = !queryAs<IFeatureClass>(asked.points);
+    Pixels pixels = isLaser ? laserSurface(asked, method, status) : surfaceOf(asked, adjustedPoints(asked), method);
+    const GridGeometry grid = pixels->shape()->grid;
     if (asked.fill) pixels = std::make_shared<FilledSurface>(pixels, asked.fill);
     if (asked.filter != SurfaceToMake::noFilter) pixels = filtered(pixels, asked.filter);
 
@@ -393,8 +376,9 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& asked) {
     CopyOptions options;
     if (format->driver == "GTiff" && std::min(grid.columns, grid.rows) >= 1024)
         options.options = {"BLOCKXSIZE=1024", "BLOCKYSIZE=1024"};
+    const int64_t begun = isLaser ? barWhenDrawn : 0;
     options.progress = [&](double done) {
-        status.FirePosition(static_cast<int64_t>(done * 1000));
+        status.FirePosition(begun + static_cast<int64_t>(done * static_cast<double>(1000 - begun)));
         return true;
     };
     saveRaster(*RasterSource::open(nameOf(pixels)), path, *format, options);

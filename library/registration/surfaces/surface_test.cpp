@@ -10,12 +10,14 @@
 #include "registration/base/point_table.h"
 #include "registration/base/registration_tables.h"
 #include "registration/surfaces/agreeing_points.h"
+#include "registration/surfaces/cell_means.h"
 #include "registration/surfaces/las_file.h"
 #include "registration/surfaces/operations.h"
 
 #include <gdal_alg.h>
 
 #include <cstring>
+#include <map>
 #include <random>
 
 namespace vexa {
@@ -217,6 +219,39 @@ TEST(AgreeingPoints, StayInHillsBesideAPlain) {
     for (const SeenPoint& point : agreeingPoints(points)) ++(point.place.x < 600 ? plain : hills);
     EXPECT_LT(plain, 60 * 60 - 250);  // 276 are wrong
     EXPECT_GT(hills, 60 * 60 - 40);
+}
+
+// Clouds that don't fit into the memory are summed up in parts, and columns come in groups.
+TEST(CellMeans, ComeFromLeftToRightWhateverGoesToFiles) {
+    struct Sum {
+        double x = 0, y = 0, z = 0;
+        int count = 0;
+    };
+    constexpr double west = 500000, south = 5000000, cell = 0.5;
+    std::map<std::pair<int, int>, Sum> sums;
+    CellMeans means({west, south, west + 1000, south + 20}, cell, cell, 1000, CellMeans::goesToFiles);
+    std::mt19937 random(7);
+    const auto some = [&] { return static_cast<double>(random()) / 4294967296.0; };
+    for (int i = 0; i < 300000;
+         ++i) {  // most points lie near the left end, so that their group is full again and again
+        const double x = i % 4 ? some() : 1000 * some(), y = 20 * some(), z = some();
+        means.add({west + x, south + y, z});
+        Sum& sum = sums[{static_cast<int>(x / cell), static_cast<int>(y / cell)}];
+        sum.x += x, sum.y += y, sum.z += z, ++sum.count;
+    }
+    Coord last{0, 0};
+    means.take([&](const WKSPointZ& mean) {
+        ASSERT_TRUE(mean.x > last.x || (mean.x == last.x && mean.y > last.y));
+        last = {mean.x, mean.y};
+        const auto own =
+            sums.extract({static_cast<int>((mean.x - west) / cell), static_cast<int>((mean.y - south) / cell)});
+        ASSERT_FALSE(own.empty());
+        const Sum& sum = own.mapped();
+        ASSERT_NEAR(mean.x, west + sum.x / sum.count, 1e-6);
+        ASSERT_NEAR(mean.y, south + sum.y / sum.count, 1e-6);
+        ASSERT_NEAR(mean.z, sum.z / sum.count, 1e-9);
+    });
+    EXPECT_TRUE(sums.empty());
 }
 
 TEST_F(SurfaceTest, InverseDistancesAreThoseOfGdal) {
