@@ -6,6 +6,7 @@
 #include "platform/raster_store/test_folder.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstring>
 #include <functional>
 #include <thread>
@@ -73,6 +74,20 @@ protected:
                 if (std::memcmp(&all.plane().as<uint8_t>().at(0, row), plane.pixels, plane.size()) != 0) ::_exit(1);
             });
     }
+    // Reads one band of an uncompressed file that GDAL's cache can't hold. GDAL then leaves the other bands aside.
+    void readOneOfManyBands() const {
+        RasterWriter(path("bands.tif"), formatNamed("TIFF"),
+                     {.columns = size, .rows = size, .bands = 3, .hasHoles = false, .options = {"INTERLEAVE=PIXEL"}})
+            .finish();
+        const auto edited = RasterSource::open(path("bands.tif"));
+        const OwnedPlane written(size, rows, PT_U8), found(size, size, PT_U8);
+        for (int32_t turn = 0; turn < 60; ++turn) {
+            noise(turn, written.plane());
+            edited->write(2, 0, 0, written.plane());
+            edited->read(2, {0, 0, size, size}, found.plane());
+            if (std::memcmp(found.plane().pixels, written.plane().pixels, written.plane().size()) != 0) ::_exit(1);
+        }
+    }
     // A file with many small blocks has a long header. GDAL reads it again when it first looks for a mask.
     void makeLongHeaders() const {
         const OwnedPlane part(size, rows, PT_U8), found(size, rows, PT_U8);
@@ -125,6 +140,23 @@ TEST_F(ManyJobs, ReadWhatIsBeingWritten) {
         workTogether(1 << 20, [&](int thread) { readWhatIsBeingWritten(thread); });
     };
     EXPECT_EXIT(work(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(ManyJobs, ReadOneBandOfWhatIsBeingWritten) {
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";
+    std::atomic<bool> isOver = false;
+    const auto work = [&](int thread) {
+        if (thread == 0) return readOneOfManyBands(), void(isOver = true);
+        // Writes single blocks of the other thread, as GDAL does when it needs room.
+        for (; thread == 1 && !isOver; std::this_thread::sleep_for(std::chrono::microseconds(300)))
+            GDALFlushCacheBlock();
+    };
+    const auto slowly = [&] {
+        CPLSetConfigOption("GDAL_DEBUG_BLOCK_CACHE", "YES");
+        CPLSetConfigOption("GDAL_RB_FLUSHBLOCK_SLEEP_AFTER_RB_LOCK", "0.003");  // seconds
+        workTogether(4 << 20, work);
+    };
+    EXPECT_EXIT(slowly(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -71,10 +71,30 @@ void transferWritten(std::span<const BandPixels> bands, const CellWindow& from, 
     });
 }
 
+// True if GDAL would load all bands of an uncompressed file anew for each band that is read block by block, because its
+// cache can't hold them. RasterIO loads one band alone in this case.
+bool isFasterByRasterIO(GDALRasterBand& band, const CellWindow& from) {
+    GDALDataset& dataset = *band.GetDataset();
+    int width = 0, height = 0;
+    band.GetBlockSize(&width, &height);
+    const auto inBlocks = [](int64_t start, int64_t count, int64_t block) {
+        return ((start + count - 1) / block - start / block + 1) * block;
+    };
+    return inBlocks(from.column, from.columns, width) * inBlocks(from.row, from.rows, height) *
+                   GDALGetDataTypeSizeBytes(band.GetRasterDataType()) * dataset.GetRasterCount() >
+               GDALGetCacheMax64() &&
+           holdsBandsTogether(dataset) && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+}
+
 void transfer(GDALRasterBand& band, const CellWindow& from, void* pixels, GDALDataType type, const GdalErrors& errors) {
     if (band.GetDataset() && isWrittenTiff(*band.GetDataset())) {
-        const BandPixels one{&band, pixels};
-        return transferWritten({&one, 1}, from, type, errors);
+        if (!isFasterByRasterIO(band, from)) {
+            const BandPixels one{&band, pixels};
+            return transferWritten({&one, 1}, from, type, errors);
+        }
+        // RasterIO waits only at its start for threads that are writing blocks of this file. It would read the old
+        // pixels of a block that another thread begins to write afterwards, so no changed block may be left.
+        for (GDALRasterBand* one : band.GetDataset()->GetBands()) writeWaitingBlocks(*one, errors);
     }
     const auto width = static_cast<int>(from.columns), height = static_cast<int>(from.rows);
     GDALRasterIOExtraArg how;
