@@ -5,6 +5,7 @@
 #include "platform/core/file_stamp.h"
 #include "platform/tables/database_locks.h"
 #include "platform/tables/gpkg_shape.h"
+#include "platform/tables/temporary_files.h"
 
 #include <cerrno>
 #include <cstring>
@@ -63,7 +64,8 @@ Connection::Connection(const std::string& path, int flags, const char* access)
         fail(E_FAIL,
              path + " can't be opened: " + path + "-journal belongs to several databases, and may harm others.");
     keepDatabaseLocks();
-    const int result = sqlite3_open_v2(path.c_str(), &handle_, flags | SQLITE_OPEN_NOMUTEX, access);
+    const int result = sqlite3_open_v2(path.c_str(), &handle_, flags | SQLITE_OPEN_NOMUTEX,
+                                       access ? access : temporaryFilesInMemory());
     if (result != SQLITE_OK) {
         const std::string reason = handle_ ? sqlite3_errmsg(handle_) : "no memory";
         sqlite3_close(handle_);
@@ -81,9 +83,7 @@ Connection::Connection(const std::string& path, int flags, const char* access)
             Connection(path, SQLITE_OPEN_READWRITE).runScript("SELECT 1 FROM sqlite_master");
         } catch (const Failure&) {}                                     // the first query reports the reason
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files may come from untrusted sources
-    // The cache may grow to 64 MB instead of 2. Rollback data of statements stays in memory, since the spatial index
-    // produces a lot of it for each row.
-    sqlite3_exec(handle_, "PRAGMA cache_size = -65536; PRAGMA temp_store = MEMORY", nullptr, nullptr, nullptr);
+    sqlite3_exec(handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);  // 64 MB instead of 2
     const auto add = [&](const char* name, auto function) {
         sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, this, function,
                                 nullptr, nullptr);

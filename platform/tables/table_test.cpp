@@ -195,6 +195,30 @@ TEST_F(Tables, KeepAllOfATransactionOrNothing) {
     EXPECT_GT(table.count(), 2);
 }
 
+TEST_F(Tables, TakeBackManyChangesInsideATransaction) {
+    Database base = Database::open(path, Database::create);
+    Table table = base.createTable("Places", places());
+    const auto change = [&](int shift) {
+        for (int i = 0; i < 5000; ++i) {
+            Row row = place(i + shift);
+            row.id = i + 1;
+            table.update(row);
+        }
+    };
+    Transaction outer(base);
+    for (int i = 0; i < 5000; ++i) table.insert(place(i));
+    change(300);
+    {
+        Transaction inner(base);
+        change(3000);
+        EXPECT_EQ(table.count({.area = polygonOf({0, 0, 2998, 98})}), 0);
+    }
+    outer.commit();
+    EXPECT_EQ(table.count({.area = polygonOf({0, 0, 2998, 8})}), 0);
+    EXPECT_EQ(table.count({.area = polygonOf({0, 10, 2998, 18})}), 300);
+    EXPECT_EQ(table.count({.where = "Name = 'p300'"}), 1);
+}
+
 TEST_F(Tables, EndTransactionsInTheirOrder) {
     Database base = Database::open(path, Database::create);
     Table table = base.createTable("Places", places());
