@@ -1,5 +1,6 @@
 #include "registration/surfaces/drawn_surface.h"
 
+#include "platform/core/still_wanted.h"
 #include "platform/geometry/triangle_geometry.h"
 
 #include <algorithm>
@@ -10,7 +11,15 @@ DrawnSurface::DrawnSurface(const GridGeometry& grid, const SpatialReference& map
     : shape_(std::make_shared<const SourceShape>(SourceShape{grid, map, {{PT_F32}}})),
       memory_(static_cast<size_t>(grid.cellCount()) * sizeof(float)),
       heights_(memory_.as<float>()) {
-    std::ranges::fill(heights_, NAN);
+    for (size_t i = 0; i < heights_.size(); i += static_cast<size_t>(grid.columns)) {
+        askAtTimes();
+        std::fill_n(&heights_[i], grid.columns, NAN);
+    }
+}
+
+// The work can be cancelled after each few hundred rows, because a single triangle may cover most of the raster.
+void DrawnSurface::askAtTimes() {
+    if (++rowsDone_ % 256 == 0) checkWanted();
 }
 
 void DrawnSurface::draw(const TriangleStream::Corners& corners) {
@@ -30,6 +39,7 @@ void DrawnSurface::draw(const TriangleStream::Corners& corners) {
     const auto [lowest, highest] = std::minmax({a.y, b.y, c.y});
     const int32_t lastRow = last((grid.top - lowest) / grid.cellHeight, grid.rows);
     for (int32_t row = first((grid.top - highest) / grid.cellHeight); row <= lastRow; ++row) {
+        askAtTimes();
         const double y = grid.centreOf(0, row).y;
         double left = INFINITY, right = -INFINITY;
         for (size_t i = 0; i < 3; ++i) {

@@ -17,11 +17,13 @@ public:
     Origin originOf(int32_t) const override { return {}; }
 
 private:
+    void askAtTimes();
     void readCells(int32_t, const CellWindow& window, std::span<const Plane> planes) const override;
 
     const std::shared_ptr<const SourceShape> shape_;
     const ScratchMemory memory_;
     const std::span<float> heights_;  // NaN between the triangles
+    uint32_t rowsDone_ = 0;
 };
 
 }  // namespace vexa

@@ -167,17 +167,21 @@ LaserCloud laserPoints(const SurfaceToMake& asked, bool isDrawn, RasterStatusHel
     // margin is wider for them.
     const double beyond = (asked.isTerrain ? 200 : 20) * asked.cellWidth;
     const Box2 needed = cloud.extent.grown(beyond, beyond);
+    // The header of a damaged file may tell any extent.
+    if (!(std::max(needed.width() / asked.cellWidth, needed.height() / asked.cellHeight) < 1e12))
+        fail(E_INVALIDARG, "The extent of the laser points is too large for these cells.");
     const Accepted accepted(asked);
     int64_t seen = 0, all = 0;
     for (const LasFile& file : clouds) all += static_cast<int64_t>(file.count());
     // A surface that doesn't fit is refused while the points are read, not hours later. Swap space counts: a slow
     // surface is better than a refused one.
-    constexpr int64_t bytesACell = 150;
+    constexpr int64_t bytesACell = 150, fewCells = 1'000'000;  // parts with fewer cells would make too many files
     if (isDrawn) cloud.memory = std::make_unique<MemoryShare>(all * CellMeans::bytesACell);
-    cloud.means = std::make_unique<CellMeans>(
-        needed, asked.cellWidth, asked.cellHeight,
-        isDrawn ? cloud.memory->bytes() / CellMeans::bytesACell : (freeMemory() + freeSwap()) / bytesACell,
-        isDrawn ? CellMeans::goesToFiles : CellMeans::isRefused);
+    cloud.means =
+        std::make_unique<CellMeans>(needed, asked.cellWidth, asked.cellHeight,
+                                    isDrawn ? std::max(cloud.memory->bytes() / CellMeans::bytesACell, fewCells)
+                                            : (freeMemory() + freeSwap()) / bytesACell,
+                                    isDrawn ? CellMeans::goesToFiles : CellMeans::isRefused);
     Box2 covered;  // files that were cut may still tell the extent of the whole
     for (const LasFile& file : clouds) {
         const Projection way = wayOf(file);
@@ -335,7 +339,7 @@ Pixels laserSurface(const SurfaceToMake& asked, vexaSurfaceMethod method, Raster
     int64_t drawn = 0;
     laser.means->take([&](const WKSPointZ& point) {
         triangles.add(point);
-        if (++drawn % 65536 != 0) return;
+        if (++drawn % 1024 != 0) return;
         const double part = std::clamp((point.x - laser.extent.xMin) / laser.extent.width(), 0.0, 1.0);
         status.FirePosition(barWhenRead + std::llround(part * (barWhenDrawn - barWhenRead)));
     });

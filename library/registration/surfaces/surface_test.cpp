@@ -170,6 +170,13 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     }
     EXPECT_GT(common, 4500);
 
+    terms.name = path("none.tif");
+    std::string wild = readFile(path("points.las"));
+    const double extent[]{1e300, -1e300, 1e300, -1e300};
+    std::memcpy(wild.data() + 179, extent, sizeof extent);
+    replaceFile(path("points3.las"), wild);
+    EXPECT_THROW(interpolateSurface(job, terms), Failure);
+    removeFile(path("points3.las"));
     replaceFile(path("points.las"), readFile(path("points.las")).substr(0, 5000));
     EXPECT_THROW(interpolateSurface(job, terms), Failure);
     EXPECT_THROW(interpolateSurface(job, wanted("none.tif", newPropertySet().get())), Failure);
