@@ -244,8 +244,8 @@ protected:
     // nothing changes.
     virtual HRESULT editSettings(const std::function<void(RasterSettings&)>& edit);
     void placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings said, bool bandsMoved = false);
-    // Checks whether the files behind the bands have moved, or datum transformations have changed. The grid that the host knows stays valid for columns and
-    // rows until the host asks for the grid again.
+    // Checks whether the files behind the bands have moved, or datum transformations have changed. The grid that the
+    // host knows stays valid for columns and rows until the host asks for the grid again.
     void followBands();
     void keepGridOf(const RasterPlace& told);
     void takeOverNextPlace();
