@@ -5,6 +5,7 @@
 #include "platform/com/object.h"
 #include "platform/com/variant.h"
 #include "platform/core/progress.h"
+#include "platform/core/still_wanted.h"
 #include "platform/core/usable_memory.h"
 
 #include <algorithm>
@@ -221,6 +222,7 @@ void runBlocks(BlockWork& work, const BlockGrid& grid, ICommandExecution* worker
         throw;
     }
     if (work.finishReports()) status.Reset();
+    const StillWanted asking([&] { status.FireSteps(0); });
     work.finish();
 }
 

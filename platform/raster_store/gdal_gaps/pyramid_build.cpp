@@ -2,6 +2,7 @@
 
 #include "platform/core/file.h"
 #include "platform/core/progress.h"
+#include "platform/core/still_wanted.h"
 #include "platform/raster_store/gdal_gaps/bands_together.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/open_raster.h"
@@ -52,6 +53,7 @@ public:
         auto& own = *static_cast<Progress*>(self);
         try {
             own.status_.FirePosition(std::lround(done * steps));
+            checkWanted();
         } catch (const Failure&) {  // exceptions must not pass through GDAL
             own.isStopped_ = true;
         }
