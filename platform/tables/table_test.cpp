@@ -187,7 +187,8 @@ TEST_F(Tables, KeepAllOfATransactionOrNothing) {
                 hundred.commit();
             }
         });
-        usleep(static_cast<useconds_t>((10000 + random() % 40000) * (1 + round / 10)));
+        const auto slowness = static_cast<useconds_t>(1 + round / 10);
+        usleep(static_cast<useconds_t>(10000 + random() % 40000) * slowness * slowness);
         kill(writer, SIGKILL);
         waitpid(writer, nullptr, 0);
         EXPECT_EQ(table.count() % 100, 2);
