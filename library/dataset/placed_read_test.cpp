@@ -259,6 +259,12 @@ TEST_F(PlacedReadTest, RastersFollowTheDatumTransformationsOfTheProcess) {
     EXPECT_EQ(extentOf(early), extentOf(inUtm())) << "otherwise its edge has no pixels";
     check(defaults->Remove(TransformForward, coarse.get()));
     EXPECT_EQ(extentOf(early), before);
+
+    const auto own = create<IGeoTransformationOperationSet>(classes::TransformationSet);
+    check(early.query<IRaster2>()->putref_GeoTransformations(own.get()));
+    EXPECT_EQ(extentOf(early), before);
+    check(own->Set(TransformForward, coarse.get()));
+    EXPECT_NE(extentOf(early), before) << "its own set counts, too";
 }
 
 TEST_F(PlacedReadTest, CopiesKeepTheirCells) {

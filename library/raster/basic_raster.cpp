@@ -2,6 +2,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/function_rasters/function_arguments.h"
+#include "platform/geometry/transformation_changes.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/raster_source.h"
@@ -190,9 +191,10 @@ void BasicRaster::followBands() {
     const auto isThere = [&](const Ref<IRasterBand>& band, const BandPlace& place) {
         return placeOf(band.get()) == place;
     };
+    // Hosts may have a set for each of their rasters: only a change of the one used here matters.
+    const bool isSetNew = changes != changesSeen_ && lastChangeOf(settings_.transformations.get()) > changesSeen_;
     const auto isElsewhere = [&](const BandTransforms& way) { return vexa::moves(way.side, place_.reference); };
-    if ((changes != changesSeen_ && std::ranges::any_of(ways_, isElsewhere)) ||
-        !std::ranges::equal(bands_, parts_.bands, isThere) ||
+    if ((isSetNew && std::ranges::any_of(ways_, isElsewhere)) || !std::ranges::equal(bands_, parts_.bands, isThere) ||
         (!bands_.empty() && typeHoldingAll(bands_) != bandsType_)) {
         const RasterPlace told = place_;
         placeAnew(bands_, settings_, true);

@@ -1,6 +1,8 @@
+#include "platform/com/activation.h"
 #include "platform/core/persisted.h"
 #include "platform/geometry/basic_transformation.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/transformation_changes.h"
 
 #include <atomic>
 #include <mutex>
@@ -101,7 +103,7 @@ public:
             if (indexOf(direction, transformation) != none) return;
             state.directions.push_back(direction);
             state.transformations.push_back(Ref(transformation));
-            ++changesOfAll;
+            changed_ = ++changesOfAll;
         });
     }
     HRESULT Find(ISpatialReference* from, ISpatialReference* to, vexaTransformDirection* direction,
@@ -137,7 +139,7 @@ public:
             state.directions.erase(state.directions.begin() + index);
             state.transformations.erase(state.transformations.begin() + index);
             if (static_cast<ptrdiff_t>(next_) > index) --next_;
-            ++changesOfAll;
+            changed_ = ++changesOfAll;
             return S_OK;
         });
     }
@@ -155,6 +157,10 @@ public:
     }
     HRESULT get_Count(int32_t* count) override {
         return locked([&] { return give(count, state.transformations.size()); });
+    }
+    uint64_t lastChange() {
+        const std::lock_guard guard(lock_);
+        return changed_;
     }
 
 private:
@@ -175,6 +181,7 @@ private:
     }
     std::mutex lock_;
     size_t next_ = 0;
+    uint64_t changed_ = 0;
 };
 REGISTER_CLASS(TransformationSet);
 
@@ -191,5 +198,13 @@ Ref<IDatumTransformation> newTransformation(const DatumTransformation& transform
     return made;
 }
 uint64_t transformationChanges() { return changesOfAll; }
+uint64_t lastChangeOf(IGeoTransformationOperationSet* set) {
+    Ref<IGeoTransformationOperationSet> asked(set);
+    if (!set)
+        check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
+                  ->get_DefaultTransformations(asked.out()));
+    const Ref<TransformationSet> own = implementation<TransformationSet>(asked.get());
+    return own ? own->lastChange() : 0;
+}
 
 }  // namespace vexa
