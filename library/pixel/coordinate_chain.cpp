@@ -11,15 +11,12 @@ CoordinateChain::CoordinateChain(ISpatialReference* from, ISpatialReference* to,
     vexaTransformDirection direction = TransformForward;
     Ref<IDatumTransformation> chosen;
     Ref<IGeoTransformationOperationSet> preferred(set);
-    if (!set) {  // callers that chose none use those of the process
-        int32_t count = 0;
+    if (!set)  // callers that chose none use those of the process
         check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
                   ->get_DefaultTransformations(preferred.out()));
-        check(preferred->get_Count(&count));
-        // Datums without a code are slow to compare: that is left out while the process has chosen nothing.
-        if (count == 0 || source.system.sameDatum(target.system)) preferred = nullptr;
-    }
-    if (preferred) check(preferred->Find(from, to, &direction, chosen.out()));
+    check(preferred->Find(from, to, &direction, chosen.out()));
+    // Datums without a code are slow to compare, so this comes last.
+    if (!set && chosen && source.system.sameDatum(target.system)) chosen = nullptr;
     if (chosen) {
         const DatumTransformation datums = transformationOf(chosen.get());
         const bool forward = direction == TransformForward;
