@@ -109,10 +109,14 @@ bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImage
                 found = {spot.column + from.x, spot.row + from.y, spot.correlation};
             else fail(E_FAIL, "The place has nothing that could be found again.");
         } else {
+            const auto isTrusted = [&] {
+                return found && trust.holds(found->correlation, std::hypot((found->column - start.x) * grid.cellWidth,
+                                                                           (found->row - start.y) * grid.cellHeight));
+            };
             found = LeastSquaresMatch(piece, from, image, nearestLike(piece, from, image, start), {.half = half});
-            if (!found || !trust.holds(found->correlation, std::hypot((found->column - start.x) * grid.cellWidth,
-                                                                      (found->row - start.y) * grid.cellHeight)))
-                continue;
+            // Between turned images, the place with the highest correlation may be a wrong one.
+            if (!isTrusted()) found = LeastSquaresMatch(piece, from, image, start, {.half = half, .rings = 1});
+            if (!isTrusted()) continue;
         }
         const Coord place{grid.left + (double(there.column) + found->column + 0.5) * grid.cellWidth,
                           grid.top - (double(there.row) + found->row + 0.5) * grid.cellHeight};

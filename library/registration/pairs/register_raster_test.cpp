@@ -375,6 +375,40 @@ TEST_F(Registering, MatchesLeadToWhatIsThere) {
     }
 }
 
+TEST_F(Registering, PatchesAreFoundInATurnedImage) {
+    const GridGeometry grid{TestBlock::east - 60, TestBlock::north + 50, 0.25, 0.25, 480, 400};
+    const auto turned = [&](Coord place, double degrees) {
+        const double turn = degrees * 3.14159265358979 / 180, x = place.x - TestBlock::east,
+                     y = place.y - TestBlock::north;
+        return Coord{TestBlock::east + std::cos(turn) * x - std::sin(turn) * y,
+                     TestBlock::north + std::sin(turn) * x + std::cos(turn) * y};
+    };
+    const auto placed = [&](Coord p) { return grid.centreOf(int64_t(p.x), int64_t(p.y)); };
+    const auto a = full(write("a.tif", grid.columns, grid.rows, placed, &grid)),
+               b = full(write(
+                   "b.tif", grid.columns, grid.rows, [&](Coord p) { return turned(placed(p), 20); }, &grid));
+    const Job job({.matchMethod = 1}, newPropertySet(), nullptr);
+    int32_t count = 0;
+    for (double x = -32; x <= 32; x += 4)
+        for (double y = -32; y <= 32; y += 4) {
+            const Coord from{TestBlock::east + x, TestBlock::north + y}, to = turned(from, -20);
+            const auto match = create<IImageMatchPoint>(classes::ImageMatchPoint);
+            const auto matches = create<IImageMatchPoints>(classes::ImageMatchPoints);
+            const auto one = create<IImageFeaturePoint>(classes::ImageFeaturePoint),
+                       other = create<IImageFeaturePoint>(classes::ImageFeaturePoint);
+            check(one->putref_Location(newPoint(from, nullptr).get()));
+            check(other->putref_Location(newPoint({to.x + 0.1, to.y}, nullptr).get()));
+            check(match->putref_From(one.get()));
+            check(match->putref_To(other.get()));
+            check(matches->Add(match.get()));
+            if (!matchImagePatch(job, a.get(), b.get(), matches.get())) continue;
+            Coord found{};
+            check(placeOf(match, true)->QueryCoords(&found.x, &found.y));
+            count += std::hypot(found.x - to.x, found.y - to.y) < 0.1;
+        }
+    EXPECT_GT(count, 230);
+}
+
 TEST_F(Registering, ColoursOfSharpenedImagesGoBelowTheFineOnes) {
     const GridGeometry fine{TestBlock::east - 60, TestBlock::north + 50, 0.25, 0.25, 480, 400},
         coarse{fine.left, fine.top, 0.5, 0.5, 240, 200}, claimed{fine.left + 2.6, fine.top - 1.9, 0.5, 0.5, 240, 200};
