@@ -1,11 +1,11 @@
 // Converts rasters with colormaps to red, green and blue, and back.
 #include <vexa/colormap.h>
+#include <vexa/function_raster.h>
 #include <vexa/pixel_filter.h>
 
 #include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 #include "platform/core/json.h"
-#include "platform/raster_core/stored_raster.h"
 
 namespace vexa {
 namespace {
@@ -70,10 +70,13 @@ TEST_F(ColormapToRgb, SavesTheColoursThatAHostHasGivenTheRaster) {
     const auto colormap = create<IRasterColormap4>(classes::RasterColormap);
     check(colormap->ImportFromString(Bstr("0 9 8 7;100 1 2 3")));
     check(raster.query<IRaster2>()->putref_Colormap(colormap.get()));
-    const auto stored = fromJson(toJson(storableRaster(raster.get()).get())).query<IRaster>();
-    Ref<IRasterColormap> kept;
-    check(stored.query<IRaster2>()->get_Colormap(kept.out()));
-    EXPECT_TRUE(kept) << "as in stored chains of functions";
+    const auto chain = create<IFunctionRasterDataset>(classes::FunctionRasterDataset),
+               again = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    Ref<IFunctionTemplate> all;
+    check(chain->Init(create<IRasterFunction>(classes::ColormapToRGBFunction).get(), raster.get()));
+    check(chain->get_Template(all.out()));
+    check(again->Init(fromJson(toJson(all.get())).get(), nullptr));
+    EXPECT_EQ(colorAt(full(again.query<IRasterDataset>()), 0), (std::vector<int>{9, 8, 7}));
     Ref<IName> name;
     ASSERT_EQ(converter->ConvertToRGBDataset(raster.get(), place.get(), Bstr("rgb.tif"), Bstr("TIFF"), name.out()),
               S_OK);

@@ -1,6 +1,7 @@
 #include "platform/function_rasters/function_arguments.h"
 
 #include "platform/function_rasters/foreach_dataset.h"
+#include "platform/raster_core/raster_settings.h"
 #include "platform/raster_core/stored_raster.h"
 
 #include <atomic>
@@ -11,6 +12,13 @@ namespace {
 auto itemNamed(auto& items, std::string_view name) {
     return std::find_if(items.begin(), items.end(),
                         [&](const NamedArgument& item) { return equalNoCase(item.name, name); });
+}
+
+bool hasOwnColors(const Ref<IRaster>& raster) {
+    const auto own = raster.query<IRasterSettings>();
+    RasterSettings said;
+    if (own) check(own->GetSettings(&said));
+    return said.colormap != nullptr;
 }
 
 Variant storedForm(const Variant& value) {
@@ -24,7 +32,7 @@ Variant storedForm(const Variant& value) {
     }
     auto dataset = object.query<IDataset>();
     if (const auto raster = object.query<IRaster>(); raster && !dataset) {
-        dataset = datasetShownBy(raster);
+        dataset = hasOwnColors(raster) ? nullptr : datasetShownBy(raster);
         if (!dataset) return storableRaster(raster.get());
     }
     if (!dataset) return value;
