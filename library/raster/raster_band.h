@@ -85,7 +85,7 @@ struct BandScan {
 void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<const int32_t> bands,
                        int32_t step = 1);                          // reads every `step`-th column and row
 StoredStatistics storedStatistics(IRasterStatistics* statistics);  // in the form that files store
-// Stores the changed properties of a catalog's image in the catalog, once the dataset is saved.
+// Stores the statistics and attribute tables of a catalog, or of an image in one, in the catalog.
 void keepInCatalog(IUnknown* dataset);
 
 struct BandValues {

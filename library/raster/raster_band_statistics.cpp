@@ -165,7 +165,7 @@ void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<cons
 }
 
 void keepInCatalog(IUnknown* dataset) {
-    if (const auto catalog = queryAs<IMemberDatasets>(dataset)) check(catalog->Save());
+    if (queryAs<IMemberDatasets>(dataset)) check(queryAs<IRasterStorage>(dataset)->Finish());
 }
 
 std::shared_ptr<const BandScan> RasterBand::lastScan() const {

@@ -23,6 +23,7 @@
 #include "platform/raster_store/raster_input.h"
 
 #include <algorithm>
+#include <mutex>
 
 namespace vexa {
 namespace {
@@ -99,6 +100,22 @@ public:
             showStatistics();
         });
     }
+    // Stores only statistics and tables: the row may have got another place and function since this dataset was opened.
+    // Threads that share the dataset measure its bands at once, and none may use another thread's tables.
+    HRESULT Finish() override {
+        return guarded([&] {
+            if (place_.id == 0) return;  // the row isn't stored yet
+            ready();
+            const std::lock_guard turn(measured_);
+            ItemPlace here{place_.catalog, place_.table, place_.id, place_.catalog.empty() ? place_.rows : nullptr};
+            ItemRecord now = here.record();
+            if (now.raster.path != record_.raster.path || now.raster.bands.size() != record_.raster.bands.size())
+                return;
+            takeStatistics(now);
+            takeTables(now);
+            here.store(now, false);
+        });
+    }
     HRESULT get_Files(IStringArray** paths) override {
         if (!paths) return E_POINTER;
         return guarded([&] {
@@ -122,6 +139,7 @@ public:
     HRESULT AlterSpatialReference(ISpatialReference* reference) override {
         if (!reference) return E_POINTER;
         return guarded([&] {
+            ready();
             Ref<IGeodataXform> xform;
             check(within<IGeoDataset2>()->get_GeodataXform(xform.out()));
             xform = xform ? copyOf(xform) : create<IGeodataXform>(classes::IdentityXform);
@@ -320,6 +338,7 @@ private:
     ItemRecord record_;
     ItemPlace place_;
     Ref<IUnknown> image_;
+    std::mutex measured_;
 };
 REGISTER_CLASS(MosaicItem);
 

@@ -1,4 +1,5 @@
 // Images of a catalog as datasets, used as in an image registration.
+#include <vexa/dataset_edit.h>
 #include <vexa/function_raster.h>
 #include <vexa/xforms.h>
 
@@ -206,6 +207,7 @@ TEST_F(ItemDatasetTest, TakesAnotherPlaceAndProperties) {
         return item;
     };
     const auto edit = opened().query<IGeoDatasetSchemaEdit2>();
+    const Ref<IRasterDataset> older = opened();
     VARIANT_BOOL can = VARIANT_FALSE;
     ASSERT_EQ(edit->get_CanAlterGeodataXform(&can), S_OK);
     EXPECT_TRUE(can);
@@ -225,6 +227,9 @@ TEST_F(ItemDatasetTest, TakesAnotherPlaceAndProperties) {
     EXPECT_LT(extentOf(shapeOf(shape.get())).xMin, 200000) << "a zone further west";
 
     check(opened().query<IRasterKeyProperties>()->SetProperty(Bstr("Clouds"), Variant(0.5)));
+    check(older.query<IRasterDatasetEdit>()->ComputeStatistics(0));
+    check(opened().query<IGeoDataset>()->get_SpatialReference(reference.out()));
+    EXPECT_EQ(systemOf(reference.get()).code(), 32632) << "statistics say nothing of the place";
     Variant clouds;
     check(opened().query<IRasterKeyProperties>()->GetProperty(Bstr("clouds"), clouds.out()));
     EXPECT_EQ(clouds, Variant(0.5));

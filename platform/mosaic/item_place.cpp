@@ -49,6 +49,19 @@ Ref<IRow> ItemPlace::row() {
     return row;
 }
 
+ItemRecord ItemPlace::record() {
+    const Ref<IRow> row = this->row();
+    int32_t field = -1;
+    Variant value;
+    check(rows.query<IRasterCatalog>()->get_RasterFieldIndex(&field));
+    check(row->get_Value(field, value.out()));
+    const auto kept = value.object<IKeptInRow>();
+    if (!kept) fail(E_FAIL, "Row " + std::to_string(id) + " has no image any more.");
+    ItemRecord record = ItemRecord::unpack(kept->bytes());
+    record.findFrom(catalog);
+    return record;
+}
+
 void ItemPlace::store(const ItemRecord& record, bool isMoved) {
     const Ref<IRow> row = this->row();
     int32_t field = -1;

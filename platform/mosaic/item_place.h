@@ -20,6 +20,7 @@ struct ItemPlace {
 
     std::string path() const;                            // opens the image; empty for rows of other tables
     Ref<IRow> row();                                     // opens the catalog if needed
+    ItemRecord record();                                 // as the row has it now
     void store(const ItemRecord& record, bool isMoved);  // `isMoved`: updates the footprint, too
 };
 
