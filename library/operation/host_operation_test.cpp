@@ -88,8 +88,8 @@ Ref<IPropertySet> answerTo(IPropertySet* task, const Plan& plan) {
     const Variant known = property(task, "URI");
     std::string place = known.empty() ? "" : known.text();
     if (pass == "Done") return removeFile(place), answer;
-    if (pass == "Cumulative") return answer;
     if (++calls == lastCall) fail(E_ACCESSDENIED, "as wanted");
+    if (pass == "Cumulative") return answer;
     const Box box{number("Column"), number("Row"), number("Width"), number("Height")};
     std::vector<float> cells = cellsIn(plan.folder, box);
     const auto forEach = [&](auto&& work) {
@@ -381,6 +381,11 @@ TEST(OperationsOfHosts, end_as_all_operations_do) {
     EXPECT_EQ(info->bands[0].statistics->minimum, least);
     EXPECT_EQ(info->bands[0].statistics->maximum, greatest);
     EXPECT_FALSE(RasterSource::open(path)->shape()->levels.empty());
+
+    calls = 0;
+    check(engineWith(0)->Execute(operation.get(), nullptr, nullptr));
+    const Ref<StopAt> cancel = make<StopAt>(calls.exchange(0));  // after the last call, only pyramids are built
+    EXPECT_EQ(engineWith(0)->Execute(operation.get(), nullptr, cancel.get()), E_ABORT);
 }
 
 TEST(OperationsOfHosts, have_the_statistics_of_their_cells) {

@@ -10,6 +10,7 @@
 #include "platform/com/object.h"
 #include "platform/core/messages.h"
 #include "platform/core/scratch.h"
+#include "platform/core/still_wanted.h"
 #include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/raster_input.h"
 
@@ -481,6 +482,7 @@ private:
         post(answer.object<IPropertySet>().get());
 
         if (ending.pyramids) status_.Reset();  // pyramids report their own progress
+        const StillWanted asking([&] { status_.FireSteps(0); });
         for (const auto& dataset : datasets)
             if (const auto file = dataset ? fileBehind(dataset) : nullptr) ending.buildPyramids(*file);
     }
