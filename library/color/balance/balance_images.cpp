@@ -266,6 +266,8 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
     draft.rows->exchange([&](const CorrectionTable::TakeRow& take) {
         if (settings.balance == BalanceLocally) return balanceByPlaces(job, take, balanced);
         if (options.mask.source) balanced.remark = "The mask didn't count: this method compares whole images.";
+        if (options.model.source && settings.balance == BalanceDeviations)
+            balanced.remark = "The picture didn't count: this method stretches each image by itself.";
         balanceWholeImages(job, take);
     });
     store(draft, options.home, !corrected.empty());
