@@ -247,14 +247,15 @@ bool hasValueTable(const RasterSource& file, int32_t band) {
 
 namespace {
 
+bool isOfColorTable(const AttributeColumn& column) {
+    return std::ranges::any_of(std::array{"Value", "Red", "Green", "Blue", "Opacity"},
+                               [&](const char* usual) { return equalNoCase(column.name, usual); });
+}
+
 // Whether the counts are missing from the columns: this driver stores them as the file's histogram and drops the
 // column. Colour tables never had counts.
 bool lostItsCounts(const RasterSource& file, const AttributeTable& table) {
-    return file.info()->driver == "HFA" && !columnNamed(table, "Count") &&
-           std::ranges::any_of(table, [](const AttributeColumn& column) {
-               return std::ranges::none_of(std::array{"Value", "Red", "Green", "Blue", "Opacity"},
-                                           [&](const char* usual) { return equalNoCase(column.name, usual); });
-           });
+    return file.info()->driver == "HFA" && !columnNamed(table, "Count") && !std::ranges::all_of(table, isOfColorTable);
 }
 
 AttributeTable tableInFile(const RasterSource& file, int32_t band) {
@@ -360,14 +361,22 @@ void addFields(AttributeTable& table, const AttributeTable& stored) {
     }
 }
 
-// Adds values that no pixel has any more, with counts of 0.
-void addGoneValues(AttributeTable& counted, const std::vector<int64_t>& known) {
-    const std::vector<int64_t> values = valuesOf(counted);
+bool isDescribed(const AttributeTable& table, size_t row) {
+    return std::ranges::any_of(table, [&](const AttributeColumn& column) {
+        const auto isFilled = [&](const auto& cells) { return cells[row] != std::decay_t<decltype(cells[row])>(); };
+        return !isOfColorTable(column) && std::visit(isFilled, column.cells);
+    });
+}
+
+// Adds values that no pixel has any more, with counts of 0, if the stored table describes them. Files with a palette list
+// all 256 values.
+void addGoneValues(AttributeTable& counted, const AttributeTable& stored) {
+    const std::vector<int64_t> values = valuesOf(counted), known = valuesOf(stored);
     std::set<int64_t> there(values.begin(), values.end());
-    for (const int64_t value : known) {
-        if (!there.insert(value).second) continue;
+    for (size_t row = 0; row < known.size(); ++row) {
+        if (!isDescribed(stored, row) || !there.insert(known[row]).second) continue;
         for (AttributeColumn& column : counted) std::visit([](auto& cells) { cells.emplace_back(); }, column.cells);
-        std::get<std::vector<int64_t>>(counted[0].cells).back() = value;
+        std::get<std::vector<int64_t>>(counted[0].cells).back() = known[row];
     }
 }
 
@@ -553,7 +562,7 @@ void writeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, Attrib
     if (const std::optional<Table> stored = storedValueTable(file, band)) {
         AttributeTable before = columnsOf(*stored);
         std::erase_if(before, [](const AttributeColumn& column) { return isCountColumn(column.name); });
-        if (before.size() > 1) addGoneValues(counted, valuesOf(before));
+        addGoneValues(counted, before);
         addFields(counted, before);
     }
     writeValueTable(*file, band, newValueTable(file, band, counted));

@@ -446,7 +446,9 @@ TEST_F(Generation, WhatIsMeasuredOfACatalogOrItsImagesStays) {
 TEST_F(Generation, ClassesKeepTheirNamesWhenTheyAreCounted) {
     const Ref<IUnknown> input = openDataset(raster("source.tif", true));
     const auto file = fileBehind(input);
-    file->setTable(1, {{"Value", std::vector<int64_t>{7, 222}}, {"Class", std::vector<std::string>{"sand", "lava"}}});
+    file->setTable(1, {{"Value", std::vector<int64_t>{7, 222, 223}},
+                       {"Class", std::vector<std::string>{"sand", "lava", ""}},
+                       {"Red", std::vector<int64_t>{1, 2, 3}}});
     check(helper_->BuildRasterAttributeTable(input.get(), nullptr));
     const AttributeTable table = columnsOf(openValueTable(file, 1).value());
     const auto& values = std::get<std::vector<int64_t>>(columnNamed(table, "Value")->cells);
@@ -458,6 +460,7 @@ TEST_F(Generation, ClassesKeepTheirNamesWhenTheyAreCounted) {
         EXPECT_EQ(classes[row], name);
         EXPECT_EQ(counts[row] > 0, occurs);
     }
+    EXPECT_EQ(std::ranges::find(values, 223), values.end()) << "only its colour is known";
 }
 
 TEST_F(Generation, SlicesAreMeasuredOneByOne) {
