@@ -21,6 +21,7 @@
 #include "platform/raster_store/own_key_properties.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_input.h"
+#include "platform/tables/objects.h"
 
 #include <algorithm>
 #include <mutex>
@@ -107,13 +108,17 @@ public:
             if (place_.id == 0) return;  // the row isn't stored yet
             ready();
             const std::lock_guard turn(measured_);
-            ItemPlace here{place_.catalog, place_.table, place_.id, place_.catalog.empty() ? place_.rows : nullptr};
-            ItemRecord now = here.record();
-            if (now.raster.path != record_.raster.path || now.raster.bands.size() != record_.raster.bands.size())
-                return;
-            takeStatistics(now);
-            takeTables(now);
-            here.store(now, false);
+            const bool isInFile = fileExists(place_.catalog);  // tables in memory have a name, too
+            ItemPlace here{place_.catalog, place_.table, place_.id, isInFile ? nullptr : place_.rows};
+            if (isInFile) here.rows = newTable(Database::ofThread(here.catalog).table(here.table));
+            if (!isInFile || here.path().empty()) return storeMeasured(here);
+            // Changes of rows empty the statistics of the whole catalog. These say nothing new of its pixels.
+            MosaicStore city = MosaicStore::open(here.catalog);
+            Transaction all(city.database());
+            const std::optional<std::string> ofAll = city.statistics();
+            storeMeasured(here);
+            city.setStatistics(ofAll);
+            all.commit();
         });
     }
     HRESULT get_Files(IStringArray** paths) override {
@@ -311,6 +316,14 @@ private:
         for (size_t band = 1; band < record.descriptions.size() && band <= bands.size(); ++band)
             record.descriptions[band].table =
                 bands[band - 1].hasTable ? shown->table(static_cast<int32_t>(band)) : AttributeTable();
+    }
+
+    void storeMeasured(ItemPlace& place) {
+        ItemRecord now = place.record();
+        if (now.raster.path != record_.raster.path || now.raster.bands.size() != record_.raster.bands.size()) return;
+        takeStatistics(now);
+        takeTables(now);
+        place.store(now, false);
     }
 
     Ref<IGeometricFunctionArguments> geometry() {

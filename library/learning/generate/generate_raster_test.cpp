@@ -435,10 +435,12 @@ TEST_F(Generation, WhatIsMeasuredOfACatalogOrItsImagesStays) {
                 check(dataset.query<IRasterDatasetEdit2>()->ComputeStatistics(0));
                 check(dataset.query<IRasterDatasetEdit2>()->BuildAttributeTable());
             }
-            VARIANT_BOOL hasStatistics = VARIANT_FALSE, hasTable = VARIANT_FALSE;
-            check(firstOf(name)->HasStatistics(&hasStatistics));
-            check(firstOf(name)->HasTable(&hasTable));
-            EXPECT_TRUE(hasStatistics && hasTable);
+            for (const std::string& measured : {city, name}) {
+                VARIANT_BOOL hasStatistics = VARIANT_FALSE, hasTable = VARIANT_FALSE;
+                check(firstOf(measured)->HasStatistics(&hasStatistics));
+                check(firstOf(measured)->HasTable(&hasTable));
+                EXPECT_TRUE(hasStatistics && hasTable);
+            }
         }
     }
 }
