@@ -17,7 +17,7 @@
 #include "raster/raster_place.h"
 #include "raster/raster_view.h"
 
-#include <set>
+#include <map>
 
 namespace vexa {
 namespace {
@@ -149,12 +149,18 @@ std::vector<CatalogItem> ImageCatalog::rowsOfTable() const {
         if (ordering >= 0) check(row->get_Value(ordering, places.back().out()));
         all.push_back(std::move(image));
     }
-    std::set<int64_t> there;
-    for (const CatalogItem& image : all)
-        if (image.twin == 0) there.insert(image.id);
+    std::map<int64_t, size_t> there;
+    for (size_t i = 0; i < all.size(); ++i)
+        if (all[i].twin == 0) there.emplace(all[i].id, i);
     std::vector<CatalogItem> inOrder;
-    for (const size_t place : order.sorted(places))
-        if (!there.contains(all[place].twin)) inOrder.push_back(std::move(all[place]));
+    std::vector<bool> isShown(all.size());
+    for (size_t place : order.sorted(places)) {
+        // The twin of a missing image takes its place in the order, so that no other image comes to lie on top.
+        if (const auto twin = there.find(all[place].twin); twin != there.end()) place = twin->second;
+        if (isShown[place]) continue;
+        isShown[place] = true;
+        inOrder.push_back(std::move(all[place]));
+    }
     return inOrder;
 }
 

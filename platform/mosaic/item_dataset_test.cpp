@@ -35,7 +35,7 @@ class ItemDatasetTest : public MosaicFolder {};
 TEST_F(ItemDatasetTest, IsHiddenByItsTwinWhileItIsGone) {
     for (const char* folder : {"old", "new"}) std::filesystem::create_directory(path(folder));
     MosaicStore city = MosaicStore::create(path("City.qmd"), utm33);
-    city.add({image("old/a.tif", 500000, 7)});
+    city.add({image("old/a.tif", 500000, 7), image("below.tif", 500000, 9)});
     std::filesystem::rename(path("old"), path("away"));
     EXPECT_ANY_THROW(valueAt(open()));
     const std::string touched = image("new/a.tif", 500000, 7);
