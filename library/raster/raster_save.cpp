@@ -52,7 +52,8 @@ std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterForma
     int32_t quality = 0, width = 0, height = 0;
     VARIANT_BOOL tiled = VARIANT_TRUE;
     check(storage->get_CompressionQuality(&quality));
-    // Every storage definition has a quality, so one among the format's own options counts more. GDAL refuses less than 10.
+    // Every storage definition has a quality, so one among the format's own options counts more.
+    // GDAL refuses less than 10.
     if (format.driver == "JPEG") options.insert(options.begin(), "QUALITY=" + std::to_string(std::max(quality, 10)));
     if (!tiff && !cog) return options;
     check(storage->get_Tiled(&tiled));

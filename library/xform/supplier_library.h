@@ -18,8 +18,8 @@ public:
     explicit SupplierLibrary(const std::string& file)
         : library_(file.empty() ? nullptr : dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL)) {}
 
-    // Takes pairs of a name and a function pointer. False when there is no library or a function is missing; all pointers
-    // are null then.
+    // Takes pairs of a name and a function pointer. False when there is no library or a function is missing; all
+    // pointers are null then.
     template<class Function, class... More> bool take(const char* name, Function*& function, More&&... more) {
         function = library_ ? reinterpret_cast<Function*>(dlsym(library_, name)) : nullptr;
         if (!function) {

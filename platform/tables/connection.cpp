@@ -85,7 +85,7 @@ Connection::Connection(const std::string& path, int flags, const char* access)
         } catch (const Failure&) {}                                     // the first query reports the reason
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files may come from untrusted sources
     sqlite3_exec(handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);  // 64 MB instead of 2
-    // The spatial index produces a lot of rollback data for each row, which would make temporary files on the disk slow.
+    // The spatial index produces a lot of rollback data for each row, which is slow on the disk.
     if (!ownAccess) sqlite3_exec(handle_, "PRAGMA temp_store = MEMORY", nullptr, nullptr, nullptr);
     const auto add = [&](const char* name, auto function) {
         sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, this, function,

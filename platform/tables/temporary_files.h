@@ -5,8 +5,8 @@
 
 namespace vexa {
 
-// The name of an SQLite VFS that has temporary files in memory, and all others on the disk. Null when the host has chosen
-// another VFS as the default, which is then used for all files.
+// The name of an SQLite VFS that has temporary files in memory, and all others on the disk. Null when the host has
+// chosen another VFS as the default, which is then used for all files.
 const char* temporaryFilesInMemory();
 
 }  // namespace vexa

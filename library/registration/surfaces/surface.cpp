@@ -126,7 +126,7 @@ int64_t freeSwap() {
     return ::sysinfo(&system) == 0 ? static_cast<int64_t>(system.freeswap) * system.mem_unit : 0;
 }
 
-// What the progress bar shows when the laser points are read, and when their triangles are drawn. Positions end at 1000.
+// Positions of the progress bar, out of 1000, when the laser points are read, and when their triangles are drawn.
 constexpr int64_t barWhenRead = 300, barWhenDrawn = 600;
 
 struct LaserCloud {
