@@ -616,8 +616,8 @@ private:
                 const Box2 place = extentOf(images_[i].row.shape);
                 if (!row || !place.contains(extentOf(row->shape).centre())) continue;
                 // Tiles of another year have the same names, so the contents of the files are compared. Rows of older
-                // versions can't be compared, and count as the same.
-                if (one->second.content != 0 && one->second.content != store_.item(added_.ids[i]).content) continue;
+                // versions can't be compared, and then nothing is shown in place of the missing image.
+                if (one->second.content == 0 || one->second.content != store_.item(added_.ids[i]).content) continue;
                 const ItemRecord gone = store_.item(row->id);
                 if (gone.twin == 0)
                     added_.changed.push_back({gone.raster.path, "is gone. Until it is back, " + images_[i].path +
