@@ -65,7 +65,7 @@ struct IRasterColorCorrection : IUnknown {
     }
     virtual HRESULT PrepareRasterNames(IUnknown* target, IUnknown* names) { return E_NOTIMPL; }
 
-    // These operations set what is corrected, too, but compute nothing yet.
+    // Four setters that also choose what is corrected, but compute nothing yet.
     virtual HRESULT putref_MosaicDataset(IQueryFilter* filter, IUnknown* mosaic) { return E_NOTIMPL; }
     virtual HRESULT putref_Catalog(IQueryFilter* filter, IUnknown* catalog) { return E_NOTIMPL; }
     virtual HRESULT putref_SelectionSet(IQueryFilter* filter, ISelectionSet* selection) { return E_NOTIMPL; }

@@ -30,8 +30,8 @@ struct IRasterStatistics : IUnknown {
     virtual HRESULT put_SkipFactorX(int32_t factor) = 0;
     virtual HRESULT get_SkipFactorY(int32_t* factor) = 0;
     virtual HRESULT put_SkipFactorY(int32_t factor) = 0;
-    // This object keeps a reference to the band until another one is set. A band must therefore not keep statistics
-    // that it is put into. S_FALSE: the band was set already.
+    // Statistics keep a reference to their band until another one is set, so a band must not keep them in turn.
+    // S_FALSE: the band was set already.
     virtual HRESULT putref_Band(IRasterBand* band) = 0;
     virtual HRESULT Recalculate() = 0;  // has the band compute its statistics anew, and copies them
 };

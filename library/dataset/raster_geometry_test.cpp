@@ -316,7 +316,7 @@ TEST_F(RasterGeometryTest, StoresThePlaceOfAnImageForOtherPrograms) {
     EXPECT_TRUE(failed(proc->StoreGeoreference(other.get())));
     EXPECT_FALSE(std::filesystem::exists(path("j.tfw")));
 
-    // This format ignores world files.
+    // IMAGINE files ignore world files.
     image("k.tif");
     GDALDataset* const from = GDALDataset::Open(path("k.tif").c_str());
     GDALClose(GetGDALDriverManager()->GetDriverByName("HFA")->CreateCopy(path("k.img").c_str(), from, FALSE, nullptr,

@@ -2,7 +2,6 @@
 
 #include "platform/com/activation.h"
 #include "platform/function_rasters/function_arguments.h"
-#include "platform/geometry/transformation_changes.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/raster_source.h"

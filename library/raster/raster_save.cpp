@@ -276,7 +276,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
 std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, const RasterFormat& format,
                                                       std::vector<std::string> options, RasterStatusHelper& status) {
     GridGeometry target = savedGrid(grid(), place_.reference);
-    // This format has square cells only; the shorter side and the upper left corner are kept.
+    // Raster folders of the format GRID have square cells only; the shorter side and the upper left corner are kept.
     if (format.name == "GRID" && !target.hasSquareCells()) target = target.withSquareCells();
 
     NewRaster shape;

@@ -2,7 +2,6 @@
 #include "platform/core/persisted.h"
 #include "platform/geometry/basic_transformation.h"
 #include "platform/geometry/objects.h"
-#include "platform/geometry/transformation_changes.h"
 
 #include <atomic>
 #include <mutex>

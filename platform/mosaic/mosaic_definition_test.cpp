@@ -269,7 +269,7 @@ TEST_F(MosaicDefinitionTest, LosesNoDetail) {
     EXPECT_EQ(width, 40);
     EXPECT_EQ(valueAt(town, 39, 39), 30);
 
-    // This cell size is ignored, because the mosaic would have too many cells.
+    // An image with tiny cells doesn't set the cell size of its mosaic, which would have too many cells.
     const std::string tiny =
         image("tiny.tif", 0, 40, {.transform = transformOf({500000, 5000000, 1e-7, 1e-7, 10, 10})});
     ASSERT_EQ(MosaicStore::open(path("Town.qmd")).add({tiny}).ids.size(), 1u);

@@ -25,8 +25,8 @@ Description descriptionOf(GDALDataset& dataset, int band) {
         const std::string item =
             list[i] + (isNetCdf && std::string_view(list[i]).starts_with(inNetCdf) ? inNetCdf.size() : 0);
         const size_t equals = item.find('=');
-        // These items don't apply to copies: statistics describe the old pixels, and the kind of pixel place
-        // (AREA_OR_POINT) and NoData values are passed on separately.
+        // Some items of the metadata don't apply to copies: statistics describe the old pixels, and the kind of pixel
+        // place (AREA_OR_POINT) and NoData values are passed on separately.
         const auto isAbout = [&](std::string_view what) { return item.starts_with(what); };
         if (equals == std::string::npos || isAbout("STATISTICS_") || isAbout("AREA_OR_POINT") ||
             isAbout("NODATA_VALUES="))

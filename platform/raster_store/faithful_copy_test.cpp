@@ -279,7 +279,7 @@ TEST_F(FaithfulCopyTest, keepsHolesInHeaders) {
             removeRasterFiles(name);
         }
     }
-    // This format would write its pixels to a.tif.
+    // An ERS raster named a.tif.ers would write its pixels to a.tif.
     EXPECT_THROW(saveRaster(*RasterSource::open(path("a.tif")), path("a.tif.ers"), formatNamed("ERS")), Failure);
     EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->driver, "GTiff");
 }
@@ -507,7 +507,7 @@ TEST_F(FaithfulCopyTest, tilesAreWantedAndReadWhateverTheSize) {
     EXPECT_EQ(valuesOf(*copy, 1), valuesOf(*RasterSource::open(original), 1));
 }
 
-// These formats return zeros or grey for missing pixels, or search for them forever.
+// GDAL's drivers return zeros or grey for the missing pixels of truncated files, or search for them forever.
 TEST_F(FaithfulCopyTest, refusesWhatWasCutOff) {
     const std::string original = make("a.tif", GDT_Byte, 1, {});
     for (const auto& [driver, option, pixels] : {std::tuple("ENVI", "", "cut.ENVI"),

@@ -84,7 +84,7 @@ public:
     }
 
 private:
-    // These stores replace a file after a complete upload. Others write to the file itself.
+    // Object stores replace a file after a complete upload. All other places are written to directly.
     bool replacesWhenComplete() const {
         const std::string name = gdalName(path_);
         return std::ranges::any_of(std::initializer_list{"/vsis3/", "/vsigs/", "/vsioss/", "/vsiswift/"},

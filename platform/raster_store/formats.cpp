@@ -53,17 +53,16 @@ constexpr Row rows[] = {
 // ones use some valid values as NoData. The last ones end the process.
 constexpr std::string_view unsound[] = {"VRT",  "DERIVED", "XPM",  "ISIS2", "ISIS3",   "RMF",
                                         "FITS", "GS7BG",   "GSBG", "GTX",   "CTable2", "MBTiles"};
-// These drivers need the whole raster before they begin to write. The last one needs to know which value is free for
-// NoData.
+// Drivers that need the whole raster before they begin to write; SAGA, to learn which value is free for NoData.
 constexpr std::string_view copyOnly[] = {"NITF", "MRF", "netCDF", "SAGA"};
 // Drivers that write block by block can usually change a file as well, with two exceptions. Some can't change a closed
 // file, or lose the other bands of a block when one band gets new pixels. Others can change files, but not create them.
 constexpr std::string_view closedForGood[] = {"BAG", "HDF4Image", "ILWIS", "ISIS3", "MRF", "Zarr"};
 constexpr std::string_view changeOnly[] = {"DTED", "SIGDEM", "SRTMHGT"};
-// These drivers write a NoData value into the header. Others write pictures, or have masks.
+// Drivers that write a NoData value into the header. All others write pictures, or have masks.
 constexpr std::string_view withNoData[] = {"AAIGrid", "EHdr", "ENVI",   "ERS",     "GPKG", "GRIB", "GSAG",  "HDF4Image",
                                            "HFA",     "MRF",  "PCIDSK", "RRASTER", "RST",  "SAGA", "netCDF"};
-// These drivers round integers of more than 8 bits, or cut them off.
+// Drivers that round integers of more than 8 bits, or cut them off.
 constexpr std::string_view bytesOnly[] = {"GRIB", "JPEG"};
 
 bool isOneOf(std::span<const std::string_view> names, std::string_view name) {

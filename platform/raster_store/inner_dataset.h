@@ -42,8 +42,8 @@ public:
     }
     bool isEnding() const { return isEnding_; }
 
-    // This mutex is locked while the dataset inside is created or filled. Code that holds it may call datasets below
-    // this one, but never those above.
+    // The mutex that is locked while the dataset inside is created or filled. Code that holds it may call datasets
+    // below this one, but never those above.
     std::recursive_mutex& filling() { return filling_; }
 
 private:

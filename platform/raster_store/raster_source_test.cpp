@@ -371,7 +371,7 @@ TEST_F(RasterSourceTest, virtualRastersStayWithTheirOwnPixels) {
     EXPECT_EQ(RasterSource::open(path("elsewhere/a.vrt"))->info()->columns, 90);
 }
 
-// This driver doesn't tell which file has the pixels.
+// GDAL's ILWIS driver doesn't tell which file has the pixels.
 TEST_F(RasterSourceTest, rastersStayWithThePixelsOfTheirName) {
     makeFile(path("a.mpr"), "ILWIS", GDT_Byte, 1);
     const auto before = listing();

@@ -296,7 +296,7 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
     if (!copy) checkLostWrites(draft, path);  // some formats report no reason
     if (!copy) errors.raise(("can't be written from " + job.source.path()).c_str());
     closeChecked(std::move(copy), errors);
-    // This format is decompressed in other threads. GDAL ignores their errors, so they are checked here.
+    // GDAL decompresses JPEG 2000 in other threads and ignores their errors, so they are checked here.
     if (job.info->driver == "JP2OpenJPEG" && errors.anyElsewhere()) errors.raise("can't be written");
 }
 

@@ -451,7 +451,8 @@ TEST_F(SharedFileTest, variablesAreThoseOfTheFileThatIsThere) {
     EXPECT_FALSE(sources[1]->info()->bands[0].statistics) << "those of one tell nothing of the other";
 }
 
-// These commands keep the time of a file: `mv`, `cp -p`, `rsync -a` and `unzip`.
+// `mv`, `cp -p`, `rsync -a` and `unzip` keep the time of a file, so a new raster may be older than the statistics of
+// the one that it replaces.
 TEST_F(SharedFileTest, statisticsGoWithARasterThatIsOlderThanThey) {
     make("a.tif", "TIFF", {}), make("older.tif", "TIFF", {});
     const auto hour = std::chrono::hours(1);

@@ -35,7 +35,7 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
     const Plane& first = planes[0];
     const size_t bytes = first.size() * planes.size() * static_cast<size_t>(bytesPerPixel(first.type));
     if (format.driver == "GTiff" && first.type >= PT_U8 && isReal(first.type) && bytes < 4'000'000'000) {
-        // These companions belong to the raster that is replaced.
+        // Companion files that are left belong to the raster that is replaced.
         for (const char* companion : companions) removeFile(path + companion);
         if (!tiffs_.companion().empty()) writeSmallFile(path + companions[0], tiffs_.companion());
         writeSmallFile(path,

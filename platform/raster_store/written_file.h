@@ -51,7 +51,8 @@ struct WantedFile {
 void checkWritten(const std::string& target, const std::string& written, const WantedFile& wanted,
                   const std::function<bool(size_t band)>& hasHoles);
 
-// These three ignore errors of formats that can't hold the data, because the pixels are more important.
+// Colours, class names and statistics are written if the format can hold them. Errors are ignored, because the pixels
+// are more important.
 void keepColors(RasterSource& raster, const Colors& colors);
 void keepClassNames(RasterSource& raster, const std::vector<std::string>& names);
 void keepStatistics(RasterSource& raster, const std::vector<StatisticsOfBand>& known);

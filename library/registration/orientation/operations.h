@@ -39,8 +39,10 @@ struct PairCoverageOptions {
 void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* coverage,
                       const PairCoverageOptions& terms);
 
-// These functions set images aside, and return a line for each. Of two images that nearly hide each other, the one with
-// the lower value in a field stays. The parameter "Priority" names the field.
+// The functions named `exclude...` set images aside in the catalog, and return a line about each of them.
+//
+// Of two images that nearly hide each other, the one with the lower value in a field stays. The parameter "Priority"
+// names the field.
 std::vector<std::string> excludeOverlapping(const Job& job, IUnknown* source, IQueryFilter* filter, double overlap);
 std::vector<std::string> excludePoorlyAdjusted(const Job& job, IUnknown* source, IQueryFilter* filter, double mostRMS,
                                                ITable* solution);

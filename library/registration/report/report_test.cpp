@@ -280,7 +280,7 @@ TEST_F(ReportTest, BearsWhatIsMissing) {
     ASSERT_EQ(report(*object, path("again.skyjson"), path("nowhere"), solution_.get()), S_OK);
     EXPECT_EQ(readFile(path("again.skyjson")), written("new.skyjson", "nowhere"));
 
-    // These images weren't taken by a frame camera.
+    // Two plain rasters, which weren't taken by a frame camera.
     const auto rasters = newStringArray(std::vector{path("left.tif"), path("right.tif")});
     for (int i = 0; i < 2; ++i) {
         const OwnedPlane plane(50, 50, PT_U8);

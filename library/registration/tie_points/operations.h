@@ -29,9 +29,8 @@ struct FoundPoints {
 FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>& datasets, IEnvelope* extent,
                                const std::vector<int32_t>& ids, bool wantsFeatures);
 
-// These operations work on whole catalogs. All rows come into a table together, or none, and only one operation at a
-// time writes the same tie points. The results tell which images couldn't be read, and why, by their ids; null when all
-// could.
+// Operations on whole catalogs. All rows come into a table together, or none, and only one operation at a time writes
+// the same tie points. The results tell which images couldn't be read, and why, by their ids; null when all could.
 Ref<IPropertySet> computeAllFeaturePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter, ITable* mask,
                                           IQueryFilter* maskFilter, ITable* featurePoints);
 void matchAllFeaturePoints(const Job& job, ITable* featurePoints, IQueryFilter* filter, ITable* tiePoints);

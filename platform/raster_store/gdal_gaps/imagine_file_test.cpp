@@ -51,8 +51,8 @@ protected:
     }
 };
 
-// These files contain the names of their pixels and pyramids, which GDAL changes and deletes even if they belong to
-// another raster.
+// IMAGINE files contain the names of the files with their pixels and pyramids. GDAL changes and deletes such files even
+// if they belong to another raster.
 TEST_F(ImagineFileTest, filesOfOtherNamesAreLeftAlone) {
     using Values = std::vector<int>;
     for (const bool isLarge : {false, true})

@@ -100,10 +100,10 @@ FilePlace FilePlace::ofPart(const CellWindow& part) const {
 FilePlace FilePlace::in(const RasterFormat& format, double columns, double rows) const {
     FilePlace place = *this;
     if (!transform) {
-        // Without a geotransform, these drivers assume that rows run from south to north, and flip them.
+        // Without a geotransform, ASCII grids and netCDF files count as running from south to north, and are flipped.
         if (format.driver == "AAIGrid") place.transform = {0, 1, 0, rows, 0, -1};
         if (format.driver == "AAIGrid" || format.driver == "netCDF") place.reference = {}, place.groundPoints.clear();
-        // These formats always need a geotransform, so a raster without georeference gets one that counts in pixels.
+        // SAGA and GeoPackage rasters always need a geotransform. Without a georeference it counts pixels.
         if ((format.driver == "SAGA" || format.driver == "GPKG") && groundPoints.empty() && coefficients.empty())
             place.transform = {-0.5, 1, 0, 0.5, 0, -1}, place.reference = {};
         return place;
@@ -121,8 +121,8 @@ FilePlace FilePlace::in(const RasterFormat& format, double columns, double rows)
         place.transform.reset();
     } else if (!isTurned &&
                (format.driver == "HFA" || format.driver == "EHdr" || (format.driver == "ENVI" && !isSouthUp))) {
-        // These drivers take any raster without rotation for north-up. A negligible rotation makes them write the real
-        // geotransform.
+        // GDAL writes rasters without rotation as north-up in IMAGINE, BIL and ENVI files, even if they are mirrored. A
+        // negligible rotation makes it write the real geotransform.
         across = up = 1e-9 * std::abs(right);
     }
     return place;

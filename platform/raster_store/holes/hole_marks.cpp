@@ -24,7 +24,7 @@ bool holds(const Plane& plane, double value) {
     return left.valid.countValid() != plane.valid.countValid();
 }
 
-// These formats can't remove a NoData value from a file.
+// Whether a NoData value can't be removed from files of this format.
 bool keepsNoData(const RasterFormat& format) {
     constexpr std::string_view drivers[] = {"ERS", "HDF4Image", "HFA", "RRASTER", "RST"};
     return std::ranges::count(drivers, format.driver) > 0;

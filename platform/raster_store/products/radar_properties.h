@@ -10,7 +10,7 @@ namespace vexa {
 // Empty for other rasters, and if the annotation can't be read.
 std::map<std::string, Variant> radarProperties(const RasterSource& source);
 
-// These two parse the text of an annotation, and raise E_FAIL if something is missing.
+// Properties from the text of an annotation. Raise E_FAIL if something is missing.
 std::map<std::string, Variant> sentinel1Properties(const std::string& annotation);
 std::map<std::string, Variant> radarsat2Properties(const std::string& annotation);
 

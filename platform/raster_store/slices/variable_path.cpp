@@ -154,7 +154,7 @@ DatasetHandle openByContent(const std::string& name, unsigned flags) {
     constexpr const char* ofFunctions[]{computedRasterDriver, nullptr};  // other drivers would examine the name, too
     if (isComputedRaster(name)) return DatasetHandle(GDALDataset::Open(name.c_str(), flags, ofFunctions));
     DatasetHandle file(GDALDataset::Open(name.c_str(), flags));
-    // This check is left out for TIFF files, because it would make GDAL read all of their metadata and companions.
+    // TIFF files are never netCDF variables, and asking them would make GDAL read all of their metadata and companions.
     const bool isHidden = file && file->GetDriver() != GDALGetDriverByName("GTiff") &&
                           file->GetDriver() != GDALGetDriverByName("netCDF") &&
                           file->GetMetadataItem("_NCProperties") && !IsSubDataset(name);
