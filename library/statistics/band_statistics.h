@@ -100,8 +100,8 @@ public:
     // this.
     void merge(const BandStatistics& other);
 
-    // Percentiles, median, majority and minority come from the histogram, as the lower edge of a bin. They are empty
-    // before `finish` and without a histogram; majority and minority also if several bins have the same count.
+    // Percentiles, median, majority and minority are the lower edge of a bin of the histogram; call `finish` first. Empty
+    // without a histogram; majority and minority also if several bins have the same count.
     std::optional<double> percentile(double percent) const { return valueAt(std::floor(sampleCount * percent / 100)); }
     std::optional<double> median() const { return valueAt(sampleCount / 2); }  // the middle value of an odd number
     bool hasExactMedian() const {
