@@ -194,12 +194,10 @@ void demo(const Arguments& arguments) {
     std::printf("A landscape of %d x %d cells, with its rivers and lakes:\n\n", columns, rows);
     draw(terrain);
 
-    const std::string coarse = folder.file("coarse.tif");
-    copyRaster({{heights, coarse, "cellsize=50", "resampling=bilinear"}});
-    std::printf("\nIts heights as a file, and a copy with cells of twice the size:\n\n");
-    for (const std::string& file : {heights, coarse}) rasterInfo({{file}});
-
-    if (arguments.words.empty()) return;
+    if (arguments.words.empty()) {
+        std::printf("\nThe command `demo landscape.jpg` draws it in colours. The command `help` lists all others.\n");
+        return;
+    }
     if (arguments.words.size() > 1) throw Usage("one picture can be made");
     write(folder, "picture.tif", paint(terrain), 3, PT_U8);
     copyRaster({{folder.file("picture.tif"), arguments.words[0]}});

@@ -38,7 +38,7 @@ expect "an argument too many" 2 'no arguments' "$vexa" classes extra
 expect "a full disk" 1 "can't be written" bash -c '"$0" classes --json > /dev/full' "$vexa"
 expect "no such command" 2 'no command "nonsense"' "$vexa" nonsense
 expect "no such option" 2 'no option "--jsn"' "$vexa" classes --jsn
-expect "demo" 0 'cell size +50 x 50' "$vexa" demo
+expect "demo" 0 'A landscape of 640 x 360 cells' "$vexa" demo
 
 # A raster made by GDAL alone: 40 x 30 cells of 10 metres, with a ramp and a NoData value.
 python3 - "$folder/ramp.bil" <<'END'

@@ -4,7 +4,7 @@
 //     trace.parameters("folder", folder, "resolution", resolution);
 //
 // Tracing is off unless the setting "TraceLevel" (environment: VEXA_Raster_TraceLevel) sets a level: 1 for results, 5
-// for whole jobs, 100 for their steps, 200 for everything with its arguments. "TraceFile" names the file. Below its
+// for whole jobs, 100 for their steps, 200 also for their arguments. "TraceFile" names the file. Below its
 // level a Trace costs one comparison, and its text isn't made. Never pass a password or a key.
 #pragma once
 
