@@ -16,169 +16,189 @@ namespace {
 
 const host::Command commands[] = {
     {"adjust", "CATALOG.qmd [--heights RASTER] [--undo]",
-     "put the images of a mosaic dataset where the ground is, or back", &host::adjustMosaic,
-     "It goes by the points that `vexa tiepoints` has found, and by control points among them. Images that lie in a "
-     "map "
-     "already are moved until they meet.\n"
-     "  --heights RASTER              of the ground, as `vexa surface` makes it; else it is level below each photo.\n"
-     "                                Photos are shown as far as it reaches: fill=RASTER lets surfaces go on\n"
-     "Photos that find no place aren't shown until the next adjustment, or --undo.\n"
-     "It ends as a failure, and says why, where images over heights lie too far apart to make a map, or all of it "
-     "leans.\n"},
-    {"align", "IMAGE [REFERENCE] [--undo]",
-     "put an image that lies wrong, or nowhere, where another one shows the same ground", &host::alignImage,
-     "Its pixels stay as they are; the place is kept beside the file. --undo takes the last alignment back.\n"
-     "`vexa adjust` makes aligned images meet, and leaves them there as a whole.\n"},
+     "move the images of a mosaic dataset to their places on the ground, by their tie points", &host::adjustMosaic,
+     R"(  --heights RASTER              an elevation model of the ground, for example made by `vexa surface`. Without
+                                it, the ground is taken as level below each photo. Photos are only shown
+                                where it has heights; `vexa surface` with fill=RASTER extends them
+  --undo                        move the images back
+Run `vexa tiepoints` first. Control points are used as well, if the dataset has some.
+Photos whose place can't be computed are hidden until the next adjustment, or until --undo.
+The command fails, and says why, if the images don't fit together or the whole mosaic leans.
+)"},
+    {"align", "IMAGE [REFERENCE] [--undo]", "georeference an image by another one that shows the same ground",
+     &host::alignImage,
+     R"(  REFERENCE                     an image that lies right
+  --undo                        revert the last alignment
+The image's pixels don't change; its new place is stored beside the file.
+`vexa adjust` fits aligned images to each other, and leaves them where they are as a whole.
+)"},
     {"balance", "CATALOG.qmd [--method NAME] [--like IMAGE] [--mask RASTER] [--group FIELD] [--new] [--undo]",
-     "make the images of a mosaic dataset one even picture, or show their own colours again", &host::balanceMosaic,
-     "  --method NAME                 dodging: neighbours meet where they see the same ground, all else stays\n"
-     "                                histogram: each level as often as in all images together\n"
-     "                                deviation: each image over the whole range\n"
-     "  --like IMAGE                  a picture whose colours the images take\n"
-     "  --mask RASTER                 pixels count for brightness where it is valid; with dodging\n"
-     "  --group FIELD                 images with the same value in this field are balanced as one\n"
-     "  --new                         only images that have no correction yet get one; with the --like of the others, "
-     "and\n"
-     "                                as these were made unless a --method is named\n"
-     "Images that are darker than others as a whole still show that, as soft blots: `vexa match` makes them alike.\n"},
-    {"batch", "COMMANDS.json [WORKERS]", "run the commands in a file on all cores and tell what each answered",
+     "even out brightness and colours over a whole mosaic dataset", &host::balanceMosaic,
+     R"(  --method NAME                 dodging: neighbours get the same brightness where they overlap
+                                histogram: all images get the histogram of the whole mosaic
+                                deviation: each image is stretched to the whole range of values
+  --like IMAGE                  a picture whose colours the images take on; for dodging and histogram
+  --mask RASTER                 only its valid pixels are measured; for dodging
+  --group FIELD                 images with the same value in this field are balanced as one
+  --new                         correct only images that have no correction yet, as the others were
+                                corrected unless --method or --like say otherwise
+  --undo                        show the original colours again; also reverts `vexa match`
+Where one image is darker than its neighbours, a soft blot may remain: `vexa match` removes it.
+)"},
+    {"batch", "COMMANDS.json [WORKERS]", "run the commands in a file on all cores, and print the result of each",
      &host::runBatch,
-     "  COMMANDS.json                 [{\"command\": \"BuildPyramids\", \"Raster\": \"a.tif\", \"Levels\": 4}, ...]\n"
-     "  WORKERS                       how many of them run at once; else one a processor\n"
-     "Areas: {\"xmin\": 0, \"ymin\": 0, \"xmax\": 9, \"ymax\": 9, \"spatialReference\": \"EPSG:25832\"}, {\"rings\": "
-     "[[[0, 0], [0, 9], [9, 9], [0, 0]]]}; to clip by, also a file of polygons: \"fields.shp\"\n"
-     "References: \"EPSG:25832\". Other objects name their class: {\"type\": \"RasterStorageDef\", "
-     "\"compressionType\": \"LZW\"}\n"
-     "Links of Register: a text file with a line for each, \"X Y TO_X TO_Y\", from where the raster shows a thing now "
-     "to "
-     "where that belongs. A raster without a place counts pixels from the centre of the first one, to the right and "
-     "up.\n",
+     R"(  COMMANDS.json                 [{"command": "BuildPyramids", "Raster": "a.tif", "Levels": 4}, ...]
+  WORKERS                       how many commands run at once; by default one on each core
+Areas       {"xmin": 0, "ymin": 0, "xmax": 9, "ymax": 9, "spatialReference": "EPSG:25832"} or
+            {"rings": [[[0, 0], [0, 9], [9, 9], [0, 0]]]}; to clip by, also a file of polygons: "fields.shp"
+References  "EPSG:25832"
+Objects     name their class: {"type": "RasterStorageDef", "compressionType": "LZW"}
+Links       of Register are a text file with a line "X Y TO_X TO_Y" for each: where the raster shows something
+            now, and where that belongs. Without a georeference, X and Y count pixels from the centre of the
+            first one, to the right and up
+)",
      &host::helpOnBatches},
     {"chips",
      "IMAGE... FEATURES FOLDER [--items] [--format NAME] [--class FIELD] [--instances FEATURES] [--size CELLS] "
      "[--stride CELLS] [--turn DEGREES] [--buffer DISTANCE] [--images FORMAT]",
-     "cut images into chips with labels, for the training of detectors and classifiers", &host::exportChips,
-     "  FEATURES                      a shapefile, a GeoPackage or one of its tables: places.gpkg/Fields\n"
-     "  --items                       the images of a mosaic dataset one by one, and not what they make together\n"
-     "  --format NAME                 PASCAL_VOC_rectangles, KITTI_rectangles, Classified_Tiles, RCNN_Masks, "
-     "Export_Tiles or\n"
-     "                                Panoptic_Segmentation, where the single things are --instances;\n"
-     "                                with a chip for each feature: Labeled_Tiles, MultiLabeled_Tiles or Imagenet\n"
-     "  --class FIELD                 a field of whole numbers; RCNN_Masks, Imagenet and Panoptic_Segmentation need "
-     "one\n"
-     "  --size, --stride              of a chip, and from one to the next: 256 unless told. Strides begin anew in "
-     "each\n"
-     "                                cell of a chip's size: 256 and 100 make chips at 0, 100, 200, 256, 356, ...\n"
-     "  --turn DEGREES                further chips of each place, turned by so much more each time\n"
-     "  --buffer DISTANCE             around points and lines, which have no area else, in the units of their map\n"
-     "  --images FORMAT               of the chips: TIFF unless told, PNG, JPEG, MRF or CRF\n"
-     "Chips in the folder stay. Further ones get the next numbers, and need the same size and formats.\n"},
+     "cut images into small labelled images (chips), to train detectors and classifiers", &host::exportChips,
+     R"(  FEATURES                      the labels: a shapefile, a GeoPackage or one of its tables: places.gpkg/Fields
+  --items                       cut each image of a mosaic dataset by itself, not the whole mosaic
+  --format NAME                 of the labels: PASCAL_VOC_rectangles, KITTI_rectangles, Classified_Tiles,
+                                RCNN_Masks, Export_Tiles or Panoptic_Segmentation;
+                                with one chip for each feature: Labeled_Tiles, MultiLabeled_Tiles or Imagenet
+  --class FIELD                 the field with each feature's class, a whole number; required by RCNN_Masks,
+                                Imagenet and Panoptic_Segmentation
+  --instances FEATURES          the single objects, for Panoptic_Segmentation
+  --size CELLS                  width and height of a chip; 256 by default
+  --stride CELLS                distance from one chip to the next; 256 by default. It starts anew every SIZE
+                                cells: with 256 and 100, chips begin at 0, 100, 200, 256, 356, ...
+  --turn DEGREES                also make chips of the same places, each rotated further by this angle
+  --buffer DISTANCE             makes areas of points and lines, in the units of their map
+  --images FORMAT               of the chips: TIFF (default), PNG, JPEG, MRF or CRF
+New chips are added to those in the folder. They need the same size and formats.
+)"},
     {"classes", "", "list the classes that can be created", &host::listClasses},
-    {"control", "CATALOG.qmd POINTS.json",
-     "find points that were measured once in all images of a mosaic dataset, for its adjustment",
+    {"control", "CATALOG.qmd POINTS.json", "find measured ground control points in all images of a mosaic dataset",
      &host::findControlPoints,
-     "  POINTS.json                   [{\"pointID\": 1, \"x\": 412010.5, \"y\": 5200031.2, \"z\": 301.7,\n"
-     "                                  \"spatialReference\": {\"code\": 32633},\n"
-     "                                  \"imagePoints\": [{\"imageID\": 3, \"u\": 210.5, \"v\": -97.25}]}, ...]\n"
-     "imageID is the image's row in the mosaic dataset, from 1 in the order in which they were added. u and v count "
-     "pixels from the centre of the first one, to the right and up. Without a reference x and y are "
-     "degrees. z counts in the unit of the reference's \"verticalCode\", else in that of x and y, and beside degrees "
-     "in "
-     "metres. \"gCPType\": 3 makes a check point. \"xyAccuracy\" and \"zAccuracy\" tell by how many metres a point "
-     "may "
-     "be off; without them it counts as exact to a pixel. Heights may count from another level than those of the "
-     "photos.\n"
-     "More are found, and more surely, once `vexa adjust` has put the images near their places.\n"},
-    {"copy", "SOURCE TARGET [KEY=VALUE ...]", "save a raster in another form: format, place, cells, type",
+     R"(  POINTS.json                   [{"pointID": 1, "x": 412010.5, "y": 5200031.2, "z": 301.7,
+                                  "spatialReference": {"code": 32633},
+                                  "imagePoints": [{"imageID": 3, "u": 210.5, "v": -97.25}]}, ...]
+Measure each point in one image at least. Its other images are found, more reliably after `vexa adjust`.
+  x, y                          in the map of spatialReference; without that, in degrees
+  z                             in the unit of the "verticalCode" in spatialReference. Without one, in the unit
+                                of x and y, or in metres if these are degrees. Heights may count from another
+                                level than those of the photos
+  imageID                       the image's row in the mosaic dataset: 1 for the image that was added first
+  u, v                          pixels from the centre of the first one, to the right and up
+  xyAccuracy, zAccuracy         how far off the point may be, in metres; by default it counts as exact
+  gCPType                       3 for a check point
+)"},
+    {"copy", "SOURCE TARGET [KEY=VALUE ...]", "save a raster in another format, reference, cell size or pixel type",
      &host::copyRaster,
-     "  format=NAME                   TIFF, COG, IMAGINE Image, CRF, PNG, JPEG, JP2, ...; else by the target's "
-     "extension\n"
-     "  pixeltype=TYPE                u1, u2, u4, u8, s8, u16, s16, u32, s32, f32 or f64\n"
-     "  extent=XMIN,YMIN,XMAX,YMAX    in the units of the reference; the raster keeps its cells\n"
-     "  cellsize=SIZE or WIDTH,HEIGHT\n"
-     "  reference=EPSG:CODE           or another text that names one, or a .prj file; cells become square\n"
-     "  resampling=METHOD             nearest, bilinear, cubic or majority\n"
-     "  compress=METHOD               of TIFF, COG and IMAGINE: none, lzw, deflate, zstd, jpeg, ...; else a lossless "
-     "one "
-     "is kept\n"
-     "  dem=RASTER                    the ground below an image that is placed by a sensor's model (RPC)\n"},
-    {"demo", "[PICTURE.png]", "show what the system does, on data that it makes itself", &host::demo},
-    {"depths", "CATALOG.qmd [--undo]",
-     "tell how far the ground was from the camera, for each photo of an adjusted mosaic dataset", &host::measureDepths,
-     "Beside each photo lies then PHOTO.dm, a raster of two bands: the nearer ground, and all of it.\n"},
-    {"fill", "SOURCE TARGET [--keep] [--rest]", "compute a raster on all cores into one that is there, in its cells",
+     R"(  format=NAME                   TIFF, COG, IMAGINE Image, CRF, PNG, JPEG, JP2, ...; by default, the target's
+                                extension decides
+  pixeltype=TYPE                u1, u2, u4, u8, s8, u16, s16, u32, s32, f32 or f64
+  extent=XMIN,YMIN,XMAX,YMAX    in the units of the reference; the cells stay where they are
+  cellsize=SIZE or WIDTH,HEIGHT
+  reference=EPSG:CODE           or the text of a reference, or a .prj file; cells become square
+  resampling=METHOD             nearest, bilinear, cubic or majority
+  compress=METHOD               of TIFF, COG and IMAGINE: none, lzw, deflate, zstd, jpeg, ...; by default, a
+                                lossless method of the source is kept
+  dem=RASTER                    an elevation model of the ground, for images with a sensor model (RPC)
+)"},
+    {"demo", "[PICTURE.png]", "show what the system does, on a landscape that it generates", &host::demo},
+    {"depths", "CATALOG.qmd [--undo]", "compute how far the ground is from the camera, for each adjusted photo",
+     &host::measureDepths,
+     R"(Each photo gets a raster PHOTO.dm beside it, with two bands: the nearest ground only, and all ground.
+)"},
+    {"fill", "SOURCE TARGET [--keep] [--rest]", "write a raster into the cells of an existing one, on all cores",
      &host::fillRaster,
-     "  --keep                        where the source has no pixels the target keeps its own; else it is empty there\n"
-     "  --rest                        only tiles that failed the last time; all are tried twice\n"
-     "Depressions in heights are filled by `vexa run Fill`.\n"},
-    {"info", "NAME", "tell what a raster is", &host::rasterInfo,
-     "  NAME                          a file, or one raster of several: ocean.nc/temp,\n"
-     "                                scene.SAFE/10m:EPSG_32632\n"
-     "  scene/item.json               all bands of a STAC item, in a folder or behind a URL\n"
-     "  api.qstac/COLLECTION/ID       the same from an API whose address stands in the file api.qstac:\n"
-     "                                {\"url\": \"https://host/v1\"}\n"
-     "  StacItemHref+URL              a STAC item whose URL doesn't end with .json\n"
-     "Other commands take rasters by the same names.\n"},
+     R"(  --keep                        keep the target's pixels where the source has none; else they become NoData
+  --rest                        compute only the tiles that failed last time, after two attempts
+To fill depressions in an elevation model, use `vexa run Fill`.
+)"},
+    {"info", "NAME", "describe a raster", &host::rasterInfo,
+     R"(  NAME                          a file, or one raster of a file with several: ocean.nc/temp,
+                                scene.SAFE/10m:EPSG_32632
+  scene/item.json               all bands of a STAC item, in a folder or at a URL
+  api.qstac/COLLECTION/ID       the same from a STAC API. The file api.qstac has its address:
+                                {"url": "https://host/v1"}
+  StacItemHref+URL              a STAC item whose URL doesn't end with .json
+Other commands accept the same names.
+)"},
     {"match", "CATALOG.qmd [--method NAME] [--like IMAGE] [--heights RASTER] [--search] [--new]",
-     "give all images of a mosaic dataset the same colours, by what they see in common", &host::matchMosaic,
-     "  --method NAME                 points: all at once, meeting in the middle at places on the ground\n"
-     "                                histogram, deviation or levels: from one image to the next, by what is "
-     "compared;\n"
-     "                                for a few clean images, as small errors add up on the way\n"
-     "  --like IMAGE                  the one that stays as it is; else none, or the one with the most neighbours\n"
-     "  --heights RASTER              the ground below photos, whose hills show up beside their places; with points\n"
-     "  --search                      look for each place in all photos, where the heights aren't known; with points\n"
-     "  --new                         only images that have no correction yet get one, and come to the others\n"
-     "With points clouds don't count while they cover less than a sixth of the images; else leave out the cloudiest.\n"
-     "`vexa balance --undo` shows their own colours again.\n"},
+     "match the colours of overlapping images in a mosaic dataset", &host::matchMosaic,
+     R"(  --method NAME                 points (default): all images at once, by places that several of them show
+                                histogram, deviation or levels: from one image to the next, by what is
+                                compared. Small errors add up, so use them for a few clean images
+  --like IMAGE                  the image that keeps its colours. By default that is none, or for the last three
+                                methods the image with the most neighbours
+  --heights RASTER              an elevation model of the ground below photos, which otherwise show hills at
+                                wrong places; for points
+  --search                      find each place in every photo, if there is no elevation model; for points
+  --new                         correct only images that have no correction yet, and fit them to the others
+Clouds are excluded by the method points while they cover less than a sixth of the images.
+`vexa balance --undo` shows the original colours again.
+)"},
     {"mosaic", "CATALOG.qmd IMAGE... [list=FILE] [reference=EPSG:CODE]",
-     "add images to a mosaic dataset, which is made when there is none", &host::fillMosaic,
-     "  IMAGE                         a raster, or a folder with some\n"
-     "  list=FILE                     a text with the path of an image in each line\n"
-     "  reference=EPSG:CODE           of a new one; else that of the first image that has any\n"
-     "Images that are there already are looked at anew, also in a renamed folder. Photos without any other place lie "
-     "where they say that they were taken.\n"},
-    {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
-    {"report", "CATALOG.qmd OUT", "tell what the adjustment of a mosaic dataset has achieved", &host::reportAdjustment,
-     "  OUT.html, .pdf or .json       how exact images and points are, with figures of the block; PDF files are made "
-     "by\n"
-     "                                the program weasyprint (Debian has it)\n"
-     "  OUT.csv                       a table of orientations and cameras\n"
-     "  OUT.txt                       camera matrices for other programs, and image_list.txt beside them\n"},
+     "create a mosaic dataset, or add images to an existing one", &host::fillMosaic,
+     R"(  IMAGE                         a raster, or a folder of rasters
+  list=FILE                     a text file with the path of an image in each line
+  reference=EPSG:CODE           of a new mosaic dataset; by default, that of the first image that has one
+Images that are in the dataset already are updated, also if their folder was renamed. Photos without a
+georeference are placed by the GPS position in their metadata.
+)"},
+    {"register", "", "add the library's classes to the user's settings", &host::registerLibrary},
+    {"report", "CATALOG.qmd OUT", "report how accurate the adjustment of a mosaic dataset is", &host::reportAdjustment,
+     R"(  OUT.html, .pdf or .json       the accuracy of images and points, with figures. PDF files need the program
+                                weasyprint (Debian has it)
+  OUT.csv                       a table of orientations and cameras
+  OUT.txt                       camera matrices for other programs, with image_list.txt beside them
+)"},
     {"run", "OPERATION KEY=VALUE ...", "run an operation on whole rasters, such as Fill or Distance",
      &host::runOperation, "", &host::helpOnOperations},
     {"scene", "CATALOG.qmd FOLDER STEP cellsize=SIZE [KEY=VALUE ...]",
-     "let outside programs make clouds of points and scenes of stereo pairs, tile by tile", &host::runSurfaceTools,
-     "  match                         images to points, by GenerateDSM\n"
-     "  fuse                          points of pairs to those of tiles, by FuseDSM\n"
-     "  ground                        the same, told apart into ground and all else, by FilterDSM\n"
-     "  texture                       points with images to scenes, by TextureDSM; this and `ground` use up what "
-     "`fuse` made\n"
-     "  mesh                          images to scenes, by GenerateMesh\n"
-     "  method=METHOD                 how images are matched: ETM, SGM or MVM\n"
-     "  options=\"NAME=VALUE;...\"     for the program, which lies beside the library or where programs are looked "
-     "for\n"},
+     "make point clouds and 3D scenes of stereo pairs, by external programs", &host::runSurfaceTools,
+     R"(These steps run one after the other, and each calls the program in parentheses:
+  match                         compute points from images (GenerateDSM)
+  fuse                          merge the points of all pairs into tiles (FuseDSM)
+  ground                        separate the ground from everything on it (FilterDSM)
+  texture                       make a scene of points and images (TextureDSM)
+`ground` and `texture` use up what `fuse` has made. Instead of all of them:
+  mesh                          make a scene directly from the images (GenerateMesh)
+Arguments:
+  method=METHOD                 how images are matched: ETM, SGM or MVM
+  options="NAME=VALUE;..."      further arguments of the program
+The programs are found beside the library, or on PATH.
+)"},
     {"shapes", "DRAWN CATALOG.qmd FEATURES [elevation=RASTER]",
-     "put what was drawn on photos of a mosaic dataset on the map", &host::projectShapes,
-     "  DRAWN                         a table with the photo's Name or ImageID and, as JSON in pixels, the IShape\n"
-     "  FEATURES                      polygons that are there already; others are added\n"},
-    {"stats", "NAME", "compute a raster's statistics and histograms, and keep them with its file",
+     "project shapes that were drawn on photos of a mosaic dataset onto the map", &host::projectShapes,
+     R"(  DRAWN                         a table of the shapes. Its field IShape has each as JSON, in pixels of the photo
+                                that Name or ImageID names
+  FEATURES                      an existing table of polygons, to which the shapes are added
+  elevation=RASTER              an elevation model of the ground
+)"},
+    {"stats", "NAME", "compute a raster's statistics and histograms, and store them with its file",
      &host::computeStatistics},
-    {"stereopairs", "CATALOG.qmd", "find the images of a mosaic dataset that show the ground from two sides",
+    {"stereopairs", "CATALOG.qmd", "find the stereo pairs among the images of a mosaic dataset",
      &host::findStereoPairs},
-    {"surface", "POINTS TARGET cellsize=SIZE [KEY=VALUE ...]", "make a raster of the heights between points",
-     &host::makeSurface,
-     "  POINTS                        a LAS file, a folder of such, or an adjusted mosaic dataset\n"
-     "  method=METHOD                 triangles, natural (neighbours) or distances\n"
-     "  fill=RASTER                   heights where there are no points, and around them\n"
-     "  ground=yes                    only of laser points on the ground\n"},
-    {"tiepoints", "CATALOG.qmd [KEY=VALUE ...]",
-     "find points that several images of a mosaic dataset see, for its adjustment", &host::findTiePoints,
-     "  ReduceLimit=8192              features of an image that stay\n"
-     "  IPSLimit=36                   how many others an image is compared with, at most\n"
-     "  GPSAccuracy=LOW               of the places where images were taken: MEDIUM, LOW or VERY_LOW\n"
-     "include/vexa/image_registration.h tells more of them.\n"},
-    {"unregister", "", "take the library's classes out of the user's settings", &host::unregisterLibrary},
+    {"surface", "POINTS TARGET cellsize=SIZE [KEY=VALUE ...]",
+     "make an elevation model from laser points, or from the tie points of photos", &host::makeSurface,
+     R"(  POINTS                        a LAS file, a folder of LAS files, or an adjusted mosaic dataset
+  method=METHOD                 how heights between points are interpolated: triangles (default), natural
+                                (neighbours) or distances
+  fill=RASTER                   an elevation model with the heights where there are no points, and around them
+  ground=yes                    use only laser points that are classified as ground
+)"},
+    {"tiepoints", "CATALOG.qmd [KEY=VALUE ...]", "find tie points: places that several images of a mosaic dataset show",
+     &host::findTiePoints,
+     R"(  ReduceLimit=8192              the most features that are used of an image
+  IPSLimit=36                   the most images that one is compared with
+  GPSAccuracy=LOW               of the positions where photos were taken: MEDIUM, LOW or VERY_LOW
+include/vexa/image_registration.h describes further arguments.
+)"},
+    {"unregister", "", "remove the library's classes from the user's settings", &host::unregisterLibrary},
 };
 
 // The exit code after a help text: 0 if it was asked for (standard output), 2 after wrong usage, and 1 if the text
