@@ -8,7 +8,7 @@ function finish() {
 }
 function endFile() {
     finish()
-    if (body != "") functions = functions "void " name "() {\n" body "}\n"
+    if (body != "") functions = functions "[[maybe_unused]] void " name "() {\n" body "}\n"
     body = ""
 }
 FNR == 1 {

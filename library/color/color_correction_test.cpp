@@ -300,7 +300,7 @@ TEST_F(ColorCorrectionTest, FindsImagesBesideTheOwnerOfTheCatalog) {
 }
 
 // A progress listener that reads the catalog in its callbacks, on the thread that opened the catalog.
-struct ReadsWhenTold final : Object<ReadsWhenTold, IRasterStatusEvent> {
+struct [[gnu::visibility("hidden")]] ReadsWhenTold final : Object<ReadsWhenTold, IRasterStatusEvent> {
     HRESULT Start(int32_t, int32_t) override { return S_OK; }
     HRESULT Step(int32_t) override {
         for (int i = 0; i < 5; ++i) read();

@@ -174,7 +174,9 @@ TEST(Correction, KeepsToItsRange) {
                     for (int32_t x = 0; x < 50; ++x) {
                         const double now = at(made.plane(), x, 3);
                         EXPECT_TRUE(now >= 0 && now <= 255) << type << " " << now;
-                        if (noData) ASSERT_NE(now, *noData) << type;
+                        if (noData) {
+                            ASSERT_NE(now, *noData) << type;
+                        }
                         EXPECT_TRUE(isLinear || value < 11 || now > 1) << type << ": " << value << " became black";
                     }
                 }

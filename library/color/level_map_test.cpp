@@ -44,7 +44,9 @@ TEST(LevelMap, StepsAsideOfTheValueOfHoles) {
             const Values made = through(map, type, {10, 20, 30, 40, 20}, noData);
             for (size_t i = 0; i < made.size(); ++i) {
                 EXPECT_NEAR(made[i], expected[i], isInteger(type) ? 0 : 1) << type << " " << noData.value_or(-1);
-                if (noData) EXPECT_NE(made[i], *noData) << type;
+                if (noData) {
+                    EXPECT_NE(made[i], *noData) << type;
+                }
             }
         }
     }

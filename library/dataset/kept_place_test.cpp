@@ -435,7 +435,9 @@ TEST_F(KeptPlaceTest, OtherProgramsChangeAFileThatWasMoved) {
         });
         Ref<ISpatialReference> reference;
         check(full(open("a.tif")).query<IRasterProps>()->get_SpatialReference(reference.out()));
-        if (isScan) EXPECT_EQ(systemOf(reference.get()).code(), 25832);
+        if (isScan) {
+            EXPECT_EQ(systemOf(reference.get()).code(), 25832);
+        }
         EXPECT_EQ(gridOf(full(open("a.tif")).get()), moved);
         file(GDAL_OF_UPDATE, [](GDALDataset& other) {
             std::array<double, 6> place{left + 100, 10, 0, top, 0, -10};

@@ -320,7 +320,9 @@ TEST_F(RasterSettingsTest, EditsKeepAllPixels) {
                 const Shown now = shownBy(raster);
                 // In degrees the grid is rotated against the image, which cuts its corners.
                 EXPECT_NEAR(static_cast<double>(validOf(now)), static_cast<double>(before), before * 0.06);
-                if (now.reference == 32633) EXPECT_NEAR(now.grid.cellWidth, cellWidth * coarser, 1e-6);
+                if (now.reference == 32633) {
+                    EXPECT_NEAR(now.grid.cellWidth, cellWidth * coarser, 1e-6);
+                }
             }
 }
 

@@ -39,8 +39,9 @@ protected:
             EXPECT_EQ(file->GetRasterBand(band)->RasterIO(GF_Write, 0, 0, 40, 30, pixels.data(), 40, 30, GDT_Float64, 0,
                                                           0, nullptr),
                       CE_None);
-            if (const auto value = noData[static_cast<size_t>(band - 1)])
+            if (const auto value = noData[static_cast<size_t>(band - 1)]) {
                 EXPECT_EQ(file->GetRasterBand(band)->SetNoDataValue(*value), CE_None);
+            }
         }
         if (isMasked) {
             std::vector<uint8_t> mask(1200, 255);

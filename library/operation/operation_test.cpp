@@ -611,7 +611,9 @@ TEST(Operations, heights_are_no_directions) {
             runOperation(operation, {{"Direction", object(directions, type)}}, {result});
         };
         EXPECT_THROW(follow(classes::FlowAccumulationOperation, heights, "Accumulation"), Failure) << type;
-        if (isInteger(type)) EXPECT_THROW(follow(classes::WatershedOperation, heights, "Watershed"), Failure) << type;
+        if (isInteger(type)) {
+            EXPECT_THROW(follow(classes::WatershedOperation, heights, "Watershed"), Failure) << type;
+        }
         Raster holed = ways;
         holed.at(3, 4) = holed.at(9, 9) = 32767;  // an undeclared NoData value
         EXPECT_NO_THROW(follow(classes::FlowAccumulationOperation, holed, "Accumulation")) << type;

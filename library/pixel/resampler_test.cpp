@@ -245,7 +245,9 @@ TEST(ResampleSpread, MixesWhatIsLeftBetweenHoles) {
     resampleSpread(planeOf(source.get(), 0), {planeOf(target.get(), 0)}, at, 3, 3, true);
     EXPECT_GT(to.valid.countValid(), 1000u);
     for (size_t i = 0; i < to.size(); ++i)
-        if (to.valid.isValid(i)) ASSERT_NEAR(to.pixels[i], 525, 25.5);
+        if (to.valid.isValid(i)) {
+            ASSERT_NEAR(to.pixels[i], 525, 25.5);
+        }
 }
 
 TEST(SimplePixelResampler, RefusesWhatDoesNotFit) {

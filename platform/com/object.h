@@ -47,7 +47,7 @@ template<class...> struct Answers {};
 
 template<class I> void* part(I* object, const Guid& id);
 
-template<class P, class... Is> void* anyPart(P* object, const Guid& id, Answers<Is...>) {
+template<class P, class... Is> void* anyPart([[maybe_unused]] P* object, const Guid& id, Answers<Is...>) {
     void* found = nullptr;
     (void)(... || (found = part<Is>(object, id)));
     return found;

@@ -79,6 +79,7 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
         }
     };
 
+    const LiveThread alive;
     struct Crew {
         ~Crew() {
             {
@@ -92,7 +93,6 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
         std::condition_variable& hasRoom;
         std::atomic<bool>& stop;
         std::vector<std::thread> threads;
-        const LiveThread alive;
     } crew{mutex, hasRoom, stop};
     try {
         while (crew.threads.size() < std::min(threads, count)) crew.threads.emplace_back(work);

@@ -237,7 +237,9 @@ TEST_F(MosaicDefinitionTest, TakesRastersFromALoader) {
         pixelsOf(raster.get()).read({0, 0, 4, 3}, std::vector{planes[0].plane(), planes[1].plane()});
         for (const OwnedPlane& plane : planes) {
             EXPECT_EQ(plane.plane().valid.countValid(), isFilled ? 12u : 0u);
-            if (isFilled) EXPECT_EQ(static_cast<double*>(plane.plane().pixels)[11], 11 / 7.0);
+            if (isFilled) {
+                EXPECT_EQ(static_cast<double*>(plane.plane().pixels)[11], 11 / 7.0);
+            }
         }
     }
     check(loader->put_ColumnCount(5));

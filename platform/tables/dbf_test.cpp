@@ -195,7 +195,9 @@ TEST_F(DbfChanges, ThreeWhoChangeOneFileKeepAll) {
             for (Row row; rows.next(row);) {
                 const int64_t key = std::get<int64_t>(row.values[0]);
                 EXPECT_TRUE(seen.emplace(key, std::get<int64_t>(row.values[1])).second) << key;
-                if (hasShapes) EXPECT_EQ(row.shape.points[0].x, static_cast<double>(key));
+                if (hasShapes) {
+                    EXPECT_EQ(row.shape.points[0].x, static_cast<double>(key));
+                }
             }
             ASSERT_EQ(seen, expected) << seed;
         }

@@ -22,15 +22,15 @@
 namespace vexa {
 
 // A function that iterates over several rasters with names.
-class Album final : public Object<Album, ITableFunction, IRasterIterator> {
+class [[gnu::visibility("hidden")]] Album final : public Object<Album, ITableFunction, IRasterIterator> {
 public:
     HRESULT get_OutputFields(IFields**) override { return E_NOTIMPL; }
     HRESULT get_Properties(IPropertySet**) override { return E_NOTIMPL; }
     HRESULT Classify(IRect*, IRaster*, IUnknown**) override { return E_UNEXPECTED; }
-    HRESULT get_Count(int32_t* count) override { return *count = static_cast<int32_t>(rasters.size()), S_OK; }
-    HRESULT get_InImageSpace(VARIANT_BOOL* is) override { return give(is, inImageSpace); }
+    HRESULT get_Count(int32_t * count) override { return *count = static_cast<int32_t>(rasters.size()), S_OK; }
+    HRESULT get_InImageSpace(VARIANT_BOOL * is) override { return give(is, inImageSpace); }
     HRESULT Reset() override { return next_ = 0, S_OK; }
-    HRESULT Next(IPropertySet** attributes, IRaster** raster) override {
+    HRESULT Next(IPropertySet * *attributes, IRaster * *raster) override {
         if (next_ == rasters.size()) return S_FALSE;
         const auto own = newPropertySet();
         setProperty(own.get(), "Name", Variant("image " + std::to_string(next_)));

@@ -578,7 +578,9 @@ TEST_F(Export, LabelsFollowWhatIsAskedOfThem) {
         if (one.label.empty()) continue;
         const std::string label = readFile(path(one.what + ("/" + chipsIn(one.what)[0].second)));
         EXPECT_NE(label.find(one.label), std::string::npos) << label;
-        if (one.lines > 0) EXPECT_EQ(std::ranges::count(label, '\n'), one.lines) << label;
+        if (one.lines > 0) {
+            EXPECT_EQ(std::ranges::count(label, '\n'), one.lines) << label;
+        }
     }
 
     const Coord corner{500050, 5499990};

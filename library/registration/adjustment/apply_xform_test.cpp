@@ -127,7 +127,9 @@ TEST_F(ApplyXformTest, FindsTheModelInAnyChain) {
                 ASSERT_EQ(apply(whole, correction(right), Application::byTransform), S_OK);
                 EXPECT_NEAR(pixelOf(image, ground[0]).x, before.x + right, 0.02);
                 EXPECT_NEAR(pixelOf(image, ground[0]).y, before.y, 0.02);
-                if (chain == "pansharpened") EXPECT_NEAR(pixelOf(colours, ground[0]).x, before.x + right, 0.02);
+                if (chain == "pansharpened") {
+                    EXPECT_NEAR(pixelOf(colours, ground[0]).x, before.x + right, 0.02);
+                }
             }
             if (chain == "pansharpened") {  // the colours have pixels four times as large
                 ASSERT_EQ(apply(whole, correction(8), Application::byTransform, 0.25), S_OK);

@@ -5,6 +5,7 @@
 #include "platform/core/usable_memory.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vexa {
 namespace {
@@ -35,7 +36,7 @@ void adjustPointStatus(ITable* solutionPoints, ITable* tiePoints, ITrackCancel* 
     std::vector<std::pair<int32_t, int32_t>> used;
     {
         auto rows = solution.search({.where = solution.has("Status") ? inUse : "PointID > 0 AND ImageID > 0"});
-        if (rows.size() * sizeof used[0] > usableMemory() / 2)
+        if (std::cmp_greater(rows.size() * sizeof used[0], usableMemory() / 2))
             fail(E_OUTOFMEMORY, filledText("Skip adjusting point status: Too many solution points (%ld)",
                                            std::array{std::string_view(numberText(rows.size()))}));
         used.reserve(rows.size());

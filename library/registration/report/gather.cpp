@@ -275,7 +275,7 @@ private:
             if (++rows % 65536 == 0) status_.FireSteps(0);
             const auto id = static_cast<int32_t>(row[1]);
             const double type = row[2];
-            const bool isRay = row[0] > 0 && row[3] == 1 && (type == tiePoint || type == measurement),
+            const bool isRay = row[0] > 0 && row[3] == 1 && (type == int32_t{tiePoint} || type == measurement),
                        isGround = type == 0 || type == measurement || !(row[0] > 0);
             if (id < 0 || !(isRay || isGround)) return;  // -1 is the centre of gravity
             if (id != last) {

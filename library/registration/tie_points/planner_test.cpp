@@ -61,7 +61,9 @@ TEST(TiePointPlan, ComparesWholeImagesOnce) {
     std::set<std::pair<int32_t, int32_t>> pairs;
     for (const auto& block : blocksOf(images, {.blockCount = 1, .pairsOnce = true}))
         for (const int32_t id : block.images)
-            if (id != block.image) EXPECT_TRUE(pairs.insert(std::minmax(id, block.image)).second);
+            if (id != block.image) {
+                EXPECT_TRUE(pairs.insert(std::minmax(id, block.image)).second);
+            }
     for (int32_t i = 1; i < 38; ++i)
         for (int32_t k = i + 1; k < i + 4; ++k) EXPECT_TRUE(pairs.contains({i, k}));
     EXPECT_TRUE(pairs.contains({1, 13}));  // the sixth of its own camera behind it
@@ -89,9 +91,12 @@ TEST(ControlPointPlan, TakesBlocksOfAllTilesThatImagesSee) {
         for (ControlPointPlan::Block block; plan.next(block);) taken.insert(block.reference);
         for (size_t i = 0; i < tiles.size(); ++i) {
             const Box2 common = extentOf(tiles[i]).common(images);
-            if (std::min(common.width(), common.height()) > 50)
+            if (std::min(common.width(), common.height()) > 50) {
                 EXPECT_TRUE(taken.contains(i)) << side << ", tile " << i;
-            if (common.isEmpty()) EXPECT_FALSE(taken.contains(i)) << side << ", tile " << i;
+            }
+            if (common.isEmpty()) {
+                EXPECT_FALSE(taken.contains(i)) << side << ", tile " << i;
+            }
         }
     }
 }
