@@ -1,10 +1,12 @@
 // Finds simpler transforms that approximate another one over an area of the map.
+#include <vexa/camera.h>
 #include <vexa/satellite.h>
 #include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "platform/geometry/projection.h"
 #include "xform/control_points.h"
 #include "xform/forward_refine.h"
 #include "xform/poly2.h"
@@ -46,6 +48,17 @@ void sample(IGeodataXform& xform, IEnvelope* area, std::vector<Coord> points, IP
     check(map->AddPoints(size, data));
     moveThrough(xform, TransformReverse, points);
     check(image->AddPoints(size, data));
+}
+
+// Rational polynomials take degrees of WGS 84 and metres. Cameras measure heights in the unit of their map.
+void toDegreesAndMetres(IGeodataXform& xform, std::span<WKSPointZ> points) {
+    const SpatialReference map = systemOf(referenceBehind(xform, TransformForward).get()).withVertical(0);
+    if (!map.isKnown()) return;
+    std::vector<Coord> places;
+    for (const WKSPointZ& p : points) places.push_back({p.x, p.y});
+    Projection(map, SpatialReference::fromCode(4326)).apply(places);
+    const double unit = map.isProjected() && innerXform<IFrameXform>(&xform) ? map.unitFactor() : 1;
+    for (size_t i = 0; i < points.size(); ++i) points[i] = {places[i].x, places[i].y, points[i].z * unit};
 }
 
 class RasterXformHelper final : public Object<RasterXformHelper, IRasterXformHelper2> {
@@ -138,6 +151,7 @@ public:
                     map.push_back({p.x, p.y, lowest - 500 + (highest - lowest + 1000) * layer / layers});
             std::vector<WKSPointZ> image = map;
             moveThrough(*xform, TransformReverse, image);
+            toDegreesAndMetres(*xform, map);
 
             const auto listed = [](const std::vector<WKSPointZ>& points) {
                 const auto list = create<IPointCollectionZ>(classes::Multipoint);

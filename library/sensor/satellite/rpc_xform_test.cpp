@@ -1,9 +1,12 @@
+#include <vexa/camera.h>
 #include <vexa/satellite.h>
+#include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
+#include "platform/com/variant.h"
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
-#include "platform/com/variant.h"
+#include "platform/geometry/projection.h"
 
 #include <gtest/gtest.h>
 
@@ -125,6 +128,32 @@ TEST(RPCXform, isFittedToControlPoints) {
                   ->DefineFromControlPoints(listed({ground.begin(), ground.begin() + 7}).get(),
                                             listed({image.begin(), image.begin() + 7}).get()),
               HRESULT(0x80048034));
+}
+
+TEST(RPCXform, isFittedToCamerasOnMapsInFeet) {
+    constexpr double feet = 3937.0 / 1200;
+    const auto map = SpatialReference::fromText("+proj=utm +zone=33 +type=crs +units=us-ft");
+    const auto camera = create<IFrameXform5>(classes::FrameXform);
+    check(camera->DefineInteriorOrientation(TransformForward,
+                                            Variant(std::vector<double>{0, 0.01, 0, 0, 0, 0.01}).get()));
+    check(camera->put_FocalLength(100));
+    check(camera->PutOrientationAngles(3, -4, 30, VARIANT_TRUE));
+    check(camera->putref_SensorPosition(newPoint({450000 * feet, 5e6 * feet}, 3000 * feet).get()));
+    check(camera->putref_SpatialReference(newReference(map).get()));
+
+    Ref<IGeodataXform> fitted;
+    const Coord middle{450000 * feet, 5e6 * feet};
+    const auto area = newEnvelope({middle.x - 3000, middle.y - 3000, middle.x + 3000, middle.y + 3000});
+    ASSERT_EQ(create<IRasterXformHelper2>(classes::RasterXformHelper)
+                  ->ApproximateRPC(camera.get(), area.get(), 100, fitted.out()),
+              S_OK);
+    WKSPointZ exact{middle.x + 2000, middle.y - 1500, 100 * feet};
+    const Coord place = Projection(map, SpatialReference::fromCode(4326)).apply(Coord{exact.x, exact.y});
+    WKSPointZ near{place.x, place.y, 100};
+    ASSERT_EQ(camera.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &exact), S_OK);
+    ASSERT_EQ(fitted.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &near), S_OK);
+    EXPECT_NEAR(near.x, exact.x, 0.05);
+    EXPECT_NEAR(near.y, exact.y, 0.05);
 }
 
 TEST(RPCXform, comesBackFromEveryStoredForm) { checkPersisted(model()); }
