@@ -126,7 +126,8 @@ RangeContour SicdModel::contourAt(double row, double column) const {
     } else if (const auto* azimuth = std::get_if<RangeAzimuth>(&formation_)) {
         towards(centre_);
         contour.range += row;
-        contour.rate += azimuth->azimuthScale * column;
+        // The scale is that of the cosine between flight and view, and the range shrinks by speed times cosine.
+        contour.rate -= lengthOf(contour.velocity) * azimuth->azimuthScale * column;
     } else if (const auto* closest = std::get_if<ClosestApproach>(&formation_)) {
         const double nearest = closest->time(column), since = time - nearest;
         const Geocentric velocity = antennaAt(nearest).velocity;

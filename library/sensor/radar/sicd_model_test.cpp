@@ -36,16 +36,30 @@ TEST(SicdModel, placesPixelsWhereTheRecordSays) {
     }
 }
 
+std::string compressed() {
+    return replaced(replaced(record(), ">PFA<", ">RGAZCOMP<"), "</SICD>",
+                    "<RgAzComp><AzSF>-5.789e-7</AzSF></RgAzComp></SICD>");
+}
+
+// So far away, circles around the antenna are nearly straight.
+TEST(SicdModel, placesCompressedRangeAndAzimuthLikeAnImageInAPlane) {
+    const SicdModel model = SicdModel::read(compressed()),
+                    plane = SicdModel::read(replaced(record(), ">RGAZIM<", ">PLANE<"));
+    for (const SicdModel::Pixel corner : {SicdModel::Pixel{0, 0}, {0, 1722}, {1493, 1722}, {1493, 0}}) {
+        const auto place = model.toGround(corner, 0), there = plane.toGround(corner, 0);
+        ASSERT_TRUE(place && there);
+        EXPECT_LT(lengthOf(minus(toGeocentric(*place), toGeocentric(*there))), 1);
+    }
+}
+
 TEST(SicdModel, leadsBackFromTheGroundHoweverTheImageWasFormed) {
     const std::string polar = record(), inverse =
                                             "<RMA><INCA><TimeCAPoly><Coef exponent1=\"0\">1.5</Coef>"
                                             "<Coef exponent1=\"1\">0.0001</Coef></TimeCAPoly><DRateSFPoly>"
                                             "<Coef exponent1=\"0\" exponent2=\"0\">0.95</Coef></DRateSFPoly>"
                                             "<R_CA_SCP>1675000</R_CA_SCP></INCA></RMA></SICD>";
-    const std::string records[] = {
-        polar, replaced(polar, ">RGAZIM<", ">PLANE<"),
-        replaced(replaced(polar, ">PFA<", ">RGAZCOMP<"), "</SICD>", "<RgAzComp><AzSF>0.0043</AzSF></RgAzComp></SICD>"),
-        replaced(replaced(polar, ">RGAZIM<", ">RGZERO<"), "</SICD>", inverse)};
+    const std::string records[] = {polar, replaced(polar, ">RGAZIM<", ">PLANE<"), compressed(),
+                                   replaced(replaced(polar, ">RGAZIM<", ">RGZERO<"), "</SICD>", inverse)};
     for (const std::string& text : records) {
         const SicdModel model = SicdModel::read(text);
         for (const SicdModel::Pixel pixel : {SicdModel::Pixel{0, 0}, {1400.25, 30}, {747, 861}, {12, 1700.5}}) {
