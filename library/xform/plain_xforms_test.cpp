@@ -90,6 +90,26 @@ TEST(ProjectiveXform, IsStoredWithWhatLiesInFrontOfItsHorizon) {
     }
 }
 
+// A camera that looks at the horizon, in row 300. The farthest control points are 5 times as far away as the lower edge.
+TEST(ProjectiveXform, EndsTheGroundBeforeTheHorizon) {
+    const auto there = [](Coord p) {
+        const double w = (p.y + 300) / -700;
+        return Coord{(p.x - 500) / w, 100 / w};
+    };
+    const std::vector<Coord> from{{100, -1000}, {900, -1000}, {900, -440}, {100, -440}};
+    std::vector<Coord> to;
+    for (const Coord p : from) to.push_back(there(p));
+    const auto xform = create<IProjectiveXform>(classes::ProjectiveXform);
+    ASSERT_EQ(xform->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get()), S_OK);
+    const auto extent = newEnvelope({0, -1000, 1000, 0});
+    ASSERT_EQ(xform->TransformExtent(TransformForward, extent.get()), S_OK);
+    const Box2 box = boxOf(extent.get());
+    EXPECT_NEAR(box.xMin, -5000, 1e-6);
+    EXPECT_NEAR(box.xMax, 5000, 1e-6);
+    EXPECT_NEAR(box.yMin, 100, 1e-6);
+    EXPECT_NEAR(box.yMax, 1000, 1e-6);
+}
+
 TEST(LSRXform, AgreesWithProj) {
     struct Case {
         double longitude, latitude, height;

@@ -111,6 +111,38 @@ public:
         return guarded([&] { return give(error, state.residuals(direction).rms); });
     }
 
+    // Where the area shows the horizon, its ground would have no end. Only what lies up to twice as far away as the
+    // farthest control point counts then.
+    HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
+        if (!extent) return E_POINTER;
+        return guarded([&] {
+            const Projective& way = state.forward;
+            // Proportional to 1 / distance, and negative in the sky.
+            const auto nearness = [&](Coord p) { return way.side * (way.p[6] * p.x + way.p[7] * p.y + 1); };
+            const Box2 box = boxOf(extent);
+            const Coord corners[]{
+                {box.xMin, box.yMin}, {box.xMax, box.yMin}, {box.xMax, box.yMax}, {box.xMin, box.yMax}};
+            if (direction != TransformForward || way.side == 0 || box.isEmpty() ||
+                std::ranges::all_of(corners, [&](Coord corner) { return nearness(corner) > 0; }))
+                return BasicXform::TransformExtent(direction, extent);
+            double least = INFINITY;
+            for (const Coord p : state.points.from)
+                if (const double near = nearness(p); near > 0) least = std::min(least, near / 2);
+            Box2 ground;
+            for (size_t i = 0; i < 4; ++i) {
+                const Coord a = corners[i], b = corners[(i + 1) % 4];
+                const double above = nearness(a) - least, next = nearness(b) - least;
+                if (above >= 0) ground.add(way(a));
+                if ((above >= 0) == (next >= 0)) continue;
+                const double part = above / (above - next);
+                ground.add(way(Coord{std::lerp(a.x, b.x, part), std::lerp(a.y, b.y, part)}));
+            }
+            if (ground.isEmpty()) fail(E_FAIL, "The area shows no ground that is near enough.");
+            check(extent->PutCoords(ground.xMin, ground.yMin, ground.xMax, ground.yMax));
+            setReference(extent, state.reference.get());
+            return S_OK;
+        });
+    }
     void move(vexaTransformDirection direction, std::span<Coord> points) const {
         const Projective way = state.way(direction);
         for (Coord& p : points) p = way(p);
