@@ -7,6 +7,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/stream.h"
 #include "platform/core/xml.h"
+#include "platform/function_rasters/function_file.h"
 #include "platform/geometry/projection.h"
 
 #include <gtest/gtest.h>
@@ -205,6 +206,36 @@ TEST_F(CameraGround, IsUnderPhotos) {
     WKSPointZ ground{0, 0, -9999};
     ASSERT_EQ(high.query<ISensorXform2>()->ImageToMap(1, &ground), S_OK);
     EXPECT_NEAR(ground.z, 100 * 3937 / 1200.0, 0.01);
+}
+
+// Companions of images hold XML, and function files JSON.
+TEST_F(CameraGround, StaysBelowStoredImages) {
+    const auto groundOf = [](const Ref<IUnknown>& stored) {
+        Ref<IRaster> ground;
+        Ref<IEnvelope> extent;
+        check(stored.query<ISensorXform>()->get_DEM(ground.out()));
+        if (ground) check(ground.query<IRasterProps>()->get_Extent(extent.out()));
+        return boxOf(extent.get());
+    };
+    const Box2 whole{west, north - across * size, west + across * size, north};
+    for (const Guid& id : {classes::FrameXform, classes::CameraXform, classes::CameraXform2, classes::RPCXform,
+                           classes::PushbroomXform, classes::SPOT5Xform, classes::Formosat2Xform, classes::ADSXform,
+                           classes::RDXform, classes::SARXform, classes::SICDXform}) {
+        SCOPED_TRACE(toText(id));
+        const auto sensor = create<ISensorXform>(id);
+        check(sensor->putref_DEM(dem.get()));
+        EXPECT_EQ(groundOf(fromXml(toXml(sensor.get()))), whole);
+        const auto arguments = create<IGeometricFunctionArguments>(classes::GeometricFunctionArguments);
+        check(arguments->putref_GeodataXform(sensor.query<IGeodataXform>().get()));
+        writeFunctionFile(path("image.qfr"), newTemplate({create<IUnknown>(classes::GeometricFunction),
+                                                          arguments.query<IRasterFunctionArguments>(), nullptr})
+                                                 .get());
+        Ref<IGeodataXform> stored;
+        check(chainOf(readFunctionFile(path("image.qfr")).get())
+                  .arguments.query<IGeometricFunctionArguments>()
+                  ->get_GeodataXform(stored.out()));
+        EXPECT_EQ(groundOf(stored), whole);
+    }
 }
 
 // An image whose pixels hold their longitude, read like any raster.

@@ -2,8 +2,10 @@
 
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
+#include "platform/core/containers.h"
 #include "platform/core/json.h"
 #include "platform/core/path.h"
+#include "platform/raster_core/stored_raster.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
 
@@ -46,7 +48,9 @@ Ref<IFunctionTemplate> readFunctionFile(const std::string& path) {
 }
 
 void writeFunctionFile(const std::string& path, IFunctionTemplate* chain) {
-    const std::string whole = toJson(chain);
+    const auto options = create<IPropertySet>(classes::PropertySet);
+    setProperty(options.get(), withGround, true);
+    const std::string whole = toJson(chain, options.get());
     Json json = parseJson(whole);
     const std::string home = splitPath(path).folder, below = joinPath(home, "");
     forEachDataset(json, [&](const std::string& folder, const std::string& name) {

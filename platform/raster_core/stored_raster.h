@@ -31,4 +31,12 @@ template<class Element> bool loadText(const Element& element, const char* name, 
     return true;
 }
 
+// The elevation raster of a sensor model as a field. Plain JSON doesn't name it. Function files do, by this option,
+// because an image that is computed by them has no other ground.
+constexpr auto withGround = "_Ground";
+template<class Form> void groundField(Form& a, Ref<IRaster>& dem, int since = 0, const char* name = "DEM") {
+    if (a.json && !a.reading && !a.option(withGround)) return;
+    if (!a.text || a.reading || dem) a(name, StoredRaster{dem}, {.since = since});
+}
+
 }  // namespace vexa

@@ -40,7 +40,7 @@ struct CameraState : SensorState {
         a("ZOffset", zOffset);
         flag("CorrectGeoid", correctGeoid);
         flag("RequireDEM", requireDem);
-        a("DEM", StoredRaster{dem}, {.forms = inStream});
+        if (a.stream) groundField(a, dem);
         a("CXFcolumns", c.columns);
         a("CXFrows", c.rows);
         a("CXFppx", c.principalX);
@@ -89,7 +89,7 @@ struct CameraState : SensorState {
         numbers("CXFdemDip", dips, 2);
         numbers("CXFdemRange", ranges, 2);
         a("Name", name, {.since = 2, .forms = inXml});
-        if (a.reading || dem) a("DEM", StoredRaster{dem}, {.since = 2, .forms = inXml});
+        if (a.text) groundField(a, dem, 2);
     }
 
 private:

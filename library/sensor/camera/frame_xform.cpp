@@ -53,7 +53,7 @@ struct FrameState : SensorState {
         a("ZOffset", zOffset);
         a("CorrectGeoid", as<int16_t>(correctGeoid));
         a("RequireDEM", as<int16_t>(requireDem));
-        a("DEM", StoredRaster{dem}, {.forms = inStream});
+        if (a.stream) groundField(a, dem);
         if (a.stream || a.reading || interior) a("InteriorOrientation", interior, {.type = "GeodataXform"});
         a("Konrady", as<int16_t>(konrady));
         std::vector<double> six(terms.begin(), terms.end());
@@ -90,7 +90,7 @@ struct FrameState : SensorState {
         a("MinimumZ", minimumZ, {.since = 10});
         a("MaximumZ", maximumZ, {.since = 10});
         if (a.json && a.reading) takePixelSize(a);
-        if (a.reading || dem) a("DEM", StoredRaster{dem}, {.forms = inXml});
+        if (a.text) groundField(a, dem);
         a("", correction, {.since = 11, .forms = inStream, .shared = true});
         a("", custom, {.since = 11, .forms = inStream});
         a("DistortionDirection", distortionDirection, {.since = 11, .forms = inStream});

@@ -70,7 +70,7 @@ struct VideoState {
             reference = newReference(ellipsoidal());
         if (terrain) terrainArea = newEnvelope(terrain->extent());
         if (!a.text || a.reading || terrain) a("terrainExtent", terrainArea, {.shared = true, .type = "Envelope"});
-        if (!a.text || a.reading || dem) a("digitalElevationModel", StoredRaster{dem}, {.forms = inStream | inXml});
+        groundField(a, dem, 0, "digitalElevationModel");
     }
 
 private:

@@ -48,7 +48,7 @@ struct RdState : SensorState {
         a("CorrectGeoid", as<int16_t>(correctGeoid));
         a("RequireDEM", as<int16_t>(requireDem));
         if (a.reading || forward) a("ForwardXform", forward, {.forms = inText, .shared = true, .type = "GeodataXform"});
-        if (a.stream || a.reading || dem) a("DEM", StoredRaster{dem}, {.since = 2, .forms = inStream | inXml});
+        groundField(a, dem, 2);
         if (a.text) modelInText(a);
         const auto model = [&](auto& value, int since = 1) {
             a("", value, {.since = since, .forms = inStream, .shared = true});

@@ -39,7 +39,7 @@ struct SarState : SensorState {
         a("SARFilename", fileName);
         a("SensorModelName", modelName);
         texts(a);
-        a("DEM", StoredRaster{dem}, {.forms = inStream});
+        groundField(a, dem);
         a("SpatialReference", reference, {.type = "SpatialReference"});
         a("CorrectGeoid", as<int32_t>(correctGeoid));
         a("RequireDEM", as<int32_t>(requireDem));

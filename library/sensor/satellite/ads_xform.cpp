@@ -29,7 +29,7 @@ struct AdsState : SensorState {
         a("ZOffset", zOffset);
         a("CorrectGeoid", as<int16_t>(correctGeoid));
         a("RequireDEM", as<int16_t>(requireDem));
-        if (a.stream || a.reading || dem) a("DEM", StoredRaster{dem}, {.forms = inStream | inXml});
+        groundField(a, dem);
     }
     void check() { image = nullptr; }
 };

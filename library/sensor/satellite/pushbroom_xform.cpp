@@ -42,7 +42,7 @@ struct PushbroomState : SensorState {
         a("CorrectGeoid", as<int16_t>(correctGeoid));
         a("RequireDEM", as<int16_t>(requireDem));
         a("RPC", shown.toImage.values, {.forms = inText});
-        if (a.stream || a.reading || dem) a("DEM", StoredRaster{dem}, {.since = 2, .forms = inStream | inXml});
+        groundField(a, dem, 2);
         if (!a.reading) return;
         polynomials = shown;
         fitted = ready != 0 && shown.toMap.isSet();

@@ -33,7 +33,7 @@ struct RpcState : SensorState {
         a("RequireDEM", as<int16_t>(requireDem));
         a("RPC", model.values, {.forms = inText});
         if (a.reading || forward) a("ForwardXform", forward, {.forms = inText, .shared = true, .type = "GeodataXform"});
-        if (a.stream || a.reading || dem) a("DEM", StoredRaster{dem}, {.since = 2, .forms = inStream | inXml});
+        groundField(a, dem, 2);
     }
 };
 

@@ -73,7 +73,7 @@ struct ScannerState : SensorState {
         a("ZOffset", zOffset, {.since = since});
         a("CorrectGeoid", as<int16_t>(correctGeoid), {.since = since});
         a("RequireDEM", as<int16_t>(requireDem), {.since = since});
-        if (a.stream || a.reading || dem) a("DEM", StoredRaster{dem}, {.since = since, .forms = inStream | inXml});
+        groundField(a, dem, since);
     }
     // Raises E_FAIL for lists of different lengths or times that don't increase, which come from damaged files.
     void checkTrack() const {
