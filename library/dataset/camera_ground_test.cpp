@@ -9,6 +9,7 @@
 #include "platform/core/xml.h"
 #include "platform/function_rasters/function_file.h"
 #include "platform/geometry/projection.h"
+#include "xform/ground.h"
 
 #include <gtest/gtest.h>
 
@@ -184,6 +185,9 @@ TEST_F(CameraGround, IsUnderPhotos) {
     }
     EXPECT_NEAR(known, 150, 5);
     EXPECT_EQ(unknown, known);
+
+    // Rays just below the horizon ask for ground far beyond the raster. The cells stay as small as its own.
+    EXPECT_LT(Ground::read(dem.get(), {-2e6, 3e6, 2e6, 7e6}, {}, newReference(utm).get(), {})->grid().cellWidth, 500);
 
     // An image of depths in metres, on a map in feet.
     Ref<IRasterDataset> depths;

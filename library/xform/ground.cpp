@@ -95,19 +95,20 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     const Ref<IRaster> raster = ownCopy(dem);
     const auto props = raster.query<IRasterProps>();
 
-    const CellSize own = cellOf(raster.get(), map);
-    const auto ground = std::make_shared<Ground>();
-    ground->own_ = own, ground->finest_ = chosen(cell, own);
-    // The area is limited to the raster: rays at a low angle ask for places far beyond it, and the cells would have to
-    // be huge.
     Ref<IEnvelope> extent;
     Ref<ISpatialReference> side;
     check(props->get_Extent(extent.out()));
     check(props->get_SpatialReference(side.out()));
     const Box2 whole = boxOf(extent.get());
+    if (whole.isEmpty()) fail(E_FAIL, "The elevation raster has no cells, or its file can't be opened.");
+    const CellSize own = cellOf(raster.get(), map);
+    const auto ground = std::make_shared<Ground>();
+    ground->own_ = own, ground->finest_ = chosen(cell, own);
+    // The area is limited to the raster: rays at a low angle ask for places far beyond it, and the cells would have to
+    // be huge.
     const SpatialReference told = systemOf(side.get());
-    if (const SpatialReference to = systemOf(map); to.isProjected() && told.sameAs(to, SpatialReference::exceptHeights))
-        ground->whole_ = whole;
+    if (const SpatialReference to = systemOf(map); to.isProjected() && told.isKnown())
+        ground->whole_ = projected(whole, Projection(told.withVertical(0), to.withVertical(0)));
     const Box2 part = ground->partOf(wanted), area = part.isEmpty() ? wanted : part;
     const double width = std::max(ground->finest_.width, area.width() / mostAcross),
                  height = std::max(ground->finest_.height, area.height() / mostAcross);
