@@ -229,8 +229,14 @@ public:
                       inner.columns + 2 * left_,
                       inner.rows + 2 * above_};
         shape_ = std::make_shared<const SourceShape>(shape);
-        ground_ = Ground::read(rasterBehind(Variant(Ref(fill))).get(), shape.grid.extent(),
-                               {inner.cellWidth, inner.cellHeight}, newReference(shape.reference).get(), {});
+        const Ref<IRaster> other = rasterBehind(Variant(Ref(fill)));
+        Ref<ISpatialReference> reference;
+        check(other.query<IRasterProps>()->get_SpatialReference(reference.out()));
+        const SpatialReference own = systemOf(reference.get());
+        ground_ = Ground::read(other.get(), shape.grid.extent(), {inner.cellWidth, inner.cellHeight},
+                               newReference(shape.reference).get(), {.unit = metresPerHeight(own)});
+        // Without a reference, the other surface has the unit of this one.
+        if (own.isKnown()) scale_ = metresPerHeight(own) / metresPerHeight(shape.reference);
         compare(inner);
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
@@ -244,27 +250,13 @@ private:
         surface_->read(1, {0, 0, double(inner.columns), double(inner.rows)}, sample.plane(), Resampling::bilinear);
         const auto heights = sample.plane().as<float>();
         const GridGeometry places = GridGeometry::divided(inner.extent(), columns, rows);
-        double count = 0, here = 0, there = 0, squaresHere = 0, squaresThere = 0, products = 0;
+        double count = 0, higher = 0;
         for (int32_t y = 0; y < rows; ++y)
             for (int32_t x = 0; x < columns; ++x)
                 if (const double below = ground_->at(places.centreOf(x, y));
-                    isHeight(below) && heights.valid.isValid(heights.index(x, y))) {
-                    const double height = heights.at(x, y);
-                    ++count, here += height, there += below, products += height * below;
-                    squaresHere += height * height, squaresThere += below * below;
-                }
-        if (count == 0) return;
-        const double common = products - here * there / count, spreadHere = squaresHere - here * here / count,
-                     spreadThere = squaresThere - there * there / count;
-        // On maps in feet, either surface may have heights in feet or in metres without saying so. How steeply both
-        // rise tells the unit. Level land only rises by chance, and then the heights themselves tell it.
-        constexpr double alike = 0.7;
-        const bool doRise = common > 0 && common * common > alike * spreadHere * spreadThere;
-        const double unit = metresPerHeight(shape_->reference), ratio = doRise ? common / spreadThere : here / there,
-                     between = std::sqrt(std::max(unit, 1 / unit));
-        for (const double scale : {1 / unit, unit})
-            if (ratio > scale / between && ratio < scale * between) scale_ = scale;
-        higher_ = (here - there * scale_) / count;
+                    isHeight(below) && heights.valid.isValid(heights.index(x, y)))
+                    ++count, higher += heights.at(x, y) - below * scale_;
+        if (count > 0) higher_ = higher / count;
     }
 
     void readCells(int32_t, const CellWindow& window, std::span<const Plane> planes) const override {
@@ -287,7 +279,7 @@ private:
     std::shared_ptr<const SourceShape> shape_;
     std::shared_ptr<const Ground> ground_;
     int32_t left_ = 0, above_ = 0;
-    double scale_ = 1, higher_ = 0;
+    double scale_ = 1, higher_ = 0;  // from the other surface's heights to those of this one
 };
 
 Pixels filtered(const Pixels& surface, int32_t kernel) {

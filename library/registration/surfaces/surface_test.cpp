@@ -327,29 +327,23 @@ TEST_F(SurfaceTest, AFillThatLiesTooLowJoinsWithoutAStep) {
     EXPECT_EQ(listing(), (std::set<std::string>{"fill.tif", "filled.tif"}));
 }
 
-// Photos have heights in the unit of their map, elevation models mostly in metres. On level land, errors rise more than
-// the ground.
+// Heights are in the unit that the fill's own reference tells, or else in that of its map.
 TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
     constexpr double foot = 0.3048;
     const SpatialReference feet = SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs");
     const GridGeometry grid{499900, 5000200, 1, 1, 300, 300};
-    const auto plainAt = [](double x, double) { return 800 + std::max(500000 - x, 0.0); };
     const struct {
         std::string name;
         SpatialReference told;
-        double (*ground)(double x, double y);
-        double unit, error;
-    } cases[]{{"untold", feet, planeAt, foot, 0},
-              {"told", feet.withVertical(5703), planeAt, foot, 0},
-              {"level", feet, plainAt, 1, 5}};
-    for (const auto& [name, told, ground, unit, error] : cases) {
+        double unit;
+    } cases[]{{"untold", feet, 1}, {"told", feet.withVertical(5703), foot}, {"nowhere", {}, 1}};
+    for (const auto& [name, told, unit] : cases) {
         const OwnedPlane model(300, 300, PT_F32);
         model.plane().valid.fill(0, model.plane().size(), true);
         for (int32_t y = 0; y < 300; ++y)
             for (int32_t x = 0; x < 300; ++x) {
                 const Coord place = grid.centreOf(x, y);
-                model.plane().as<float>().at(x, y) = static_cast<float>(
-                    (ground(place.x, place.y) - 30 + error * ((x * 7 + y * 3) % 11 / 5.0 - 1)) * unit);
+                model.plane().as<float>().at(x, y) = static_cast<float>((planeAt(place.x, place.y) - 30) * unit);
             }
         RasterWriter writer(
             path(name + ".tif"), formatNamed("TIFF"),
@@ -361,13 +355,13 @@ TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
                                     "Points", newReference(feet).get());
         SolutionPointTable rows(points.get());
         int32_t id = 0;
-        for (const WKSPointZ& p : pointsOn(ground, 500)) rows.insert({.point = ++id, .place = p, .residual = 0.1});
+        for (const WKSPointZ& p : pointsOn(planeAt, 500)) rows.insert({.point = ++id, .place = p, .residual = 0.1});
         SurfaceToMake terms = wanted(name + "Filled.tif", points.get());
         const Ref<IUnknown> fill = openDataset(path(name + ".tif"));
         terms.fill = fill.get();
         const Read filled = read(interpolateSurface(job, terms));
         const Coord corner = filled.grid.centreOf(1, 1);
-        EXPECT_NEAR(filled.at(1, 1), ground(corner.x, corner.y), 0.1 + 1.5 * error) << name;
+        EXPECT_NEAR(filled.at(1, 1), planeAt(corner.x, corner.y), 0.1) << name;
     }
 }
 
