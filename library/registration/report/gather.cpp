@@ -109,14 +109,14 @@ private:
         const std::set<int32_t> lost = lostImages();
         for (const CatalogImage& image : catalog) {
             status_.FireSteps();
-            if (numberOf(image.value("Category")) != static_cast<double>(ItemCategory::image) &&
-                !lost.contains(image.id))
-                continue;
-            if (const Value size = image.value("LowPS"); !isNull(size)) sizes.push_back(numberOf(size));
+            // Photos without a place have a footprint and a pixel size of before, which say nothing of the block.
+            const bool hasPlace = numberOf(image.value("Category")) == static_cast<double>(ItemCategory::image);
+            if (!hasPlace && !lost.contains(image.id)) continue;
+            if (const Value size = image.value("LowPS"); hasPlace && !isNull(size)) sizes.push_back(numberOf(size));
             places_[image.id] = data_.images.size();
             ReportedImage& reported = data_.images.emplace_back();
             reported.id = image.id, reported.name = image.name;
-            reported.footprint = projected(image.footprint, way);
+            if (hasPlace) reported.footprint = projected(image.footprint, way);
             try {
                 readCamera(image, reported);
             } catch (const Failure& failure) {

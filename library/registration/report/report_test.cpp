@@ -41,6 +41,10 @@ protected:
         std::string name;
         void fields(auto& a) { a("Name", name); }
     };
+    struct PixelSize {
+        double size = 0;
+        void fields(auto& a) { a("LowPS", size); }
+    };
 
     // Moves cameras from where instruments had them to where they were. Rows of the solution come in falling order.
     void adjust(int code = 32633) {
@@ -52,7 +56,8 @@ protected:
             check(dataset.query<IMemberDatasets>()->Save());
         }
         Records<Name>(catalog.table()).update(3, {awkward});
-        catalog.setAside({2});  // as it found no place
+        Records<PixelSize>(catalog.table()).update(2, {50});  // where it was thought to look before
+        catalog.setAside({2});                                // as it found no place
 
         SolutionTable solution(solution_.get());
         for (int image = images; image > 0; --image)
