@@ -3,6 +3,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
 #include "platform/tables/objects.h"
 
 #include <algorithm>
@@ -44,7 +45,9 @@ void saveFeatures(Records<FeatureRow>& table, IImageFeaturePoints* points, int32
         row.data = bytesIn(memory.get());
     }
     Ref<IEnvelope> extent;
+    Ref<ISpatialReference> map;
     check(points->get_Extent(extent.out()));
+    if (extent) check(extent->get_SpatialReference(map.out()));
     if (schema.shape == ShapeKind::polygon) {
         if (extent) row.shape = polygonOf(boxOf(extent.get()));
     } else if (schema.shape != ShapeKind::none) {
@@ -60,6 +63,8 @@ void saveFeatures(Records<FeatureRow>& table, IImageFeaturePoints* points, int32
             row.shape.points.push_back(place);
         }
     }
+    if (const SpatialReference own = systemOf(map.get()); own.isKnown() && schema.reference.isKnown())
+        row.shape = projected(row.shape, Projection(own, schema.reference));
     table.insert(row);
 }
 
