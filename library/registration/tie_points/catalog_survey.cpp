@@ -68,7 +68,7 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
         footprints.push_back(row.footprint.kind == ShapeKind::polygon ? row.footprint : Shape());
     footprints = besideEachOther(footprints, catalog.reference());
     const SpatialReference map = mapFor(footprints, catalog.reference());
-    CatalogSurvey survey;
+    CatalogSurvey survey{.map = catalog.reference()};
     KnownPhotos photos;
     std::map<int64_t, std::string> called;
     RasterStatusHelper status(cancel);
@@ -77,6 +77,7 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
         status.FireSteps();
         called[row.id] = row.name;
         if (footprints[i].isEmpty()) continue;
+        survey.places[row.id] = extentOf(row.footprint).centre().x;
         PlannedImage image{.id = row.id, .name = lowerCase(row.name), .footprint = madeSimple(footprints[i])};
         Variant photo;  // the date in the photo's own metadata
         try {
@@ -102,6 +103,12 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
         survey.images.push_back(std::move(image));
     }
     return survey;
+}
+
+Box2 CatalogSurvey::onMap(Box2 area, int32_t image) const {
+    const double by = turnsTo(places.at(image), area.centre().x, map);
+    area.xMin += by, area.xMax += by;
+    return area;
 }
 
 }  // namespace vexa

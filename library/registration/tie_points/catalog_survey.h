@@ -18,6 +18,12 @@ struct CatalogSurvey {
     std::vector<PlannedImage> images;
     std::map<int32_t, Variant> names;  // of their datasets
     Ref<IPropertySet> refused;         // why images can't be opened, by their ids; null when all can be
+    std::map<int32_t, double> places;  // the x of each image on the map
+    SpatialReference map;
+
+    // A plan may have moved images by a full turn of the earth, to have neighbours side by side. This moves a part of
+    // an image back to where the map has its pixels.
+    Box2 onMap(Box2 area, int32_t image) const;
 
     // Raises E_CANCELLED when the caller cancels.
     static CatalogSurvey of(const CatalogImages& catalog, ITrackCancel* cancel = nullptr);

@@ -42,10 +42,10 @@ public:
             const CatalogImages images(catalog, filter);
             survey_ = CatalogSurvey::of(images);
             map_ = newReference(images.reference());
-            std::vector<Shape> footprints, known;
+            std::vector<Shape> areas;  // of the images, then of the reference
             std::vector<double> cellSizes;
             for (const PlannedImage& image : survey_.images)
-                footprints.push_back(image.footprint), cellSizes.push_back(image.cellSize);
+                areas.push_back(image.footprint), cellSizes.push_back(image.cellSize);
 
             references_.clear();
             const Ref<IFeatureClass> others = catalogBehind(reference);
@@ -54,7 +54,7 @@ public:
                 CatalogSurvey survey = CatalogSurvey::of(all);
                 const Projection way(all.reference(), images.reference());
                 for (const PlannedImage& image : survey.images) {
-                    known.push_back(projected(image.footprint, way));
+                    areas.push_back(projected(image.footprint, way));
                     references_.push_back(survey.names.at(image.id));
                 }
             } else {
@@ -64,12 +64,14 @@ public:
                 Ref<IName> own;
                 check(dataset.query<IGeoDataset>()->get_Extent(extent.out()));
                 check(dataset.query<IDataset>()->get_FullName(own.out()));
-                known.push_back(shapeIn(extent.query<IGeometry>().get(), map_.get()));
+                areas.push_back(shapeIn(extent.query<IGeometry>().get(), map_.get()));
                 references_.emplace_back(own);
             }
             options_.startsInOrder = mode_ == 2;
-            plan_.emplace(std::move(footprints), cellSizes, std::move(known), others.query<IRasterCatalog>() != nullptr,
-                          options_);
+            areas = besideEachOther(areas, images.reference());
+            const auto known = areas.begin() + static_cast<ptrdiff_t>(cellSizes.size());
+            plan_.emplace(std::vector(areas.begin(), known), cellSizes, std::vector(known, areas.end()),
+                          others.query<IRasterCatalog>() != nullptr, options_);
             status_.Reset();
             status_.FireStart(static_cast<int64_t>(plan_->size()), messageText(message::extractingControlPoints));
         });
@@ -103,7 +105,7 @@ private:
         const auto set = [&](const char* name, const Variant& value) { setProperty(item.argument.get(), name, value); };
         set("Rasters", Variant(rasters));
         set("ImageIDs", Variant(newLongArray(ids)));
-        set("Extent", Variant(newEnvelope(block.extent, map_.get())));
+        set("Extent", Variant(newEnvelope(survey_.onMap(block.extent, ids[1]), map_.get())));
         set("SampleBlockSize", std::max(block.columns, block.rows));
         set("nColumns", block.columns);
         set("nRows", block.rows);

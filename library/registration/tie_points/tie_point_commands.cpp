@@ -15,7 +15,6 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/tables/objects.h"
-#include "registration/base/ground_units.h"
 #include "registration/base/records.h"
 #include "registration/tie_points/catalog_survey.h"
 #include "registration/tie_points/planner.h"
@@ -44,7 +43,7 @@ public:
     PROPERTY(int32_t, MinimumMatchBlocks, enoughMatched_);
     HRESULT get_ResolutionFactor(double* factor) override { return give(factor, factor_); }
     HRESULT put_ResolutionFactor(double factor) override { return factor >= 1 ? factor_ = factor, S_OK : E_INVALIDARG; }
-    HRESULT get_LeftOut(IPropertySet** images) override { return give(images, leftOut_); }
+    HRESULT get_LeftOut(IPropertySet** images) override { return give(images, survey_.refused); }
     HRESULT AddMatchedBlock(int32_t image) override {
         if (plan_) plan_->addMatched(image);
         return S_OK;
@@ -86,11 +85,8 @@ public:
 private:
     void planBlocks(IFeatureClass* catalog, IQueryFilter* filter, IUnknown* mask, IQueryFilter* maskFilter) {
         const CatalogImages images(catalog, filter);
-        CatalogSurvey survey = CatalogSurvey::of(images);
-        leftOut_ = survey.refused;
-        names_ = std::move(survey.names);
+        survey_ = CatalogSurvey::of(images);
         reference_ = newReference(images.reference());
-        for (const CatalogImage& image : images) places_[image.id] = extentOf(image.footprint).centre().x;
 
         PlanOptions options{.blockSize = blockSize_,
                             .blockCount = blockCount_,
@@ -101,8 +97,8 @@ private:
         readOptions(given, options);
         if (blockCount_ == 1) {
             const std::string type = Args(Variant(pattern_)).text("ImageType");
-            sortByFlight(survey.images);
-            classifyFlight(survey.images, equalNoCase(type, "ScannedAerial") || equalNoCase(type, "Scanned Aerial"),
+            sortByFlight(survey_.images);
+            classifyFlight(survey_.images, equalNoCase(type, "ScannedAerial") || equalNoCase(type, "Scanned Aerial"),
                            options.methods);
             compareWholes(given, catalog, filter, options);
         } else if (const auto areas = queryAs<IFeatureClass>(mask)) {
@@ -111,7 +107,7 @@ private:
             for (const MaskRow& row : rows.all(queryOf(maskFilter, rows.table().schema())))
                 if (row.mask == 2 && row.image) options.onlyImages.insert(*row.image);
         }
-        plan_.emplace(std::move(survey.images), std::move(options));
+        plan_.emplace(std::move(survey_.images), std::move(options));
     }
 
     void readOptions(const Args& given, PlanOptions& options) {
@@ -191,16 +187,13 @@ private:
             TiePointPlan::Block block;
             if (!plan_->next(block)) return false;
             status_.FirePosition(static_cast<int64_t>(plan_->done()));
-            // The plan may have moved images by a full turn of the earth, to have neighbours side by side. The block
-            // goes back to where the map has their pixels.
-            const double by = turnsTo(places_.at(block.image), block.extent.centre().x, systemOf(reference_.get()));
-            block.extent.xMin += by, block.extent.xMax += by;
             const Ref<IPropertySet> argument = copyOfValues(pattern_.get());
-            setProperty(argument.get(), "Extent", Variant(newEnvelope(block.extent, reference_.get())));
+            setProperty(argument.get(), "Extent",
+                        Variant(newEnvelope(survey_.onMap(block.extent, block.image), reference_.get())));
             setProperty(argument.get(), "SampleBlockSize", blockSize_);
             if (name_ == matchingCommand) {
                 const auto rasters = create<IVariantArray>(classes::VariantArray);
-                for (const int32_t id : block.images) check(rasters->Add(names_.at(id)));
+                for (const int32_t id : block.images) check(rasters->Add(survey_.names.at(id)));
                 setProperty(argument.get(), "Rasters", Variant(rasters));
                 setProperty(argument.get(), "ImageIDs", Variant(newLongArray(block.images)));
                 setProperty(argument.get(), "nColumns", block.columns);
@@ -210,7 +203,7 @@ private:
             }
             for (auto id = block.images.rbegin(); id != block.images.rend(); ++id) {
                 const Ref<IPropertySet> own = copyOfValues(argument.get());
-                setProperty(own.get(), "Raster", names_.at(*id));
+                setProperty(own.get(), "Raster", survey_.names.at(*id));
                 waiting_.push_back({*id, own});
             }
         }
@@ -236,11 +229,9 @@ private:
     std::string name_;
     Ref<IPropertySet> pattern_;
     Ref<ISpatialReference> reference_;
-    Ref<IPropertySet> leftOut_;
     bool isNative_ = false;
     std::optional<TiePointPlan> plan_;
-    std::map<int32_t, Variant> names_;
-    std::map<int32_t, double> places_;    // the x of each image on the map
+    CatalogSurvey survey_;                // without its images, which the plan has
     std::vector<Batcher::Item> waiting_;  // commands of one block, the last one first
     std::optional<StoredFeatures> sets_;
     RasterStatusHelper status_;

@@ -493,6 +493,42 @@ TEST_F(TiePointRun, KnownPointsLeadCornersToTheirPlaces) {
     }
 }
 
+// One image lies on each side of the date line, and the reference across it.
+TEST_F(TiePointRun, ReferencesOverTheDateLineTieTheImagesOfBothSides) {
+    const SpatialReference zone = SpatialReference::fromCode(32660), degrees = SpatialReference::fromCode(4326);
+    const Coord line = Projection(degrees, zone).apply(Coord{180, 47});
+    const auto picture = [&](const char* name, double from, double to) {
+        const auto side = static_cast<int32_t>((to - from) / 0.2);
+        const GridGeometry grid{line.x + from, line.y, 0.2, 0.2, side, 400};
+        const OwnedPlane ground(side, 400, PT_U8);
+        ground.plane().valid.fill(0, ground.plane().size(), true);
+        for (int row = 0; row < 400; ++row)
+            for (int column = 0; column < side; ++column) {
+                const Coord at = grid.centreOf(column, row);
+                ground.plane().as<uint8_t>().at(column, row) =
+                    static_cast<uint8_t>(255 * TestBlock::colourAt({at.x - line.x, at.y - line.y, 0}, 0));
+            }
+        return writeTestMap(path(name), grid, ground.plane(), zone);
+    };
+    picture("west.tif", -90, -10), picture("east.tif", 10, 90);
+    const auto reference = picture("all.tif", -100, 100);
+    const auto city = catalogOfPhotos(path("City.qmd"), {path("west.tif"), path("east.tif")}, degrees);
+    const auto home = newWorkspace(Database::inMemory());
+    const auto table = createRegistrationTable(RegistrationTable::tiePoints, home.get(), "Points",
+                                               newReference(degrees).get()),
+               features = createRegistrationTable(RegistrationTable::featurePoints, home.get(), "Features",
+                                                  newReference(zone).get());
+    Job own({.threads = 2, .sampleBlockSize = 200}, newPropertySet(), nullptr);
+    computeControlPointMatches(own, city.get(), nullptr, reference.get(), features.get(), table.get());
+    std::map<int32_t, size_t> points;
+    for (const PointRow& row : PointTable(table.get()).all({.where = "ImageID > 0"})) ++points[row.image];
+    EXPECT_GT(points[1], 50u);
+    EXPECT_GT(points[2], 50u);
+    EXPECT_TRUE(
+        (Box2{line.x - 110, line.y - 90, line.x + 110, line.y + 10}.holds(tableBehind(features.get()).extent())))
+        << "features lie in the map of their own table";
+}
+
 TEST_F(TiePointRun, TiesImagesToAReference) {
     const auto city = writeTestCatalog(path(""), 3);
     const auto reference = writeGround(path("map.tif"), 900);
