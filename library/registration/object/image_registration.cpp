@@ -19,6 +19,7 @@
 #include "registration/pairs/operations.h"
 #include "registration/report/operations.h"
 #include "registration/surfaces/operations.h"
+#include "registration/tie_points/harris_correlator.h"
 #include "registration/tie_points/operations.h"
 
 #include <strings.h>
@@ -511,8 +512,7 @@ private:
     void follow(const std::string& name, const Variant& value) {
         const auto is = [&](const char* wanted) { return strcasecmp(name.c_str(), wanted) == 0; };
         if (is("CorrelatorName")) {
-            for (const char* known : {"SIFT", "RyZMch"})
-                if (strcasecmp(value.text().c_str(), known) == 0) settings_.correlator = known;
+            settings_.correlator = correlatorNamed(value.text(), settings_.correlator);
         } else if (is("SampleBlockSize") || is("SampleBlockCount")) {
             int64_t number = 0;
             if ((value.isNumber() || value.type() == VT_BSTR) && readInteger(value.text(), number) && number > 0 &&

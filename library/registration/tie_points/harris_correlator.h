@@ -6,10 +6,18 @@
 #include "matching/feature_set.h"
 #include "matching/gray_image.h"
 #include "matching/robust_fit.h"
+#include "platform/com/text.h"
 
 namespace vexa {
 
 inline constexpr auto harrisCorrelator = "RyZMch";  // the name in parameters
+
+// The correlator with this name, in any letters; `otherwise` for unknown names.
+inline std::string correlatorNamed(const std::string& name, const std::string& otherwise) {
+    for (const char* known : {siftCorrelator, harrisCorrelator})
+        if (equalNoCase(name, known)) return known;
+    return otherwise;
+}
 
 // Keeps the best corner in each square of the image. "MatchPointDensity" tells how many squares each of the image's
 // bins has.

@@ -5,6 +5,7 @@
 #include "command/commander.h"
 #include "command/open_input.h"
 #include "platform/geometry/objects.h"
+#include "registration/tie_points/harris_correlator.h"
 #include "registration/tie_points/operations.h"
 
 namespace vexa {
@@ -17,7 +18,7 @@ Job jobOf(const Args& args) {
     JobSettings settings;
     settings.sampleBlockSize = std::max(given.number("SampleBlockSize", settings.sampleBlockSize), 1);
     settings.sampleBlockCount = std::max(given.number("SampleBlockCount", settings.sampleBlockCount), 1);
-    settings.correlator = given.text("CorrelatorName", settings.correlator);
+    settings.correlator = correlatorNamed(given.text("CorrelatorName"), settings.correlator);
     return {settings, parameters ? parameters : newPropertySet(), nullptr};
 }
 
