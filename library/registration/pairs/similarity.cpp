@@ -58,8 +58,7 @@ struct ImageFeatures {
 };
 class FeaturesOfImages {
 public:
-    explicit FeaturesOfImages(const Job& job)
-        : most_(static_cast<size_t>(std::max(job.args().number("MaxFeaturePointCount", 128), 0))) {
+    explicit FeaturesOfImages(const Job& job) : most_(job.args().number("MaxFeaturePointCount", 128)) {
         const auto table = tableFrom(job.args().value("NativeFeaturePoints").object().get());
         if (!table || !isNativeFeatureTable(table.get()))
             fail(E_INVALIDARG, "\"NativeFeaturePoints\" is no table of the features of whole images.");
@@ -68,16 +67,11 @@ public:
     std::optional<ImageFeatures> of(int32_t id) const {
         const auto row = rows_->first({.where = "ImageID = " + numberText(id) + " AND PointCount > 0"});
         if (!row || row->columns < 1 || row->rows < 1) return std::nullopt;
-        ImageFeatures image{id, static_cast<double>(row->columns) * row->rows, ReadFeaturePoints(row->data)};
-        if (image.features.features.size() > most_) {
-            image.features.features.resize(most_);
-            image.features.descriptors.resize(most_ * image.features.descriptorLength);
-        }
-        return image;
+        return ImageFeatures{id, static_cast<double>(row->columns) * row->rows, ReadFeaturePoints(row->data, most_)};
     }
 
 private:
-    const size_t most_;
+    const int32_t most_;  // features of each image; 0 or below: all
     std::optional<Records<NativeFeatureRow>> rows_;
 };
 
