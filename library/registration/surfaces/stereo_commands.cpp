@@ -277,14 +277,20 @@ private:
         if (!isPairwise_ || !pairs_.has("Used")) return;
         Table table = pairs_.table();
         const int place = table.schema().find("Used");
-        TableChange all(table);
-        Row row;
-        for (Cursor rows = table.search({.fields = "Used"}); rows.next(row);) {
-            const auto found = numbers_.find(row.id);
-            row.values[static_cast<size_t>(place)] = int64_t{found == numbers_.end() ? 0 : found->second};
-            table.update(row, {place});
+        try {
+            TableChange all(table);
+            Row row;
+            for (Cursor rows = table.search({.fields = "Used"}); rows.next(row);) {
+                const auto found = numbers_.find(row.id);
+                row.values[static_cast<size_t>(place)] = int64_t{found == numbers_.end() ? 0 : found->second};
+                table.update(row, {place});
+            }
+            all.commit();
+        } catch (const Failure& failure) {
+            // The surfaces are complete without these numbers, also when the catalog may only be read.
+            if (failure.code() != STG_E_ACCESSDENIED) throw;
+            writeTraceAt(1, failure.text());
         }
-        all.commit();
     }
 
     const double coverage_;
