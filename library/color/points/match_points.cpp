@@ -82,7 +82,7 @@ public:
         for (size_t image = 0; image < images_.size(); ++image) {
             if (terms_.isSettled(images_[image].id)) continue;
             CorrectionRow& row = rows.emplace_back();
-            row.image = images_[image].id, row.name = "colorMap_OID" + std::to_string(row.image);
+            row.image = images_[image].id, row.name = "GlobalFit_OID" + std::to_string(row.image);
             const ColorModel& model = models[image];
             row.record = CorrectionRecord::of(CorrectionRecord::models, {.balanceMethod = BalanceAtPoints}, PT_F64,
                                               mosaic_.range, bandRanges(mosaic_));
@@ -361,7 +361,10 @@ std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& s
     std::erase_if(rows, [&](const CorrectionRow& row) { return std::ranges::binary_search(left, row.image); });
     ColorSettings stored;
     stored.balance = BalanceAtPoints;
-    storeCorrections(catalog, settingsRow(CorrectionRecord::parameters, survey.mosaic, stored), std::move(rows), terms);
+    CorrectionRow all = settingsRow(CorrectionRecord::models, survey.mosaic, stored);
+    all.record->order = 2, all.record->entries = ColorModel::numbers;
+    all.record->data.resize(survey.mosaic.averages.size() * ColorModel::numbers * sizeof(double));
+    storeCorrections(catalog, all, std::move(rows), terms);
     return left;
 }
 
