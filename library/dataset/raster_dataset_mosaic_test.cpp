@@ -225,6 +225,33 @@ TEST_F(DatasetMosaic, KeepsHowTheFileWasPacked) {
     GDALClose(plain);
 }
 
+// A dataset that grows is written anew.
+TEST_F(DatasetMosaic, DeletesNothingElseInTheFile) {
+    make("plain.tif", 1, PT_S16);
+    const std::unique_ptr<GDALDataset> plain(GDALDataset::Open(path("plain.tif").c_str()));
+    plain->SetMetadataItem("NC_GLOBAL#title", "Rain of 2020");
+    const auto write = [&](const char* driver, const char* name, const char* option = nullptr) {
+        const char* const options[] = {option, nullptr};
+        const std::unique_ptr<GDALDataset> made(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(
+            path(name).c_str(), plain.get(), FALSE, const_cast<char**>(options), nullptr, nullptr));
+        ASSERT_TRUE(made);
+    };
+    write("GTiff", "pages.tif"), write("GTiff", "pages.tif", "APPEND_SUBDATASET=YES");
+    write("GPKG", "roads.gpkg", "RASTER_TABLE=heights");
+    std::unique_ptr<GDALDataset>(GDALDataset::Open(path("roads.gpkg").c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE))
+        ->CreateLayer("roads");
+    for (const char* name : {"pages.tif", "roads.gpkg"}) {
+        const std::string before = readFile(path(name));
+        EXPECT_EQ(mosaic(open(name), patch(550, 50, 10, 10, 2)), E_FAIL) << name;
+        EXPECT_TRUE(readFile(path(name)) == before) << name;
+    }
+    write("netCDF", "title.nc");
+    ASSERT_EQ(mosaic(open("title.nc"), patch(550, 50, 10, 10, 2)), S_OK);
+    const std::unique_ptr<GDALDataset> grown(GDALDataset::Open(path("title.nc").c_str()));
+    EXPECT_GT(grown->GetRasterXSize(), columns);
+    EXPECT_STREQ(grown->GetMetadataItem("NC_GLOBAL#title"), "Rain of 2020");
+}
+
 TEST_F(DatasetMosaic, RefusesFilesThatWereCut) {
     make("a.tif", 1, PT_S32);
     const auto size = std::filesystem::file_size(path("a.tif")) - 100;

@@ -27,6 +27,7 @@
 #include "platform/tables/table.h"
 
 #include <cpl_string.h>
+#include <ogrsf_frmts.h>
 
 #include <algorithm>
 #include <cctype>
@@ -172,6 +173,36 @@ void checkCompanions(const std::string& path, const std::map<std::string, std::s
                 std::ranges::count(read, joinPath(folder, splitPath(name).name)) > 0)
                 fail(E_FAIL, name + " belongs to another raster, " + other + ".");
     }
+}
+
+namespace {
+
+// The names of further rasters and of feature layers in the file, by which GDAL opens them, without the file's path.
+std::vector<std::string> partsIn(const std::string& path) {
+    std::vector<std::string> parts;
+    const GdalErrors unheard(path);
+    const std::string driver = driverOf(path);
+    const char* const own[] = {driver.c_str(), nullptr};
+    const DatasetHandle file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR, own));
+    if (!file) return parts;
+    const CPLStringList rasters(CSLDuplicate(file->GetMetadata("SUBDATASETS")));
+    for (int i = 1; const char* name = rasters.FetchNameValue(CPLSPrintf("SUBDATASET_%d_NAME", i)); ++i) {
+        parts.emplace_back(name);
+        if (const size_t at = parts.back().find(path); at != std::string::npos) parts.back().erase(at, path.size());
+    }
+    for (OGRLayer* layer : file->GetLayers()) parts.emplace_back(layer->GetName());
+    return parts;
+}
+
+}  // namespace
+
+void checkKeepsParts(const std::string& path, const std::string& by) {
+    const std::vector<std::string> old = partsIn(path);
+    if (old.empty()) return;
+    const std::vector<std::string> kept = partsIn(by);
+    for (const std::string& part : old | std::views::reverse)
+        if (std::ranges::count(kept, part) == 0)
+            fail(E_FAIL, path + " holds more than this raster, and would lose " + part + ".");
 }
 
 std::string nameOfBand(const std::string& path, int32_t band) { return path + ".band" + std::to_string(band); }

@@ -138,9 +138,16 @@ std::vector<Description> descriptionsOf(const PixelSource& source) {
 
 void writeDescriptions(const std::vector<Description>& all, const std::string& path) {
     if (std::ranges::all_of(all, &Description::empty) || areIn(*openRasterFile(path), all, holds)) return;
+    const auto make = [&](GDALDataset& dataset) {
+        // Items of a netCDF file that is only open for reading are lost without an error.
+        if (dataset.GetAccess() == GA_ReadOnly && dataset.GetDriver() == GDALGetDriverByName("netCDF"))
+            return CE_Failure;
+        writeDescriptionsTo(all, dataset);
+        return CE_None;
+    };
     try {
-        changeFile(path, {.make = [&](GDALDataset& dataset) { return writeDescriptionsTo(all, dataset), CE_None; },
-                          .isThere = [&](GDALDataset& dataset) { return areIn(dataset, all, sameScale); }});
+        changeFile(path,
+                   {.make = make, .isThere = [&](GDALDataset& dataset) { return areIn(dataset, all, sameScale); }});
     } catch (const Failure& failure) {
         if (failure.code() != E_NOTIMPL && failure.code() != E_FAIL) throw;
         // Other items may be lost, but without the scale all values would be wrong.

@@ -94,6 +94,7 @@ void SaveFolder::publish(bool replace) {
         }
         return;
     }
+    checkKeepsParts(target_, path_);
     // Companions of the old raster that the new one doesn't have are deleted.
     std::vector<std::string> old = filesOfRaster(target_);
     const std::vector<std::string> made = companions();

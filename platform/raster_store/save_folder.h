@@ -29,7 +29,8 @@ public:
     const std::string& path() const { return path_; }  // the path at which to write the raster
     const std::string& target() const { return target_; }
 
-    // `replace`: an existing raster is deleted with its companions; otherwise it raises an error.
+    // `replace`: an existing raster is deleted with its companions; otherwise it raises an error. Other data in its file
+    // is never deleted: if the new file lacks it, that is an error, too.
     void publish(bool replace);
     // The same for a raster that is elsewhere on this disk and is moved, with its new companions in this folder.
     // Deletes `old`, its former companions.
