@@ -171,7 +171,7 @@ void RasterDataset::changePart(const Ref<IRaster>& mosaic, const GridGeometry& g
     RasterStatusHelper status;
     status.FireStart(part.columns * part.rows, "Saving the raster...");
     const Resampling pyramids = info->bands[0].hasColors ? Resampling::nearest : Resampling::bilinear;
-    changePixels(file, {part}, pyramids, [&](RasterSource& copy) {
+    changePixels(file, pyramids, [&](RasterSource& copy) {
         checkCells(copy, *info);
         readTiles(*pixels.source, tileSize, tileSize, [&](const CellWindow& tile, std::span<const Plane> planes) {
             for (size_t i = 0; i < planes.size(); ++i)

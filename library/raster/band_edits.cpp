@@ -1,7 +1,6 @@
 // Edits of a band that aren't in its file yet. They are kept in a journal while an operation is open, shown to everyone
 // who reads the band, and written into the file by a commit.
 #include "platform/core/file.h"
-#include "platform/core/file_stamp.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/scratch.h"
@@ -14,11 +13,6 @@
 #include "raster/edited_band.h"
 #include "raster/raster_band.h"
 
-#include <cmath>
-#include <cstring>
-#include <fcntl.h>
-#include <sys/stat.h>
-
 namespace vexa {
 
 namespace {
@@ -28,70 +22,15 @@ std::string nameOfEdits(const RasterSource& file, size_t band) {
     const auto info = file.info();
     return std::to_string(info->columns) + "x" + std::to_string(info->rows) + ":" + std::to_string(band);
 }
-// The pixels by which the raster is recognised again. Empty for formats that take long to unpack and that nobody
-// changes in place, and for sources that aren't on the disk, whose state never changes.
-PixelMark markOf(const RasterSource& file, int32_t band) {
-    const auto info = file.info();
-    if (isWholeName(file.path()) || !formatNamed(info->driver).canEdit) return {};
-    const BandInfo& own = info->bands.at(static_cast<size_t>(band - 1));
-    return PixelMark(info->columns, info->rows, own.blockWidth, own.blockHeight);
-}
-std::string journalOf(const RasterSource& file, int32_t band) {
-    return journalPath(file.path(), nameOfEdits(file, static_cast<size_t>(band)));
-}
-// Updates `seen`, and reads only the pixels that have changed since the last call. Raises when the file now holds
-// another raster.
-void updateSeen(RasterSource& file, int32_t band, SeenPixels& seen) {
-    file.flush();
-    const FileStamp stamp = stampOf(file.path());
-    if (seen.file != stamp || seen.mark.isEmpty()) {
-        seen.mark = knownPixels(journalOf(file, band), file.path());
-        if (seen.mark.isEmpty()) seen.mark = markOf(file, band);
-    }
-    seen.file = stamp;
-    seen.mark.readHashes(file, band);
-}
-std::string stateOf(const RasterSource& file, int32_t band, const SeenPixels& seen) {
-    const bool isSeen = stampOf(file.path()) == seen.file;  // nobody has written since
-    return stateOfRaster(file.path(), nameOfEdits(file, static_cast<size_t>(band)),
-                         isSeen ? seen.mark : seen.mark.unknown());
-}
-// Moves edits to the block layout that the file has now. Another program may have packed the raster anew, and the
-// journal knows the raster by pixels in its former blocks.
-void followNewBlocks(const RasterSource& file, int32_t band, const SeenPixels& seen) {
-    const std::string journal = journalOf(file, band), name = nameOfEdits(file, static_cast<size_t>(band));
-    std::string before;
-    if (!readFileIfThere(ownerOf(journal), before)) return;
-    PixelMark there = pixelsIn(before).unknown();
-    if (there.isEmpty() || there.samplesSamePlaces(seen.mark)) return;
-    there.readHashes(file, band);
-    if (isSameState(before, stateOfRaster(file.path(), name, there))) writeOwner(journal, stateOf(file, band, seen));
-}
 
-std::unique_ptr<EditJournal> openJournal(RasterSource& file, int32_t band, SeenPixels& seen) {
-    const std::lock_guard lock(seen.mutex);
-    vexa::guarded([&] {  // some journals may be damaged
-        updateSeen(file, band, seen);
-        followNewBlocks(file, band, seen);
-    });
+std::unique_ptr<EditJournal> openJournal(RasterSource& file, int32_t band) {
     const rstPixelType type = file.info()->bands.at(static_cast<size_t>(band - 1)).type;
+    const std::string name = nameOfEdits(file, static_cast<size_t>(band));
     std::unique_ptr<EditJournal> journal;
-    file.whileAtRest(
-        [&] { journal = std::make_unique<EditJournal>(journalOf(file, band), type, stateOf(file, band, seen)); });
-    return journal;
-}
-// Records the raster's new state in the journal: whoever has changed the raster, it is still the one that the edits
-// belong to.
-void followRaster(const EditJournal& edits, RasterSource& file, int32_t band, SeenPixels& seen) {
-    vexa::guarded([&] {
-        const std::lock_guard lock(seen.mutex);
-        file.flush();
-        if (!fileExists(file.path()) || stampOf(file.path()) == seen.file) return;
-        updateSeen(file, band, seen);
-        file.whileAtRest([&] {
-            if (fileExists(file.path())) edits.follow(stateOf(file, band, seen));
-        });
+    file.whileAtRest([&] {
+        journal = std::make_unique<EditJournal>(journalPath(file.path(), name), type, stateOfRaster(file.path(), name));
     });
+    return journal;
 }
 
 }  // namespace
@@ -113,13 +52,7 @@ std::shared_ptr<EditJournal> RasterBand::edits() {
     const std::lock_guard lock(state_->editMutex);
     // A closed journal may still be in use by a reader. Then it is opened again instead of a second one.
     if (!state_->edits) state_->edits = state_->closedEdits.lock();
-    if (!state_->edits) {
-        const auto end = [file, band = number(), seen = state_->seenPixels](EditJournal* edits) {
-            if (!edits->isEmpty()) followRaster(*edits, *file, band, *seen);
-            delete edits;
-        };
-        state_->edits = {openJournal(*file, number(), *state_->seenPixels).release(), end};
-    }
+    if (!state_->edits) state_->edits = openJournal(*file, number());
     return state_->edits;
 }
 RasterBand& RasterBand::editedBand() {
@@ -157,7 +90,7 @@ bool RasterBand::isAsStored() const { return !hasEdits() && !(state_ && state_->
 bool RasterBand::awaitsCommit() const {
     if (state_ && state_->openEdits()) return hasEdits();
     const std::string journal = journalsOf(*file()).at(static_cast<size_t>(number() - 1));
-    return fileExists(journal) && openJournal(*file(), number(), *state_->seenPixels)->hasEdits();
+    return fileExists(journal) && openJournal(*file(), number())->hasEdits();
 }
 
 std::shared_ptr<const PixelSource> RasterBand::withEdits(std::shared_ptr<const PixelSource> file) const {
@@ -224,7 +157,7 @@ void writeEdits(const PixelSource& edited, int32_t first, size_t count, const st
 
 }  // namespace
 
-void changePixels(const std::shared_ptr<RasterSource>& file, const std::vector<CellWindow>& areas, Resampling pyramids,
+void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
                   const std::function<void(RasterSource& copy)>& write, bool keepsType) {
     const auto turn = file->turn();
     // The file is locked while it is copied and while it is replaced; in between, others may write. If one did, the
@@ -233,11 +166,6 @@ void changePixels(const std::shared_ptr<RasterSource>& file, const std::vector<C
     auto alone = file->alone();
     file->flush();
     file->checkIsWhole();
-    std::vector<CellWindow> changed;
-    const auto shape = file->shape();
-    for (const CellWindow& area : areas)
-        changed.push_back(changedCells(area, file->info()->compression, shape->blockWidth, shape->blockHeight));
-    forgetPixels(file->path(), changed);
     editRasterFiles(file->path(), [&](const std::string& copy) {
         if (++turns == 1) alone.unlock();
         std::shared_ptr<RasterSource> target = RasterSource::open(copy);
@@ -275,13 +203,6 @@ void changePixels(const std::shared_ptr<RasterSource>& file, const std::vector<C
         file->flush();  // what was written into it meanwhile
     });
     file->refresh();
-}
-
-static std::vector<CellWindow> windowsOf(const std::vector<EditedArea>& areas) {
-    std::vector<CellWindow> windows;
-    for (const EditedArea& area : areas)
-        windows.push_back({area.left, area.top, area.right - area.left, area.bottom - area.top});
-    return windows;
 }
 
 // The edits are written into a copy that takes the file's place when it is whole. The journal is emptied last: whatever
@@ -325,8 +246,7 @@ void RasterBand::commitEdits() {
         bool areTogether = false;
         try {
             changePixels(
-                file, windowsOf(areas), pyramidMethod(),
-                [&](RasterSource& copy) { writeEdits(*shown, number(), 1, areas, copy); }, true);
+                file, pyramidMethod(), [&](RasterSource& copy) { writeEdits(*shown, number(), 1, areas, copy); }, true);
         } catch (const Failure& failure) {
             if (failure.code() != E_NOTIMPL || others.empty()) throw;
             // The file has one mask for all bands, so the bands with edits are written together.
@@ -338,12 +258,12 @@ void RasterBand::commitEdits() {
             const auto writeAll = [&](RasterSource& copy) {
                 writeEdits(*shown, 1, copy.info()->bands.size(), areas, copy);
             };
-            changePixels(file, windowsOf(areas), pyramidMethod(), writeAll, true);
+            changePixels(file, pyramidMethod(), writeAll, true);
             areTogether = true;
         }
         if (areTogether)
             for (const Other& other : others) other.edits->clear(other.revision);
-        if (edits->clear(revision)) return followRaster(*edits, *file, number(), *state_->seenPixels);
+        if (edits->clear(revision)) return;
         // The journal wasn't cleared, as another thread has edited the band: the next turn commits that, too.
     }
 }

@@ -51,8 +51,6 @@ public:
     EditJournal(const std::string& path, rstPixelType type, const std::string& state = "");
     ~EditJournal();
     EditJournal(const EditJournal&) = delete;
-    // Records the state of the raster after a change: it is still the one that was edited.
-    void follow(const std::string& state) const;
 
     rstPixelType pixelType() const { return type_; }
     int32_t maxOperations() const;      // 0: not started
@@ -133,6 +131,7 @@ private:
     bool resume();
     void forget();
     void setAside(const std::string& path, const std::string& state);
+    void follow(const std::string& state) const;  // the raster may have been changed in place
     bool hasSoundRecords(Kept& operation, uint64_t dataSize);
     void startAnew(int32_t maxOperations);
     void finish();

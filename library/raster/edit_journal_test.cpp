@@ -278,13 +278,12 @@ TEST_F(EditJournalTest, LosesNothingOnAFullDisk) {
     EXPECT_EQ(pixels, (std::array<uint8_t, 9>{42, 42, 42, 4, 5, 6, 7, 8, 9}));
 }
 
-// A disk that is unplugged and plugged in again gets another device number, and its files stay the same. Another raster
-// has another size or time.
+// A file may be changed in place, and a disk that is mounted again may number its files anew.
 TEST_F(EditJournalTest, StaysWithItsRaster) {
-    const std::string state = "2049 17 4000 1766000000 5 \n/a.tif\n";
-    for (const auto& [now, stays] : {std::pair("2065 3 4000 1766000000 5 \n/a.tif\n", true),
-                                     {"2049 17 4001 1766000000 5 \n/a.tif\n", false},
-                                     {"2049 17 4000 1766000009 5 \n/a.tif\n", false}}) {
+    const std::string state = "17 1765.5\n4000 1766.5\n/a.tif\n";
+    for (const auto& [now, stays] : {std::pair("17 1765.5\n4001 1769.5\n/a.tif\n", true),
+                                     {"18 1768.5\n4000 1766.5\n/a.tif\n", true},
+                                     {"17 1768.5\n4000 1769.5\n/a.tif\n", false}}) {
         {
             EditJournal journal(path("a.edit"), PT_U8, state);
             journal.start(1);

@@ -10,9 +10,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/com/variant.h"
-#include "platform/core/file_stamp.h"
 #include "platform/raster_core/pixel_source_object.h"
-#include "platform/raster_store/pixel_mark.h"
 #include "platform/raster_store/raster_source.h"
 #include "raster/band_transaction.h"
 
@@ -60,10 +58,10 @@ void writeInside(RasterSource& file, int32_t first, double column, double row, s
 void forPartInside(const RasterSource& file, double column, double row, std::span<const Plane> planes,
                    const std::function<void(int32_t, int32_t, std::span<const Plane>)>& work);
 
-// Lets `write` change pixels within `areas` of a copy that then takes the file's place, pyramids included. A format
-// that can't be changed once it is written is edited in a temporary file of another format. On an error the file stays
-// as it was. With `keepsType`, a result that needs a larger pixel type is an error, too.
-void changePixels(const std::shared_ptr<RasterSource>& file, const std::vector<CellWindow>& areas, Resampling pyramids,
+// Lets `write` change pixels of a copy that then takes the file's place, pyramids included. A format that can't be
+// changed once it is written is edited in a temporary file of another format. On an error the file stays as it was. With
+// `keepsType`, a result that needs a larger pixel type is an error, too.
+void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
                   const std::function<void(RasterSource& copy)>& write, bool keepsType = false);
 
 // The paths of the journals in which edits of the file's bands wait for a commit.
@@ -93,14 +91,6 @@ struct BandValues {
     AttributeTable table;
 };
 
-// The pixels by which a raster is recognised, and the file's stamp at that time. Kept because reading them takes long
-// in large compressed files.
-struct SeenPixels {
-    std::mutex mutex;
-    FileStamp file;
-    PixelMark mark;
-};
-
 // The state of a band that outlives its objects.
 struct BandState {
     int32_t number = 0;                 // in the file, from 1
@@ -118,7 +108,6 @@ struct BandState {
     mutable std::mutex editMutex;
     std::shared_ptr<EditJournal> edits;
     std::weak_ptr<EditJournal> closedEdits;
-    const std::shared_ptr<SeenPixels> seenPixels = std::make_shared<SeenPixels>();
     int transactions = 0;         // how many transactions have the edits open
     bool isEditedItself = false;  // edited through the band itself: the edits stay open then
     std::weak_ptr<EditedBand> editedBand;

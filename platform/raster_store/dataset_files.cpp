@@ -463,8 +463,7 @@ void replaceByDraft(const std::string& path, bool beginsWithCopy,
         work(save.path());
         const WriteClaim claim(real);
         if (stamps() == before) {
-            WaitingEdits edits(real);
-            if (!beginsWithCopy) edits.noteWritten({0, 0, INT32_MAX, INT32_MAX});
+            const WaitingEdits edits(real);
             save.publish(true);
             if (real != path) dropDerivedCompanions(path);
             return;

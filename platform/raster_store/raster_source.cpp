@@ -572,10 +572,6 @@ void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<c
         const KeptHoles kept(*state_->writer, first, column, row, planes, errors);
         if (writePlanes(*state_->writer, first, column, row, kept.planes(), errors)) state_->describe(*state_->writer);
     });
-    if (planes.empty()) return;
-    const BandInfo& band = info->bands[static_cast<size_t>(first - 1)];
-    state_->edits->noteWritten(changedCells({column, row, planes[0].width, planes[0].height}, info->compression,
-                                            band.blockWidth, band.blockHeight));
 }
 
 void RasterSource::flush() {

@@ -7,7 +7,7 @@
 #include "platform/core/scratch.h"
 #include "platform/core/stable_hash.h"
 #include "platform/core/trace.h"
-#include "platform/raster_core/window_around.h"
+#include "platform/raster_store/path_tests.h"
 
 #include <algorithm>
 #include <fcntl.h>
@@ -27,42 +27,32 @@ constexpr std::string_view ownerEnd = ".editof";
 std::string journalFolder() { return temporaryPath("vexa-edits-" + std::to_string(::geteuid())); }
 
 std::string wholeName(std::string_view dataset) {
-    if (isWholeName(dataset)) return std::string(dataset);
+    std::string whole(dataset);
+    if (isWholeName(dataset)) return whole;
     std::error_code none;
-    const std::string path = absolutePath(dataset), real = fs::weakly_canonical(path, none).string();
-    return none ? path : real;
+    const std::string file = ExtractFileName(dataset);  // `dataset` may be a part of it
+    const std::string path = absolutePath(file), real = fs::weakly_canonical(path, none).string();
+    return whole.replace(whole.find(file), file.size(), none ? path : real);
 }
 std::string startOfJournal(std::string_view dataset) { return splitPath(stemOf(dataset)).name.substr(0, 64) + "-"; }
 
 struct Owner {
-    std::string state, dataset, band, pixels, birth;
-    std::string text() const { return state + "\n" + dataset + "\n" + band + "\n" + pixels + "\n" + birth; }
-    void forget(const std::vector<CellWindow>& areas) {
-        PixelMark mark(pixels);
-        for (const CellWindow& area : areas) mark.forget(area);
-        pixels = mark.text();
-    }
+    std::string file;  // its inode number and the time of its creation, which no later file has, too
+    std::string time;  // the file's size and the time of its last change; disks may number their files anew
+    std::string dataset, band;
+
+    std::string text() const { return file + "\n" + time + "\n" + dataset + "\n" + band; }
 };
 Owner ownerIn(std::string_view text) {
     Owner owner;
-    for (std::string* part : {&owner.state, &owner.dataset, &owner.band, &owner.pixels, &owner.birth}) {
+    for (std::string* part : {&owner.file, &owner.time, &owner.dataset, &owner.band}) {
         const size_t end = std::min(text.find('\n'), text.size());
         *part = text.substr(0, end);
         text.remove_prefix(std::min(end + 1, text.size()));
     }
     return owner;
 }
-// The number of a disk changes when it is mounted again, and some disks also number their files anew.
-std::string_view withoutDisk(std::string_view state) { return state.substr(state.find(' ') + 1); }
-std::string_view sizeAndTime(std::string_view state) { return withoutDisk(withoutDisk(state)); }
-bool isSameFile(const Owner& one, const Owner& other) {
-    const auto numberOf = [](const Owner& owner) {
-        const std::string_view state = withoutDisk(owner.state);
-        return state.substr(0, state.find(' '));
-    };
-    return numberOf(one) == numberOf(other) && one.birth == other.birth;
-}
-// The time at which the file was created; empty if the file system doesn't store it.
+// Empty if the file system doesn't store it.
 std::string creationTimeOf(const std::string& path) {
     struct statx facts;
     if (::statx(AT_FDCWD, path.c_str(), 0, STATX_BTIME, &facts) != 0 || !(facts.stx_mask & STATX_BTIME)) return {};
@@ -108,23 +98,22 @@ void removeJournal(const std::string& path) {
     for (const std::string& file : {path, indexOf(path), ownerOf(path)}) removeFile(file);
 }
 
-std::string stateOfRaster(const std::string& path, std::string_view band, const PixelMark& pixels) {
-    const FileStamp stamp = stampOf(path);
-    std::string text;
-    for (const uint64_t part : {stamp.device, stamp.number, stamp.size, static_cast<uint64_t>(stamp.seconds),
-                                static_cast<uint64_t>(stamp.nanoseconds)})
-        text += std::to_string(part) + " ";
-    return Owner{text, wholeName(path), std::string(band), pixels.text(), creationTimeOf(path)}.text();
+std::string stateOfRaster(const std::string& path, std::string_view band) {
+    const std::string file = ExtractFileName(path);
+    const FileStamp stamp = stampOf(file);
+    const std::string time = std::to_string(stamp.seconds) + "." + std::to_string(stamp.nanoseconds);
+    return Owner{std::to_string(stamp.number) + " " + creationTimeOf(file), std::to_string(stamp.size) + " " + time,
+                 wholeName(path), std::string(band)}
+        .text();
 }
 bool isSameState(std::string_view before, std::string_view now) {
     const Owner old = ownerIn(before), raster = ownerIn(now);
-    return sizeAndTime(old.state) == sizeAndTime(raster.state) ||
-           PixelMark::isSameRaster(PixelMark(old.pixels), PixelMark(raster.pixels), isSameFile(old, raster));
+    return old.file == raster.file || old.time == raster.time;
 }
 // Journals that are kept aside have names that forEachJournal doesn't find by default. So they stay when another raster
 // with this name is moved.
 std::string keptAside(const std::string& journal, std::string_view state) {
-    std::string name(sizeAndTime(ownerIn(state).state));
+    std::string name = ownerIn(state).time;
     std::ranges::replace(name, ' ', '-');
     return journal + "-" + name;
 }
@@ -139,42 +128,18 @@ std::string findAside(const std::string& journal, std::string_view state) {
     return found;
 }
 
-PixelMark knownPixels(const std::string& journal, const std::string& path) {
-    std::string text;
-    if (!readFileIfThere(ownerOf(journal), text)) return {};
-    const Owner owner = ownerIn(text), now = ownerIn(stateOfRaster(path));
-    return sizeAndTime(owner.state) == sizeAndTime(now.state) ? PixelMark(owner.pixels) : PixelMark();
-}
-PixelMark pixelsIn(std::string_view state) { return PixelMark(ownerIn(state).pixels); }
 std::string datasetIn(std::string_view state) { return ownerIn(state).dataset; }
-void forgetPixels(const std::string& path, const std::vector<CellWindow>& areas) {
-    const std::string dataset = wholeName(path);
-    forEachJournal(startOfJournal(path), [&](const std::string& journal, Owner owner) {
-        if (owner.dataset != dataset) return;
-        owner.forget(areas);
-        writeOwner(journal, owner.text());
-    });
-}
 
-void WaitingEdits::noteWritten(const CellWindow& area) {
-    constexpr size_t mostWindows = 256;
-    const auto growth = [&](const CellWindow& one) {
-        const CellWindow both = windowAround(one, area);
-        return both.columns * both.rows - one.columns * one.rows;
-    };
-    const auto nearest = std::ranges::min_element(written_, {}, growth);
-    if (nearest != written_.end() && (written_.size() == mostWindows || growth(*nearest) == 0))
-        *nearest = windowAround(*nearest, area);
-    else written_.push_back(area);
-}
 WaitingEdits::~WaitingEdits() {
     const std::string now = stateOfRaster(path_);
     if (before_.empty() || now == before_) return;
     const Owner raster = ownerIn(now);
+    const std::string file = ExtractFileName(raster.dataset);
     forEachJournal(startOfJournal(path_), [&](const std::string& journal, Owner owner) {
-        if (owner.dataset != raster.dataset || !isSameState(owner.state, before_)) return;
-        owner.state = raster.state, owner.birth = raster.birth;
-        if (!written_.empty()) owner.forget(written_);
+        // Edits of all rasters in the file are kept.
+        if (ExtractFileName(owner.dataset) != file || !isSameState(owner.text(), before_)) return;
+        owner.file = raster.file;
+        owner.time = raster.time;
         writeOwner(journal, owner.text());
     });
 }
@@ -182,8 +147,9 @@ WaitingEdits::~WaitingEdits() {
 void moveEdits(const std::string& from, const std::string& to) {
     const std::string old = wholeName(from), now = wholeName(to);
     forEachJournal("", [&](const std::string& journal, Owner owner) {
-        if (owner.dataset != old && !owner.dataset.starts_with(old + "/")) return;
-        owner.dataset.replace(0, old.size(), now);
+        const std::string file = ExtractFileName(owner.dataset);
+        if (file != old && !file.starts_with(old + "/")) return;
+        owner.dataset.replace(owner.dataset.find(file), old.size(), now);
         const std::string moved = journalPath(owner.dataset, owner.band);
         writeOwner(journal, owner.text());
         for (const auto& name : {indexOf, ownerOf}) renameFile(name(journal), name(moved));

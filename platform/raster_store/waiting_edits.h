@@ -1,10 +1,8 @@
 // Edits that aren't saved to the raster's file yet are kept in journals in a temporary folder
-// (library/raster/edit_journal.h). Beside each journal, an owner file says to which raster it belongs, and the state of
-// that raster's file. The edits are not applied to another raster that has got the same name. So all code that changes,
-// moves or renames a raster's file must update the owner files.
+// (library/raster/edit_journal.h). Beside each journal, an owner file tells to which file the edits belong, so that they
+// aren't applied to another raster that has got the same name. All code that replaces, moves or renames a raster's file
+// must update the owner files.
 #pragma once
-
-#include "platform/raster_store/pixel_mark.h"
 
 #include <string>
 #include <string_view>
@@ -19,20 +17,13 @@ std::string ownerOf(const std::string& journal);  // the path of its owner file
 void writeOwner(const std::string& journal, const std::string& owner);
 void removeJournal(const std::string& path);
 
-// Describes a raster's file, and optionally the band of a journal; the text changes with each change of the file.
-std::string stateOfRaster(const std::string& path, std::string_view band = {}, const PixelMark& pixels = {});
-// Tells whether the raster is the same as in `before`. Either size and time of the file are equal, or its pixels are:
-// other programs may have added pyramids or properties to the file.
+// Identifies the file of a raster, and optionally the band of a journal.
+std::string stateOfRaster(const std::string& path, std::string_view band = {});
+// Tells whether both are the same file, which may have been changed in place, or an exact copy that has its time.
 bool isSameState(std::string_view before, std::string_view now);
 // The path to which a journal is moved while another raster has the name of its own.
 std::string keptAside(const std::string& journal, std::string_view state);
 std::string findAside(const std::string& journal, std::string_view state);  // empty if there is none
-
-// The hashes of the raster's pixels in the owner file of a journal; empty if the file has changed since.
-PixelMark knownPixels(const std::string& journal, const std::string& path);
-// Call it before these pixels are changed in the raster's own file: their hashes become unknown.
-void forgetPixels(const std::string& path, const std::vector<CellWindow>& areas);
-PixelMark pixelsIn(std::string_view state);
 std::string datasetIn(std::string_view state);
 
 // Put it around a change of the raster's file by this process, while others are locked out. At its end the owner files
@@ -43,12 +34,10 @@ public:
     ~WaitingEdits();
     WaitingEdits(const WaitingEdits&) = delete;
     void leave() { before_.clear(); }  // the raster was replaced, and its edits stay with the old one
-    void noteWritten(const CellWindow& area);
 
 private:
     const std::string path_;
     std::string before_;
-    std::vector<CellWindow> written_;  // windows that together contain all changes
 };
 
 void moveEdits(const std::string& from, const std::string& to);  // for a raster, or for all rasters in a folder
