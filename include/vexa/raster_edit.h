@@ -9,8 +9,8 @@
 //     check(edit->Commit());                     // writes the edits into the dataset
 //
 // Statistics and histograms describe the stored dataset, so they include edits only after Commit. Uncommitted edits
-// belong to the raster that they were made in. If another raster has taken its file's place, they are kept until the
-// first one is back, and the log tells where.
+// belong to the raster that they were made in. If another file has taken its place, they are kept until the first one is
+// back, and the log tells where. Another raster of the same size that is written into the same file isn't noticed.
 #pragma once
 
 #include <vexa/raster_dataset.h>

@@ -240,6 +240,40 @@ TEST_F(RasterTransactionTest, CommitsIntoFilesOfAnyFormatAndType) {
     }
 }
 
+TEST_F(RasterTransactionTest, CommitsIntoOneRasterOfAFileWithSeveral) {
+    GDALAllRegister();
+    const auto copy = [&](const char* driver, const char* name, int bands, const char* option = nullptr) {
+        GDALDriverManager& drivers = *GetGDALDriverManager();
+        const std::unique_ptr<GDALDataset> empty(
+            drivers.GetDriverByName("MEM")->Create("", columns, rows, bands, GDT_Byte, nullptr));
+        const char* const options[] = {option, nullptr};
+        GDALClose(drivers.GetDriverByName(driver)->CreateCopy(path(name).c_str(), empty.get(), FALSE,
+                                                              const_cast<char**>(options), nullptr, nullptr));
+    };
+    copy("GTiff", "pages.tif", 1), copy("GTiff", "pages.tif", 1, "APPEND_SUBDATASET=YES"), copy("netCDF", "a.nc", 2);
+    const std::string pages = ":" + path("pages.tif"), variables = "NETCDF:\"" + path("a.nc") + "\":Band";
+    for (const auto& [one, other] :
+         {std::pair("GTIFF_DIR:2" + pages, "GTIFF_DIR:1" + pages), {variables + "2", variables + "1"}}) {
+        SCOPED_TRACE(one);
+        const Ref<IRasterBand> band = bandOf(open(one.c_str()));
+        const auto transaction = band.query<IRasterTransaction2>();
+        check(transaction->put_MaxOperations(1));
+        edit(band, 8, 8, 16, 16, 7);
+        check(transaction->Commit());
+        EXPECT_EQ(inFile(one, 12, 12), 7);
+        EXPECT_EQ(inFile(one, 30, 30), 0);
+        EXPECT_EQ(inFile(other, 12, 12), 0);
+    }
+
+    // A mask would be that of the first page.
+    const Ref<IRasterBand> band = bandOf(open(("GTIFF_DIR:2" + pages).c_str()));
+    const Ref<IPixelBlock> hole = filled(4, 4, 7, PT_U8);
+    planeOf(hole.get(), 0).valid.clear(0);
+    EXPECT_EQ(band.query<IRawPixels>()->Write(newPnt(8, 8).get(), hole.get()), E_FAIL);
+    const std::unique_ptr<GDALDataset> first(GDALDataset::Open(path("pages.tif").c_str()));
+    EXPECT_EQ(first->GetRasterBand(1)->GetMaskFlags(), GMF_ALL_VALID);
+}
+
 TEST_F(RasterTransactionTest, LeavesTheOtherBandsAlone) {
     Ref<IDataset> saved;
     check(full(make("source.tif", 3, PT_S32))

@@ -8,6 +8,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/formats.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/turns.h"
 #include "raster/edited_band.h"
@@ -160,6 +161,15 @@ void writeEdits(const PixelSource& edited, int32_t first, size_t count, const st
 void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
                   const std::function<void(RasterSource& copy)>& write, bool keepsType) {
     const auto turn = file->turn();
+    if (IsSubDataset(file->path())) {
+        // The file holds other rasters, too, and is changed in place.
+        const size_t levels = file->info()->bands[0].pyramids.size();
+        file->checkIsWhole();
+        write(*file);
+        file->flush();
+        if (levels > 0) file->buildPyramids(pyramids, static_cast<int32_t>(levels));
+        return;
+    }
     // The file is locked while it is copied and while it is replaced; in between, others may write. If one did, the
     // work starts again with the lock held throughout.
     int turns = 0;

@@ -441,6 +441,7 @@ namespace {
 
 void replaceByDraft(const std::string& path, bool beginsWithCopy,
                     const std::function<void(const std::string& next)>& work) {
+    if (IsSubDataset(path)) fail(E_FAIL, path + " is a part of a file, and can't be written anew.");
     std::error_code none;
     const std::string found = fs::canonical(path, none).string();
     const std::string real = none ? path : found;  // a symbolic link stays, and leads to the new raster

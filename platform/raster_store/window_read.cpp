@@ -394,7 +394,9 @@ void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& erro
     // Writes all waiting blocks first. Otherwise another thread could write one, to make room in the cache, while the
     // header is extended.
     for (GDALRasterBand* one : dataset.GetBands()) writeWaitingBlocks(*one, errors);
-    if (dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None || band.GetMaskFlags() & GMF_ALL_VALID ||
+    // The mask of a further page of a TIFF file would be read for the first page.
+    const bool isPage = STARTS_WITH(dataset.GetDescription(), "GTIFF_DIR:");
+    if (isPage || dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None || band.GetMaskFlags() & GMF_ALL_VALID ||
         band.GetMaskBand()->Fill(255) != CE_None)
         errors.raise("can't keep which pixels hold no data");
 }
