@@ -202,6 +202,14 @@ void RasterWriter::State::begin() {
     if (!dataset) errors.raise("can't be written");
     // GDAL can't read a BMP file to which no pixels were written, so it is filled first.
     if (made.driver == "BMP") dataset->GetRasterBand(1)->Fill(0);
+    // Nor can it read a BIL file with long rows that lacks its end.
+    if (made.driver == "EHdr") {
+        uint8_t cell = 0;
+        if (dataset->GetRasterBand(shape.bands)
+                ->RasterIO(GF_Write, shape.columns - 1, shape.rows - 1, 1, 1, &cell, 1, 1, GDT_Byte, 0, 0, nullptr) !=
+            CE_None)
+            errors.raise("can't be written");
+    }
     makeRoomFor(*dataset);
     describeDraft(*dataset, format, shape, noData, roles);
     if (format.driver == "netCDF" && shape.bands > 1) describeDimension(*dataset);

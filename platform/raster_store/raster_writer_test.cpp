@@ -292,6 +292,16 @@ TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
     }
 }
 
+TEST_F(RasterWriterTest, createsRastersWithLongRowsAndNoPixelsYet) {
+    NewRaster shape = plain;
+    shape.columns = 25000;
+    for (const char* name : {"TIFF", "ENVI", "BIL", "BIP", "BSQ", "BMP", "CRF"}) {
+        const RasterFormat format = formatNamed(name);
+        const std::string file = path(format.name + "." + format.extension);
+        EXPECT_EQ(RasterWriter(file, format, shape).finish()->info()->columns, 25000) << name;
+    }
+}
+
 // If a format has a NoData value in its header, other programs don't look for a mask file. A raster without invalid
 // pixels gets neither.
 TEST_F(RasterWriterTest, tellsHolesWhereOthersLook) {

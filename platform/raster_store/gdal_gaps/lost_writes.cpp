@@ -217,8 +217,9 @@ bool hasLostWrites(const std::string& path) {
 
 bool isWatched(const std::string& name) {
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(name.c_str());
-    // The netCDF library writes files itself, though it can read them through GDAL. So its writes aren't watched.
-    return driver && driver->GetMetadataItem(GDAL_DCAP_VIRTUALIO) && name != "netCDF";
+    // The netCDF library writes files itself, though it can read them through GDAL. So its writes aren't watched. The
+    // driver of block stores, which is our own, reports each failed write.
+    return name == "CRF" || (driver && driver->GetMetadataItem(GDAL_DCAP_VIRTUALIO) && name != "netCDF");
 }
 
 }  // namespace vexa
