@@ -4,6 +4,7 @@
 #include "platform/raster_store/derived_data.h"
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 namespace vexa {
@@ -18,10 +19,18 @@ const std::vector<int64_t>* valuesOf(const AttributeTable& table) {
     return found == table.end() ? nullptr : std::get_if<std::vector<int64_t>>(&found->cells);
 }
 
-// A table without its counts, which differ from image to image.
-AttributeTable withoutCounts(AttributeTable table) {
+// The table if it says more of classes than their codes, without its counts, which differ from image to image.
+AttributeTable classesIn(AttributeTable table) {
     std::erase_if(table, [](const AttributeColumn& column) { return isCountColumn(column.name); });
-    return table;
+    return table.size() > 1 ? table : AttributeTable();
+}
+
+// Whether the table may lack new codes, because pixels have changed since it was counted.
+bool awaitsCounts(const AttributeTable& table) {
+    return std::ranges::any_of(table, [](const AttributeColumn& column) {
+        const auto* const counts = std::get_if<std::vector<int64_t>>(&column.cells);
+        return counts && isCountColumn(column.name) && std::ranges::count(*counts, 0) == std::ssize(*counts);
+    });
 }
 
 // Adds the class names of an image. A code that only one side names keeps that name. False when a code means two
@@ -39,9 +48,6 @@ bool addNames(std::vector<std::string>& all, const std::vector<std::string>& nam
 bool addRows(AttributeTable& all, const AttributeTable& rows) {
     if (rows.empty()) return true;
     if (all.empty()) return all = rows, true;
-    // A table that has only codes and counts says nothing about classes, so it contradicts no other table.
-    if (rows.size() == 1 && all.size() > 1) return true;
-    if (all.size() == 1 && rows.size() > 1) return all = rows, true;
     const bool sameFields = std::ranges::equal(all, rows, [](const AttributeColumn& a, const AttributeColumn& b) {
         return a.name == b.name && a.cells.index() == b.cells.index();
     });
@@ -66,12 +72,38 @@ bool addRows(AttributeTable& all, const AttributeTable& rows) {
     return true;
 }
 
+// Adds rows for codes that have none. Their other cells are empty.
+void addCodes(AttributeTable& table, std::set<int64_t> codes) {
+    if (table.empty()) table = {{"Value", std::vector<int64_t>()}};
+    const std::vector<int64_t>* const values = valuesOf(table);
+    if (!values) return;
+    for (const int64_t known : *values) codes.erase(known);
+    const auto add = [&](auto& cells) {
+        using Cell = typename std::decay_t<decltype(cells)>::value_type;
+        for (const int64_t code : codes)
+            if constexpr (std::is_same_v<Cell, int64_t>) cells.push_back(&cells == values ? code : 0);
+            else if constexpr (std::is_same_v<Cell, double>) cells.push_back(NAN);
+            else cells.emplace_back();
+    };
+    for (AttributeColumn& column : table) std::visit(add, column.cells);
+}
+
 }  // namespace
 
 void CommonDescriptions::add(const std::vector<Description>& image) {
+    std::vector<Codes> codes;
+    for (const Description& one : image) {
+        const std::vector<int64_t>* const values = valuesOf(one.table);
+        codes.push_back({values ? std::set(values->begin(), values->end()) : std::set<int64_t>(),
+                         values && !awaitsCounts(one.table)});
+    }
+    add(image, codes);
+}
+
+void CommonDescriptions::add(const std::vector<Description>& image, const std::vector<Codes>& codes) {
     if (!common_) {
-        common_ = image;
-        for (Description& one : *common_) one.table = withoutCounts(std::move(one.table));
+        common_ = image, codes_ = codes;
+        for (Description& one : *common_) one.table = classesIn(std::move(one.table));
         return;
     }
     common_->resize(std::min(common_->size(), image.size()));
@@ -83,23 +115,28 @@ void CommonDescriptions::add(const std::vector<Description>& image) {
         if (all.unit != one.unit) all.unit.clear();
         scalesAgree_ = scalesAgree_ && all.scale == one.scale && all.offset == one.offset;
         namesAgree_ = namesAgree_ && addNames(all.classNames, one.classNames);
-        tablesAgree_ = tablesAgree_ && addRows(all.table, withoutCounts(one.table));
+        tablesAgree_ = tablesAgree_ && addRows(all.table, classesIn(one.table));
+        codes_[i].listed.insert(codes[i].listed.begin(), codes[i].listed.end());
+        codes_[i].areAll = codes_[i].areAll && codes[i].areAll;
     }
 }
 
 void CommonDescriptions::add(const CommonDescriptions& others) {
     if (!others.common_) return;
-    add(*others.common_);
+    add(*others.common_, others.codes_);
     namesAgree_ = namesAgree_ && others.namesAgree_, tablesAgree_ = tablesAgree_ && others.tablesAgree_;
     scalesAgree_ = scalesAgree_ && others.scalesAgree_;
 }
 
 std::vector<Description> CommonDescriptions::descriptions(bool keepsCodes) const {
     std::vector<Description> all = common_.value_or(std::vector<Description>());
-    for (Description& one : all) {
+    for (size_t i = 0; i < all.size(); ++i) {
+        Description& one = all[i];
         if (!scalesAgree_) one.scale = 1, one.offset = 0;
         if (!keepsCodes || !namesAgree_) one.classNames.clear();
         if (!keepsCodes || !tablesAgree_) one.table.clear();
+        // A list of the codes of only some images would hide others. Without a table, the whole is counted.
+        else if (!one.table.empty() || codes_[i].areAll) addCodes(one.table, codes_[i].listed);
     }
     return all;
 }

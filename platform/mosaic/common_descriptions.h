@@ -4,6 +4,7 @@
 #include "platform/raster_store/descriptions.h"
 
 #include <optional>
+#include <set>
 
 namespace vexa {
 
@@ -16,7 +17,14 @@ public:
     std::vector<Description> descriptions(bool keepsCodes) const;
 
 private:
-    std::optional<std::vector<Description>> common_;
+    struct Codes {
+        std::set<int64_t> listed;  // in the attribute tables
+        bool areAll;               // false when an image has no table, or an old one
+    };
+    void add(const std::vector<Description>& image, const std::vector<Codes>& codes);
+
+    std::optional<std::vector<Description>> common_;  // tables of codes and counts alone are left out
+    std::vector<Codes> codes_;                        // one for each description
     bool namesAgree_ = true, tablesAgree_ = true, scalesAgree_ = true;
 };
 

@@ -12,6 +12,7 @@
 
 #include "platform/core/containers.h"
 #include "platform/mosaic/catalog_raster.h"
+#include "platform/mosaic/common_descriptions.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/test_folder.h"
 #include "platform/raster_core/block_planes.h"
@@ -193,6 +194,34 @@ TEST_F(KeptMeaning, OnAllRoads) {
         for (const char* file : {"a.tif", "a.tif.aux.xml", "a.tif.vat.dbf", "a.qmd", "a.crf"})
             std::filesystem::remove_all(path(file));
     }
+}
+
+// A map with names of classes lies beside one whose classes were only counted, or that has no table at all.
+TEST_F(KeptMeaning, TablesOfTheWholeHaveAllClasses) {
+    using Codes = std::vector<int64_t>;
+    using Names = std::vector<std::string>;
+    const AttributeTable named{{"Value", Codes{1, 2}}, {"Count", Codes{5, 5}}, {"Name", Names{"forest", "town"}}},
+        counted{{"Value", Codes{2, 7}}, {"Count", Codes{9, 9}}}, others{{"Value", Codes{8}}, {"Count", Codes{3}}},
+        painted{{"Value", Codes{5}}, {"Count", Codes{0}}};
+    const struct {
+        std::vector<AttributeTable> images;
+        AttributeTable whole;
+    } cases[]{{{named, counted, others}, {{"Value", Codes{1, 2, 7, 8}}, {"Name", Names{"forest", "town", "", ""}}}},
+              {{counted, others}, {{"Value", Codes{2, 7, 8}}}},
+              {{counted, {}}, {}},  // the whole is counted when somebody asks for its classes
+              {{counted, painted}, {}}};
+    for (const auto& one : cases)
+        for (const bool isReversed : {false, true}) {
+            std::vector<AttributeTable> images = one.images;
+            if (isReversed) std::ranges::reverse(images);
+            CommonDescriptions first, all;
+            first.add({{}, {.table = images[0]}});
+            for (size_t i = 1; i < images.size(); ++i) all.add({{}, {.table = images[i]}});
+            all.add(first);
+            const AttributeTable whole = all.descriptions(true).at(1).table;
+            ASSERT_EQ(whole.size(), one.whole.size()) << isReversed;
+            for (size_t i = 0; i < whole.size(); ++i) EXPECT_EQ(whole[i].cells, one.whole[i].cells) << isReversed;
+        }
 }
 
 TEST_F(KeptMeaning, PicturesStayPictures) {
