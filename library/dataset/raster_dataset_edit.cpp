@@ -26,7 +26,7 @@ HRESULT RasterDataset::ComputeStatistics(int32_t pyramidLevel) {
             if (member.own) own.push_back(member.own->number);
             else check(member.foreign.query<IRasterBandEdit>()->ComputeStatistics(pyramidLevel));
         computeStatistics(file, own, 1 << std::min(std::max(pyramidLevel, 0) % 32, 30));
-        keepInCatalog(static_cast<IDataset*>(this));
+        keepMeasured(static_cast<IDataset*>(this));
     });
 }
 
@@ -71,7 +71,7 @@ HRESULT RasterDataset::BuildAttributeTable() {
     return guarded([&] {
         const std::shared_ptr<RasterSource> file = withValues(this->file(), noValueList);
         writeCounts(file, 1, countValues(pixelsOf(bandAt(0).get())));
-        keepInCatalog(static_cast<IDataset*>(this));
+        keepMeasured(static_cast<IDataset*>(this));
     });
 }
 

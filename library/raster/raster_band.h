@@ -85,6 +85,8 @@ void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<cons
 StoredStatistics storedStatistics(IRasterStatistics* statistics);  // in the form that files store
 // Stores the statistics and attribute tables of a catalog, or of an image in one, in the catalog.
 void keepInCatalog(IUnknown* dataset);
+// The same for what was measured. The open dataset has it anyway, so a catalog that can't be written is no failure.
+void keepMeasured(IUnknown* dataset);
 
 struct BandValues {
     uint64_t revision = 0;

@@ -6,8 +6,10 @@
 
 #include "platform/com/activation.h"
 #include "platform/core/progress.h"
+#include "platform/core/trace.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/read_tiles.h"
+#include "platform/tables/patience.h"
 #include "raster/raster_band.h"
 #include "statistics/band_histogram.h"
 #include "statistics/scan_statistics.h"
@@ -168,6 +170,15 @@ void keepInCatalog(IUnknown* dataset) {
     if (queryAs<IMemberDatasets>(dataset)) check(queryAs<IRasterStorage>(dataset)->Finish());
 }
 
+void keepMeasured(IUnknown* dataset) {
+    const ShortPatience patience(2000);  // somebody may have locked the catalog
+    try {
+        keepInCatalog(dataset);
+    } catch (const Failure& failure) {
+        if (traces(1)) writeTrace("raster.band_statistics", failure.text());
+    }
+}
+
 std::shared_ptr<const BandScan> RasterBand::lastScan() const {
     file()->follow();
     const uint64_t revision = file()->revision();
@@ -223,7 +234,7 @@ HRESULT RasterBand::ComputeStatsAndHist() {
     return guarded([&] {
         const int32_t band = number();
         computeStatistics(file(), {&band, 1});
-        keepInCatalog(dataset_.get());
+        keepMeasured(dataset_.get());
     });
 }
 StoredStatistics storedStatistics(IRasterStatistics* statistics) {

@@ -353,6 +353,11 @@ TEST_F(ItemDatasetTest, TellsStatisticsOfItsRow) {
         ASSERT_TRUE(record.hasStatistics()) << id;
         EXPECT_EQ(record.raster.bands[0].statistics->mean, mean);
     }
+    // An image is measured even if its catalog can't keep that.
+    const auto left = item(3);
+    std::filesystem::remove(path("City.qmd"));
+    compute(left);
+    check(left.query<IRasterDatasetEdit2>()->BuildAttributeTable());
 }
 
 // A map server opens a mosaic once, and all of its threads ask for their first tile at the same time.

@@ -5,6 +5,7 @@
 #include "platform/core/file_stamp.h"
 #include "platform/tables/database_locks.h"
 #include "platform/tables/gpkg_shape.h"
+#include "platform/tables/patience.h"
 #include "platform/tables/temporary_files.h"
 
 #include <cerrno>
@@ -75,7 +76,7 @@ Connection::Connection(const std::string& path, int flags, const char* access)
     const FileStamp file = stampOf(path);
     device_ = file.device, number_ = file.number;
     sqlite3_extended_result_codes(handle_, 1);
-    sqlite3_busy_timeout(handle_, patience);
+    waitForWriters(handle_);
     // An incomplete transaction of a killed writer must be rolled back before the file can be read, which a read-only
     // connection can't do.
     if (flags & SQLITE_OPEN_READONLY &&

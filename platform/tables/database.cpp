@@ -3,6 +3,7 @@
 #include "platform/com/thread_value.h"
 #include "platform/core/file.h"
 #include "platform/tables/gpkg.h"
+#include "platform/tables/patience.h"
 #include "platform/tables/remove_database.h"
 
 #include <algorithm>
@@ -34,7 +35,7 @@ std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
         *isChanged = true;
         sqlite3_busy_timeout(handle, 1000);  // other programs that are reading may prevent the change of mode
         sqlite3_exec(handle, "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr);
-        sqlite3_busy_timeout(handle, Connection::patience);
+        waitForWriters(handle);
         sqlite3_exec(handle, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
     };
     return connection;
