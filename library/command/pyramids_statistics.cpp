@@ -146,12 +146,6 @@ CommandHandler deleting{"DeletePyramids", &deletePyramids, "Raster"};
 
 // ---- statistics
 
-std::string excludedText(const std::vector<double>& ignored) {
-    std::string values;
-    for (const double value : ignored) values += (values.empty() ? "" : " ") + numberText(value);
-    return values;
-}
-
 // The pixels that statistics are computed from. The sample is stored with them, under names that other programs use,
 // too.
 struct Sample {

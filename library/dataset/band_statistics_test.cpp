@@ -262,6 +262,11 @@ TEST_F(BandStatisticsTest, TellWhatTheyAreMadeOf) {
     EXPECT_LT(maximum, last);
     EXPECT_EQ(count, columns * rows - 2);
     EXPECT_EQ(statisticsOf(band)[1], maximum) << "the band keeps them";
+    Ref<IRasterStatistics> stored;
+    Variant leftOut;
+    check(bandOf(open("a.tif"))->get_Statistics(stored.out()));
+    check(stored->get_IgnoredValues(leftOut.out()));
+    EXPECT_EQ(leftOut.list<double>(), Numbers{last}) << "they aren't those of all pixels";
 
     check(statistics->put_SkipFactorX(2));
     check(statistics->put_SkipFactorY(3));

@@ -5,6 +5,8 @@
 #include <vexa/statistics.h>
 
 #include "platform/com/activation.h"
+#include "platform/com/numbers.h"
+#include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
 #include "platform/raster_core/owned_plane.h"
@@ -13,6 +15,8 @@
 #include "raster/raster_band.h"
 #include "statistics/band_histogram.h"
 #include "statistics/scan_statistics.h"
+
+#include <cpl_conv.h>
 
 #include <algorithm>
 #include <cmath>
@@ -36,6 +40,11 @@ Ref<IRasterStatistics> statisticsObject(const StoredStatistics& found, IRasterBa
     }
     check(statistics->put_SkipFactorX(found.skipX));
     check(statistics->put_SkipFactorY(found.skipY));
+    if (!found.excluded.empty()) {
+        std::vector<double> values;
+        for (const std::string& value : splitList(found.excluded, " ")) values.push_back(CPLAtof(value.c_str()));
+        check(statistics->put_IgnoredValues(const_cast<VARIANT*>(&Variant(values).get())));
+    }
     // Approximate statistics without skip factors are marked as invalid: otherwise they would pass for exact ones.
     const bool told = !found.isApproximate || found.skipX > 1 || found.skipY > 1;
     check(statistics->put_IsValid(told ? VARIANT_TRUE : VARIANT_FALSE));
@@ -237,6 +246,11 @@ HRESULT RasterBand::ComputeStatsAndHist() {
         keepMeasured(dataset_.get());
     });
 }
+std::string excludedText(const std::vector<double>& values) {
+    std::string text;
+    for (const double value : values) text += (text.empty() ? "" : " ") + numberText(value);
+    return text;
+}
 StoredStatistics storedStatistics(IRasterStatistics* statistics) {
     StoredStatistics stored;
     check(statistics->get_Minimum(&stored.minimum));
@@ -249,6 +263,9 @@ StoredStatistics storedStatistics(IRasterStatistics* statistics) {
     double median = 0;
     check(statistics->get_Median(&median));
     if (median == median) stored.median = median;
+    Variant ignored;
+    check(statistics->get_IgnoredValues(ignored.out()));
+    if (ignored.isArray() || ignored.isNumber()) stored.excluded = excludedText(ignored.list<double>());
     if (const auto more = queryAs<IRasterStatistics2>(statistics)) {
         Variant covariances;
         check(more->get_Covariances(covariances.out()));
