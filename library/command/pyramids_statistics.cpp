@@ -172,8 +172,9 @@ std::shared_ptr<RasterSource> fileOf(const Ref<IRasterDataset>& dataset) {
 bool hasStatisticsOf(const Ref<IRasterDataset>& dataset, const Sample& sample) {
     return std::ranges::all_of(fileOf(dataset)->info()->bands, [&](const BandInfo& band) {
         const auto& s = band.statistics;
-        return s && band.hasHistogram && s->minimum <= s->mean && s->mean <= s->maximum && s->standardDeviation > 0 &&
-               s->skipX == sample.skipX && s->skipY == sample.skipY && s->excluded == sample.excluded();
+        return s && !isEstimate(*s) && band.hasHistogram && s->minimum <= s->mean && s->mean <= s->maximum &&
+               s->standardDeviation > 0 && s->skipX == sample.skipX && s->skipY == sample.skipY &&
+               s->excluded == sample.excluded();
     });
 }
 

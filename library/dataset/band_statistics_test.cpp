@@ -292,6 +292,7 @@ TEST_F(BandStatisticsTest, TellWhatTheyAreMadeOf) {
     renewAux(path("a.tif"));  // otherwise they could belong to another image
     RasterSource::open(path("a.tif"))->refresh();
     EXPECT_EQ(validOf(), std::tuple(0.0, 1, false));
+    EXPECT_FALSE(has(bandOf(open("a.tif"))).first) << "an estimate doesn't replace statistics";
 }
 
 // The median is exact, also if the file had another histogram before.

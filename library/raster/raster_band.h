@@ -83,7 +83,11 @@ struct BandScan {
 void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<const int32_t> bands,
                        int32_t step = 1);                          // reads every `step`-th column and row
 StoredStatistics storedStatistics(IRasterStatistics* statistics);  // in the form that files store
-std::string excludedText(const std::vector<double>& values);       // see StoredStatistics
+// Whether another program has estimated them without saying from which pixels. Callers can't rely on these.
+inline bool isEstimate(const StoredStatistics& statistics) {
+    return statistics.isApproximate && statistics.skipX <= 1 && statistics.skipY <= 1;
+}
+std::string excludedText(const std::vector<double>& values);  // see StoredStatistics
 // Stores the statistics and attribute tables of a catalog, or of an image in one, in the catalog.
 void keepInCatalog(IUnknown* dataset);
 // The same for what was measured. The open dataset has it anyway, so a catalog that can't be written is no failure.

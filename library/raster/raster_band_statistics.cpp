@@ -45,9 +45,7 @@ Ref<IRasterStatistics> statisticsObject(const StoredStatistics& found, IRasterBa
         for (const std::string& value : splitList(found.excluded, " ")) values.push_back(CPLAtof(value.c_str()));
         check(statistics->put_IgnoredValues(const_cast<VARIANT*>(&Variant(values).get())));
     }
-    // Approximate statistics without skip factors are marked as invalid: otherwise they would pass for exact ones.
-    const bool told = !found.isApproximate || found.skipX > 1 || found.skipY > 1;
-    check(statistics->put_IsValid(told ? VARIANT_TRUE : VARIANT_FALSE));
+    check(statistics->put_IsValid(isEstimate(found) ? VARIANT_FALSE : VARIANT_TRUE));
     check(statistics->putref_Band(band));
     return statistics;
 }
@@ -207,7 +205,8 @@ std::shared_ptr<const BandScan> RasterBand::scanned() {
 HRESULT RasterBand::HasStatistics(VARIANT_BOOL* has) {
     return guarded([&] {
         const auto last = lastScan();
-        return give(has, info().statistics || (last && last->statistics));
+        const std::optional<StoredStatistics> stored = info().statistics;
+        return give(has, stored ? !isEstimate(*stored) : last && last->statistics);
     });
 }
 HRESULT RasterBand::HasHistogram(VARIANT_BOOL* has) {
