@@ -224,42 +224,46 @@ void RasterCalcStatsHistogram::addSlices(const std::vector<Ref<IRaster>>& slices
     int32_t count = 0;
     rstPixelType type = PT_U8;
     check(properties->get_BandCount(&count));
-    if (count > mostBandsAtOnce && bands.size() == static_cast<size_t>(count)) {
-        RasterStatusHelper status;
-        status.FireStart(count);
-        for (int32_t i = 0; i < count; ++i) {
-            std::vector<Ref<IRaster>> one;
-            for (const Ref<IRaster>& slice : slices)
-                check(slice.query<IRasterImpl>()->GetRaster(i, one.emplace_back().out()));
-            addSlices(one, {bands[static_cast<size_t>(i)]}, job);
-            status.FireSteps();
-        }
-        return;
-    }
+    check(properties->get_PixelType(&type));
     const Trace trace(5, "RasterCalcStatsHistogram::ComputeAllFromRaster",
                       [&] { return "Statistics of " + std::to_string(count) + " bands."; });
-    check(properties->get_PixelType(&type));
-    for (BandStatistics* band : bands) {
+    std::vector<SourceBands> sources;
+    int64_t tiles = 0;
+    for (const Ref<IRaster>& slice : slices) tiles += tileCountOf(sources.emplace_back(bandsToRead(slice.get())));
+
+    // Many bands are measured in groups. As the groups don't meet, each band has a covariance only with itself.
+    const bool isInGroups = count > mostBandsAtOnce && bands.size() == static_cast<size_t>(count);
+    for (size_t i = 0; i < bands.size(); ++i) {
+        BandStatistics* const band = bands[i];
         const Moments known = band->running;  // result of an earlier pass
         band->reset();
+        if (isInGroups) type = sources[0].source->shape()->bands.at(i).type;
         if (known.minimum < known.maximum) band->defineHistogramOver(known.minimum, known.maximum);
         else if (const Definition usual = usualFor(type); usual.isRange()) define(*band, usual);
-        if (job.covariances) band->covariances.assign(static_cast<size_t>(count), {});
+        if (job.covariances) band->covariances.assign(isInGroups ? 1 : static_cast<size_t>(count), {});
     }
-    RasterStatusHelper status;  // one progress run for all slices
-    int64_t tiles = 0;
-    for (const Ref<IRaster>& slice : slices) tiles += tileCountOf(bandsToRead(slice.get()));
-    if (slices.size() > 1) startStatistics(status, tiles);
-    for (const Ref<IRaster>& slice : slices) {
-        Variant noData;
-        check(slice.query<IRasterImpl>()->get_NoDataValue(noData.out()));
-        readTiles(slice.get(), [&](std::span<const Plane> planes) {
-            addBlock(planes, bands, noData, job);
-            if (slices.size() > 1) status.FireSteps();
-            return true;
-        });
-    }
-    if (job.finish && bands.size() == static_cast<size_t>(count)) finish(bands, job);
+    RasterStatusHelper status;  // one progress run for all slices and groups
+    const int32_t groupSize = isInGroups ? mostBandsAtOnce : std::max(count, 1);
+    startStatistics(status, tiles * ((count - 1) / groupSize + 1));
+    status.FirePosition(0);
+    for (int32_t first = 0; first < count; first += groupSize)
+        for (size_t i = 0; i < slices.size(); ++i) {
+            Variant noData;
+            check(slices[i].query<IRasterImpl>()->get_NoDataValue(noData.out()));
+            const auto add = [&](const CellWindow&, std::span<const Plane> planes) {
+                if (!isInGroups) addBlock(planes, bands, noData, job);
+                else
+                    for (size_t band = 0; band < planes.size(); ++band)
+                        addBlock(planes.subspan(band, 1), {bands[static_cast<size_t>(first) + band]}, noData, job);
+                status.FireSteps();
+            };
+            TileReading how{.first = first + 1};
+            if (isInGroups) how.count = std::min(groupSize, count - first);
+            readTiles(*sources[i].source, statisticsTileWidth, statisticsTileHeight, add, how);
+        }
+    if (!job.finish || bands.size() != static_cast<size_t>(count)) return;
+    if (!isInGroups) return finish(bands, job);
+    for (BandStatistics* band : bands) finish({band}, job);
 }
 
 HRESULT RasterCalcStatsHistogram::ComputeFromRaster(IRaster* raster, int32_t band, IUnknown* target) {

@@ -54,6 +54,7 @@ TEST(RasterCalcStatsHistogram, ReadsARasterOnceWhateverItsRange) {
         {PT_S16, 300, 20, 1, 1, {256, 128, 0, 19299}},     {PT_U32, 300, 4, 1, 1, {4096, 1, 0, 4294967295}},
         {PT_S32, 5000, 300, 2, 4, {256, 2048, 0, 303999}},  // four tiles
         {PT_F64, 60, 40, 3, 1, {256, 256, 0, 39059}},      {PT_F32, 1, 1, 2, 1, {256, 1, 0, 256}},
+        {PT_F64, 60, 40, 120, 3, {256, 256, 0, 39059}},  // groups of 50 bands
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(std::to_string(one.type) + ", " + std::to_string(one.width));
@@ -70,9 +71,10 @@ TEST(RasterCalcStatsHistogram, ReadsARasterOnceWhateverItsRange) {
         for (int32_t y = 0; y < one.height; ++y)
             for (int32_t x = 0; x < one.width; ++x) expected.add(x + 1000 * y);
         expectSame(found[0], expected);
+        EXPECT_NEAR(found.back().mean, found[0].mean + 1e6 * (one.bands - 1), 1e-3);
         // The bands differ by a constant, so that all covariances equal the variance.
         for (const BandStatistics& band : found) {
-            ASSERT_EQ(band.covariances.size(), found.size());
+            ASSERT_EQ(band.covariances.size(), found.size() > 50 ? 1 : found.size());
             for (const Covariance& covariance : band.covariances)
                 EXPECT_NEAR(covariance.value, found[0].deviation * found[0].deviation, 1e-6 * covariance.value);
         }
