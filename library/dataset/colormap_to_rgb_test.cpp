@@ -6,6 +6,7 @@
 #include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 #include "platform/core/json.h"
+#include "platform/raster_store/raster_source.h"
 
 namespace vexa {
 namespace {
@@ -58,7 +59,11 @@ TEST_F(ColormapToRgb, ShowsWhatThePaletteSays) {
     Ref<IRaster> back;
     ASSERT_EQ(converter->ConvertFromRGB(saved.get(), place.get(), Bstr("back.tif"), Bstr("TIFF"), name.out()), S_OK);
     ASSERT_EQ(converter->ConvertToRGB(open("back.tif").get(), back.out()), S_OK);
-    for (const Ref<IRaster>& raster : {shown, saved, back}) {
+    Ref<IDataset> made;
+    check(shown.query<ISaveAs>()->SaveAs(Bstr("shown.tif"), place.get(), Bstr("TIFF"), made.out()));
+    for (int i = 0; i < 3; ++i)  // other programs would show a picture without red, green and blue in grey
+        EXPECT_EQ(RasterSource::open(path("shown.tif"))->info()->bands.at(static_cast<size_t>(i)).colorRole, 3 + i);
+    for (const Ref<IRaster>& raster : {shown, saved, back, full(open("shown.tif"))}) {
         EXPECT_EQ(colorAt(raster, 0), (std::vector<int>{0, 255, 7}));
         EXPECT_EQ(colorAt(raster, 50), (std::vector<int>{100, 155, 7}));
         EXPECT_EQ(colorAt(raster, 5), (std::vector<int>{-1, -1, -1}));

@@ -313,7 +313,10 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     const OpenPixels pixels = view(target);
     shape.descriptions = descriptionsOf(*pixels);
     if (isPart && dropPlaceOfPhoto(shape.descriptions)) shape.transform.reset();  // its pixels have no place in a map
-    for (int32_t band = 1; band <= shape.bands; ++band) shape.colorRoles.push_back(colorRoleOf(*pixels, band));
+    // A band that is shown several times, each time as another colour, has no role of its own.
+    const bool isRepeated = shape.bands > 1 && std::ranges::count(bands_, bands_[0]) == shape.bands;
+    for (int32_t band = 1; band <= shape.bands && !isRepeated; ++band)
+        shape.colorRoles.push_back(colorRoleOf(*pixels, band));
     if (settings_.colormap && canHaveColors()) shape.colors = colorsOf(settings_.colormap.get());
     else if (bands_.size() == 1) shape.colors = colorsOf(*pixels, 1);
     if (bands_.size() == 1 && isInteger(type()) && shape.descriptions.size() > 1)
