@@ -207,11 +207,14 @@ struct KnownBand final : IRasterBandKeyedStatistics {
     HRESULT GetStatistics(IUnknown*, IRasterStatistics** out) override {
         return isStopped ? E_SCAN_STOPPED : known->ToRasterStatistics(out);
     }
-    HRESULT GetHistogram(IUnknown*, IRasterHistogram** out) override { return known->ToRasterHistogram(out); }
+    HRESULT GetHistogram(IUnknown*, IRasterHistogram** out) override {
+        return stored ? give(out, stored) : known->ToRasterHistogram(out);
+    }
 
     bool isStopped = false;
     Ref<TestRaster> raster = TestRaster::of(10, 1, 1, PT_U8);
     Ref<IStatsHistogram3> known = create<IStatsHistogram3>(classes::StatsHistogram);
+    Ref<IRasterHistogram> stored;
 };
 
 TEST(RasterCalcStatsHistogram, TakesWhatABandKnows) {
@@ -234,6 +237,13 @@ TEST(RasterCalcStatsHistogram, TakesWhatABandKnows) {
     EXPECT_EQ(calculator->FromBandStatistics(&band, Variant(200).get(), target.get()), S_OK);
     EXPECT_EQ(found.bins[200], 0);
     EXPECT_EQ(found.majority(), 3);
+    band.stored = create<IRasterHistogram>(classes::RasterHistogram);  // from the first to the last value
+    std::vector<double> counts(256);
+    counts[200] = 4;
+    check(band.stored.query<IRasterHistogramImpl>()->Initialize(256, 0, 255, nullptr, counts.data()));
+    EXPECT_EQ(calculator->FromBandStatistics(&band, {}, target.get()), S_OK);
+    EXPECT_EQ(found.resolution, 1);
+    EXPECT_EQ(found.majority(), 200);
     EXPECT_EQ(calculator->FromBandStatistics(nullptr, {}, target.get()), E_INVALIDARG);
     band.isStopped = true;
     EXPECT_EQ(calculator->FromBandStatistics(&band, {}, target.get()), E_SCAN_STOPPED);

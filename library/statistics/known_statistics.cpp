@@ -63,7 +63,9 @@ HRESULT takeKnownStatistics(IUnknown* band, IUnknown* key, VARIANT* ignored, IUn
             if (static_cast<size_t>(bin) < counts.size()) counts[static_cast<size_t>(bin)] = 0;
         }
     }
-    const BinLayout layout = layoutOf(low, high, bins);
+    // Some programs give the first and the last value in place of the edges of their bins.
+    const bool areValues = isInteger(type) && high - low == bins - 1;
+    const BinLayout layout = areValues ? BinLayout{bins, 1, low, high} : layoutOf(low, high, bins);
     check(to->SetHistogramDefinition(layout.count, layout.width, layout.minimum, layout.maximum));
     VARIANT all = Variant(counts).detach();
     to->put_Histogram(&all);  // fails for a histogram without pixels; then only the statistics are kept
