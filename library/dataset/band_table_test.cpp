@@ -12,6 +12,7 @@
 #include "platform/core/file.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/objects.h"
+#include "raster/value_table.h"
 
 #include <gdal_priv.h>
 #include <gdal_rat.h>
@@ -336,6 +337,16 @@ TEST_F(BandTable, IsBuiltAndReplacedByTheDataset) {
     check(edits->Commit());
     EXPECT_EQ(column(tableOf(band), "Class")[302], "class 302") << "painting loses no table";
     EXPECT_EQ(toldByGdal("a.tif", 1), "class 2");
+
+    Table dated = copyInMemory(tableOf(band).get());
+    dated.addField({.name = "Seen", .type = FieldType::date});
+    Row first = dated.get(dated.idsOf({.where = "Value = 302"}).at(0)).value();
+    first.values.back() = "2026-05-04";
+    dated.update(first);
+    ASSERT_EQ(edit->AlterAttributeTable(newTable(dated).get()), S_OK);
+    ASSERT_EQ(edit->BuildAttributeTable(), S_OK);
+    EXPECT_EQ(openDbf(path("a.tif.vat.dbf")).idsOf({.where = "Seen = DATE '2026-05-04'"}).size(), 1u);
+    EXPECT_EQ(openDbf(path("a.tif.vat.dbf")).schema().fields.back().type, FieldType::date);
 
     const Table other = Database::inMemory().createTable("other", {.fields = {{.name = "Name"}}});
     EXPECT_EQ(edit->AlterAttributeTable(newTable(other).get()), E_INVALIDARG);

@@ -89,7 +89,8 @@ AttributeTable withValues(AttributeTable table) {
     return table;
 }
 
-Table tableOf(const std::string& name, const AttributeTable& columns) {
+// `like`: columns hold dates as texts, so these fields of a former table tell which ones are dates.
+Table tableOf(const std::string& name, const AttributeTable& columns, const TableSchema& like = {}) {
     TableSchema schema;
     FieldNames names;
     for (const AttributeColumn& column : columns) {
@@ -99,6 +100,9 @@ Table tableOf(const std::string& name, const AttributeTable& columns) {
             type = std::ranges::all_of(*cells, [](int64_t cell) { return cell == static_cast<int32_t>(cell); })
                        ? FieldType::integer
                        : FieldType::bigInteger;
+        else if (const int known = like.find(column.name);
+                 known >= 0 && like.fields[static_cast<size_t>(known)].type == FieldType::date)
+            type = FieldType::date;
         schema.fields.push_back({.name = names.take(column.name), .type = type});
     }
     schema.idName = names.take(schema.idName);  // last, so that the table's own fields keep their names
@@ -108,14 +112,13 @@ Table tableOf(const std::string& name, const AttributeTable& columns) {
     Row row;
     for (size_t i = 0; i < rowsOf(columns); ++i) {
         row.values.clear();
-        for (const AttributeColumn& column : columns)
-            row.values.push_back(std::visit(
-                [&](const auto& cells) {
-                    const Value cell = cells[i];
-                    const auto* number = std::get_if<double>(&cell);
-                    return number && std::isnan(*number) ? Value() : cell;
-                },
-                column.cells));
+        for (const AttributeColumn& column : columns) {
+            Value& cell =
+                row.values.emplace_back(std::visit([i](const auto& cells) { return Value(cells[i]); }, column.cells));
+            const auto* number = std::get_if<double>(&cell);
+            const bool isDate = schema.fields[row.values.size() - 1].type == FieldType::date;
+            if ((number && std::isnan(*number)) || (isDate && textOf(cell).empty())) cell = Value();
+        }
         table.insert(row);
     }
     all.commit();
@@ -559,13 +562,14 @@ void writeValueTable(RasterSource& file, int32_t band, const Table& table) {
 }
 
 void writeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, AttributeTable counted) {
-    if (const std::optional<Table> stored = storedValueTable(file, band)) {
+    const std::optional<Table> stored = storedValueTable(file, band);
+    if (stored) {
         AttributeTable before = columnsOf(*stored);
         std::erase_if(before, [](const AttributeColumn& column) { return isCountColumn(column.name); });
         addGoneValues(counted, before);
         addFields(counted, before);
     }
-    writeValueTable(*file, band, newValueTable(file, band, counted));
+    writeValueTable(*file, band, tableOf("Values", counted, stored ? stored->schema() : TableSchema()));
 }
 
 void dropValueTable(RasterSource& file, int32_t band) {
