@@ -4,7 +4,8 @@
 //      {"command": "CalculateStatistics", "Raster": "b.tif", "IgnoreValues": [0, 255]}]
 //
 // All keys but "command" are arguments. Lists of numbers are passed as such, lists of texts as datasets. An object is
-// created from its text form by its "type", or is an area given by its corners. Ctrl-C stops the batch.
+// created from its text form by its "type", or is an area given by its corners. Without a type, it is a set of values,
+// as in "Parameters": {"MaxFeaturePointCount": 500}. Ctrl-C stops the batch.
 #include <vexa/commands.h>
 #include <vexa/dataset.h>
 #include <vexa/geometry.h>
@@ -53,18 +54,46 @@ Ref<IGeometry> areaIn(const Ref<IJSONObject>& object) {
     return area;
 }
 
+// A set of values may be written with its class, as any other object. Its stored form has a list of "Properties".
+bool isSetOfValues(const Ref<IJSONObject>& object) {
+    Bstr type;
+    Value list;
+    VARIANT_BOOL hasType = VARIANT_FALSE, isStoredForm = VARIANT_FALSE;
+    check(object->GetString(Bstr("type"), type.out(), &hasType), "reading an object");
+    check(object->GetValue(Bstr("Properties"), list.out(), &isStoredForm), "reading an object");
+    return !hasType || (type.str() == "PropertySet" && !isStoredForm);
+}
+
+void convert(const VARIANT& value, VARIANT* out);
+
+// The members of an object, except for the one that tells what it is.
+Ref<IPropertySet> valuesIn(const Ref<IJSONObject>& object, const std::string& kind) {
+    const auto values = create<IPropertySet>(classes::PropertySet);
+    int32_t members = 0;
+    check(object->get_Count(&members), "reading the file");
+    for (int32_t i = 0; i < members; ++i) {
+        Bstr key;
+        Value raw, value;
+        check(object->GetMember(i, key.out(), raw.out()), "reading the file");
+        if (key.str() == kind) continue;
+        if (key.str() == "SpatialReference" && raw.v.vt == VT_BSTR) {
+            value.v.vt = VT_UNKNOWN;
+            value.v.unknown = Ref<IUnknown>(referenceNamed(bstrToUtf8(raw.v.text))).detach();
+        } else convert(raw.v, value.out());
+        check(values->SetProperty(key, value.v), "reading the file");
+    }
+    return values;
+}
+
 // Converts a value of the file to the form that commands need.
 void convert(const VARIANT& value, VARIANT* out) {
     if (const auto object = objectIn<IJSONObject>(value)) {
         Ref<IUnknown> made = areaIn(object);
-        if (made) {
-            out->vt = VT_UNKNOWN;
-            out->unknown = made.detach();
-            return;
-        }
-        check(create<IObjectJSONConverter>(classes::JSONObjectConverter)
-                  ->FromJSONObject(object.get(), nullptr, made.out()),
-              "reading an object");
+        if (!made && isSetOfValues(object)) made = valuesIn(object, "type");
+        if (!made)
+            check(create<IObjectJSONConverter>(classes::JSONObjectConverter)
+                      ->FromJSONObject(object.get(), nullptr, made.out()),
+                  "reading an object");
         out->vt = VT_UNKNOWN;
         out->unknown = made.detach();
     } else if (const auto array = objectIn<IJSONArray>(value)) {
@@ -128,20 +157,7 @@ private:
         if (!found) throw std::runtime_error("it has no \"command\"");
         if (name.str() == "TransferFiles")  // its items are objects that a class of the library makes
             throw std::runtime_error("hosts copy files by the class TransferFiles, which vexa/transfer.h tells of");
-        const auto argument = create<IPropertySet>(classes::PropertySet);
-        int32_t members = 0;
-        check(object->get_Count(&members), "reading the file");
-        for (int32_t i = 0; i < members; ++i) {
-            Bstr key;
-            Value raw, value;
-            check(object->GetMember(i, key.out(), raw.out()), "reading the file");
-            if (key.str() == "command") continue;
-            if (key.str() == "SpatialReference" && raw.v.vt == VT_BSTR) {
-                value.v.vt = VT_UNKNOWN;
-                value.v.unknown = Ref<IUnknown>(referenceNamed(bstrToUtf8(raw.v.text))).detach();
-            } else convert(raw.v, value.out());
-            check(argument->SetProperty(key, value.v), "reading the file");
-        }
+        const Ref<IPropertySet> argument = valuesIn(object, "command");
         check(known_->CheckArguments(name, argument.get()), "looking at its arguments");
         const auto command = create<IRasterCommand>(classes::RasterCommand);
         VARIANT held{};

@@ -72,6 +72,10 @@ expect "a batch that leaves the raster's own method" 1 "1 of 1 commands failed" 
 echo '[{"command": "Test", "Duration": 0, "Mesage": "hi"}, {"command": "Nonsense"}]' > batch.json
 expect "a batch with a misspelt name" 1 'no argument "Mesage". It takes .Message:text Duration:number.' "$vexa" batch batch.json
 expect "a batch with an unknown command" 1 'Known are BuildPyramids' "$vexa" batch batch.json
+for type in '' '"type": "PropertySet", '; do
+  echo "[{\"command\": \"ComputeImageSimilarity\", \"Parameters\": {$type\"Method\": \"TiePoints\"}}]" > batch.json
+  expect "a batch with parameters $type" 1 '"WhereClause" must tell' "$vexa" batch batch.json
+done
 echo '[{"command": "BuildPyramids", "Raster": "ramp.tif", "Compression": "lzv"}]' > batch.json
 expect "a batch with a misspelt word" 1 'JPEG.LZW.* as "Compression"' "$vexa" batch batch.json
 expect "a batch that breaks off" 1 'batch.json: .* no JSON' bash -c 'echo "[{" > batch.json; "$0" batch batch.json' "$vexa"
