@@ -63,19 +63,14 @@ Ref<IRaster> rasterOf(IUnknown* dataset, bool inImageSpace) {
     return raster;
 }
 
-Ref<IRasterDataset2> levelOf(IRasterDataset2* dataset, int32_t level) {
-    if (level < 1) return Ref(dataset);
-    const Ref<IRaster> raster = rasterOf(dataset, false);
+Ref<IRaster> levelOf(const Ref<IRaster>& raster, int32_t level) {
+    if (level < 1) return raster;
     const GridGeometry whole = gridOf(raster.get());
     const auto cells = [&](int32_t all) { return std::max<int64_t>(1, (all + (int64_t{1} << level) - 1) >> level); };
     if (level > 30) fail(E_INVALIDARG, "No raster has so many levels.");
     setGrid(raster.get(), GridGeometry::divided(whole.extent(), static_cast<int32_t>(cells(whole.columns)),
                                                 static_cast<int32_t>(cells(whole.rows))));
-    const auto opened = create<IRasterDataset2>(classes::RasterDataset);
-    // Keeps the source alive until the dataset is open.
-    const auto cellsOfLevel = std::make_shared<const WholeCells>(pixelsOf(raster.get()));
-    check(opened->OpenFromFile(Bstr(nameOf(cellsOfLevel))));
-    return opened;
+    return rasterOver(std::make_shared<const WholeCells>(pixelsOf(raster.get())));
 }
 
 Ref<IRaster> openRaster(const std::string& path, bool inImageSpace) {

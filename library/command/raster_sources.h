@@ -12,8 +12,8 @@ namespace vexa {
 
 Ref<IRaster> rasterOf(IUnknown* dataset, bool inImageSpace);  // on the map if the dataset has no image space
 
-// A pyramid level as a dataset of its own. Level 1 has half as many columns and rows as the dataset, and so on.
-Ref<IRasterDataset2> levelOf(IRasterDataset2* dataset, int32_t level);
+// A pyramid level as a raster of its own. Level 1 has half as many columns and rows as the raster, and so on.
+Ref<IRaster> levelOf(const Ref<IRaster>& raster, int32_t level);
 
 // `path` is a dataset or an image of a catalog ("City.qmd/Raster.OBJECTID=7").
 Ref<IRaster> openRaster(const std::string& path, bool inImageSpace);

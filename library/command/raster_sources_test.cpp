@@ -76,10 +76,9 @@ TEST_F(RasterSources, SlicesBecomeBandsInTheOrderOfTheirValues) {
 }
 
 TEST_F(RasterSources, LevelsHaveCellsOfTheirOwn) {
-    const Ref<IUnknown> dataset = openDataset(image("a.tif", {3}));
-    const auto level = levelOf(dataset.query<IRasterDataset2>().get(), 1);
-    EXPECT_EQ(gridOf(rasterOf(level.get(), false).get()), (GridGeometry{500000, 5300000, 20, 20, 3, 2}));
-    EXPECT_TRUE(sameObject(levelOf(dataset.query<IRasterDataset2>().get(), 0).get(), dataset.get()));
+    const Ref<IRaster> raster = openRaster(image("a.tif", {3}), false);
+    EXPECT_EQ(gridOf(levelOf(raster, 1).get()), (GridGeometry{500000, 5300000, 20, 20, 3, 2}));
+    EXPECT_TRUE(sameObject(levelOf(raster, 0).get(), raster.get()));
 }
 
 TEST_F(RasterSources, StoredImagesAreFoundBelowAChain) {

@@ -45,10 +45,14 @@ Ref<IRaster> rasterOfTile(const Args& args) {
     const Tile tile = tileOf(args);
     const auto slices = args.object<IMultidimensionalDefinition>(args.has("SourceMdDef") ? "SourceMdDef" : "MdDef");
     if (slices) dataset = withSlices(dataset.get(), slices.get());  // slices first, because a pyramid level has none
-    const Ref<IRaster> raster = rasterOf(levelOf(dataset.get(), args.number<int32_t>("LOD", 0)).get(), false);
-    if (const std::string xform = args.text("xf"); xform == "COPY" || xform == "DROP")  // the tile is in image space
+    Ref<IRaster> raster = rasterOf(dataset.get(), false);
+    const std::string xform = args.text("xf");
+    const bool isInImageSpace = xform == "COPY" || xform == "DROP";
+    if (isInImageSpace)
         check(raster.query<IRaster2>()->put_GeodataXform(create<IGeodataXform>(classes::IdentityXform).get()));
-    else if (tile.reference) check(raster.query<IRasterProps>()->put_SpatialReference(tile.reference.get()));
+    raster = levelOf(raster, args.number<int32_t>("LOD", 0));
+    if (!isInImageSpace && tile.reference)
+        check(raster.query<IRasterProps>()->put_SpatialReference(tile.reference.get()));
     setGrid(raster.get(), GridGeometry::divided(tile.extent, tile.width, tile.height));
     if (const int32_t method = args.number("ResamplingType", 0); method >= 0)
         check(raster->put_ResampleMethod(static_cast<rstResamplingTypes>(method)));

@@ -121,30 +121,22 @@ Ref<IRaster> localOutput(const Ref<IRasterDataset>& output, const Ref<IUnknown>&
     return raster;
 }
 
-Ref<IGeodataXform> wayToMap(const Ref<IRasterDataset>& dataset) {
-    Ref<IGeodataXform> way;
-    if (const auto placed = dataset.query<IGeoDataset2>()) check(placed->get_GeodataXform(way.out()));
-    return way;
-}
-
 bool hasPixelCoordinates(const SourceShape& raster) {  // without a reference or place in the map
     return !raster.reference.isKnown() && raster.grid.left == -0.5 && raster.grid.top == 0.5;
 }
 
-// Whether the source is copied pixel by pixel. That is necessary if the output has a geometric transformation, as it
-// then has no regular grid in the map. The source must have the same transformation, or its tiles would only empty the
-// output.
-bool isFilledAsImage(const TileFilling& job, const SourceShape& output) {
-    const Ref<IGeodataXform> there = wayToMap(job.output), own = wayToMap(job.input);
+// An output with a geometric transformation has no regular grid in the map, so that the source is copied pixel by
+// pixel. The source must have the same transformation, or its tiles would only empty the output.
+void checkLiesLike(const TileFilling& job, const SourceShape& output, const Ref<IGeodataXform>& there) {
+    const Ref<IGeodataXform> own = wayToMap(job.input);
     if (!there) {
         if (hasPixelCoordinates(output) != (!own && hasPixelCoordinates(shapeOf(job.input))))
             fail(E_INVALIDARG, "Only one of the source and the output has a place in the map.");
-        return false;
+        return;
     }
     VARIANT_BOOL same = VARIANT_FALSE;
     if (own) check(there.query<IClone>()->IsEqual(own.query<IClone>().get(), &same));
     if (!same) fail(E_INVALIDARG, "The output doesn't lie upright in the map, and the source doesn't lie like it.");
-    return true;
 }
 
 // Whether the extents may overlap, also if their longitudes differ by 360 degrees. True if it can't be determined.
@@ -251,8 +243,8 @@ void describeCommands(TileRun& run, const TileSettings& settings, const TileFill
                       const std::shared_ptr<RasterSource>& file, const SourceShape& output) {
     put(run, "Raster", source.value);
     if (file && property(settings.options.get(), "xf").empty()) {
-        if (isFilledAsImage(job, output)) put(run, "xf", "DROP");
-        else if (!job.mosaicOperator) checkSourceShowsOutput(job);
+        checkLiesLike(job, output, run.way);
+        if (!run.way && !job.mosaicOperator) checkSourceShowsOutput(job);
     }
     if (file) put(run, "OutputURI", file->path());
     if (job.mosaicOperator) {
@@ -310,7 +302,7 @@ void checkAllFilled(const TileRun& run, const std::string& reason) {
 
 }  // namespace
 
-void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCancel* cancel) {
+void fillTiles(const TileSettings& settings, TileFilling job, ITrackCancel* cancel) {
     const int32_t retries = std::max(0, option(settings, "_Retry_"));
     const bool fillsRest = option(settings, "_Fill_") != 0, merges = job.mosaicOperator.has_value();
     const auto file = fileBehind(job.output);
@@ -330,7 +322,8 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     if (file && shapeOf(job.input).bands.size() != shape.bands.size())
         fail(E_INVALIDARG, "The output has another number of bands than the source.");
 
-    TileRun run = settings.runOver(shape, slicesIn(job.input).size());
+    TileRun run = settings.runOver(job.output, shape, slicesIn(job.input).size());
+    job.extent = extentOnTiles(job.extent, run);
     if (job.extent && !property(settings.options.get(), "ProcessFullImage", false))
         run.parts = blocksTouched(job.extent, run, shape);
     BundleLog log{run.tiles, {}};

@@ -222,6 +222,52 @@ TEST_F(Generation, OutputsThatLieTiltedAreFilledAsImages) {
     EXPECT_EQ(pixelsIn(target), pixelsIn(source));
 }
 
+// Hosts give areas of the map, while the tiles are made of the files' own pixels.
+TEST_F(Generation, RastersThatLieTiltedAreMeasuredAndFilledWhereTheyAreWanted) {
+    const std::string source = raster("source.tif", true), part = raster("part.tif", false),
+                      merged = raster("merged.tif", false);
+    for (const std::string& file : {source, part, merged})
+        RasterSource::open(file)->setTransform({500000.1, 0.08, 0.03, 5500000.3, 0.03, -0.08});
+    const Ref<IUnknown> input = openDataset(source);
+    const std::vector<uint8_t> all = pixelsIn(source);
+    check(helper_->put_BundleFactor(1));
+    const auto meanOf = [&](const std::vector<uint8_t>& pixels) {
+        double sum = 0, count = 0;
+        for (const uint8_t pixel : pixels) sum += pixel, count += pixel > 0;
+        return sum / count;
+    };
+    const auto measured = [&] {
+        check(helper_->ComputeStatisticsHistogram(input.get(), nullptr, 1, 1, {}, nullptr));
+        return RasterSource::open(source)->info()->bands.at(0).statistics->mean;
+    };
+    EXPECT_NEAR(measured(), meanOf(all), 1e-9);
+    check(helper_->put_LOD(0));
+    EXPECT_NEAR(measured(), meanOf(all), 1);
+    check(helper_->put_LOD(-1));
+    check(helper_->BuildRasterAttributeTable(input.get(), nullptr));
+    const AttributeTable table = columnsOf(openValueTable(fileBehind(input), 1).value());
+    double cells = 0;
+    for (const int64_t count : std::get<std::vector<int64_t>>(columnNamed(table, "Count")->cells))
+        cells += static_cast<double>(count);
+    EXPECT_EQ(cells, columns * rows);
+
+    const Coord place{500000.1 + 600 * 0.08 + 400 * 0.03, 5500000.3 + 600 * 0.03 - 400 * 0.08};  // column 600, row 400
+    const Box2 area{place.x - 1, place.y - 1, place.x + 1, place.y + 1};
+    const auto reference = newReference(SpatialReference::fromCode(32633));
+    check(helper_->Generate(input.get(), newEnvelope(area, reference.get()).get(), openDataset(part).get(), nullptr));
+    const std::vector<uint8_t> some = pixelsIn(part);
+    for (int32_t i = 0; i < columns * rows; ++i) {
+        const bool isIn = i % columns / 256 == 2 && i / columns / 256 == 1;
+        ASSERT_EQ(some[static_cast<size_t>(i)], isIn ? all[static_cast<size_t>(i)] : 0) << i;
+    }
+    for (int32_t i = 0; i < 2; ++i)
+        check(helper_->Mosaic(rasterBehind(Variant(source)).get(), 7, openDataset(merged).get(), nullptr));
+    const std::vector<uint8_t> twice = pixelsIn(merged);
+    for (size_t i = 0; i < all.size(); i += 97) ASSERT_EQ(twice[i], std::min(255, 2 * all[i])) << i;
+    set("Boundary", Variant(newGeometry(polygonOf(area), reference.get())));
+    EXPECT_NEAR(measured(), meanOf(some), 1e-9);
+}
+
 // A function that finds nothing and can't be stored.
 class Finder final : public Object<Finder, ITableFunction> {
 public:

@@ -59,7 +59,10 @@ void measureTiles(const TileSettings& settings, const Ref<IRasterDataset>& datas
     SourceShape shape = shapeOf(dataset);
     const GridGeometry whole = shape.grid;
     std::vector<CellWindow> parts{{0, 0, whole.columns, whole.rows}};
-    if (sample.extent) parts = windowsIn(sample.extent.get(), newReference(shape.reference).get(), whole);
+    if (sample.extent) {
+        const TileRun all = settings.runOver(dataset, shape);
+        parts = windowsIn(extentOnTiles(sample.extent, all).get(), all.reference.get(), whole);
+    }
     if (parts.empty()) fail(E_INVALIDARG, "The raster has no pixels in this area.");
     const auto coarser = [&](int64_t cells, int32_t skip) {
         return std::max(1, (static_cast<int32_t>(cells) >> settings.halvings()) / skip);
@@ -70,7 +73,7 @@ void measureTiles(const TileSettings& settings, const Ref<IRasterDataset>& datas
     for (const CellWindow& part : parts) {
         shape.grid = GridGeometry::divided(whole.extentOf(part), coarser(part.columns, sample.skipX),
                                            coarser(part.rows, sample.skipY));
-        TileRun run = settings.runOver(shape, slices.empty() ? 0 : 1);
+        TileRun run = settings.runOver(dataset, shape, slices.empty() ? 0 : 1);
         run.slices = slices;
         run.places = sample.everywhere ? TileGrid::listed(run.tiles.all()) : settings.placesOf(dataset, run);
         put(run, "Raster", source.value);
@@ -91,7 +94,7 @@ void countTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset
     const SourceShape shape = shapeOf(dataset);
     if (!isInteger(shape.bands.at(0).type)) fail(E_INVALIDARG, "Attribute tables are made of whole numbers.");
     const auto slices = slicesIn(dataset);
-    TileRun run = settings.runOver(shape, slices.empty() ? 0 : 1);
+    TileRun run = settings.runOver(dataset, shape, slices.empty() ? 0 : 1);
     run.slices = slices;
     run.places = placesUnmasked(dataset, run);
     const TileSource source(dataset);

@@ -5,6 +5,7 @@
 #include <vexa/raster_dataset.h>
 #include <vexa/spatial_reference.h>
 #include <vexa/table.h>
+#include <vexa/xform.h>
 
 #include "command/run_commands.h"
 #include "learning/tile_grid.h"
@@ -19,7 +20,9 @@ struct TileRun {
     // The slices to process, one after the other, each for all places; empty: all slices at once.
     std::vector<Ref<IMultidimensionalDefinition>> slices;
     Ref<ISpatialReference> reference;  // of the tiles
-    Ref<IPropertySet> common;          // arguments common to all commands
+    // From the tiles' coordinates to the map. Null: they are map coordinates.
+    Ref<IGeodataXform> way;
+    Ref<IPropertySet> common;  // arguments common to all commands
 
     CellWindow cellsOf(TilePlace place) const;  // the part of a tile that covers the requested cells
 };

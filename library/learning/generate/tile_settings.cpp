@@ -9,6 +9,7 @@
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/raster_input.h"
+#include "xform/through.h"
 
 #include <algorithm>
 
@@ -23,7 +24,7 @@ int32_t tileSide(int32_t block, int64_t factor, int32_t cells) {
 }
 
 std::vector<TilePlace> touchedBy(const TileRun& run, const Ref<IGeometry>& area) {
-    const Shape shape = area ? shapeIn(area.get(), run.reference.get()) : Shape();
+    const Shape shape = area ? areaOnTiles(area.get(), run) : Shape();
     return shape.kind == ShapeKind::polygon && !shape.isEmpty() ? run.tiles.touched(shape)
                                                                 : TileGrid::listed(run.tiles.all());
 }
@@ -35,7 +36,25 @@ SourceShape shapeOf(const Ref<IRasterDataset>& dataset) {
     return pixelsOf(rasterBehind(Variant(dataset)).get()).shape();
 }
 
-TileRun TileSettings::runOver(const SourceShape& raster, size_t slices) const {
+Ref<IGeodataXform> wayToMap(const Ref<IRasterDataset>& dataset) {
+    Ref<IGeodataXform> way;
+    if (const auto placed = dataset.query<IGeoDataset2>()) check(placed->get_GeodataXform(way.out()));
+    return way;
+}
+
+Shape areaOnTiles(IGeometry* area, const TileRun& run) {
+    if (!run.way) return shapeIn(area, run.reference.get());
+    Ref<ISpatialReference> map;
+    check(run.way->get_SpatialReference(map.out()));
+    const Ref<IGeometry> shown = newGeometry(shapeIn(area, map.get()), map.get());
+    return shapeOf(footprintThrough(*run.way, TransformReverse, shown.get(), 100).get());
+}
+
+Ref<IEnvelope> extentOnTiles(const Ref<IEnvelope>& extent, const TileRun& run) {
+    return extent && run.way ? newEnvelope(extentOf(areaOnTiles(extent.query<IGeometry>().get(), run))) : extent;
+}
+
+TileRun TileSettings::runOver(const Ref<IRasterDataset>& dataset, const SourceShape& raster, size_t slices) const {
     TileRun run;
     const GridGeometry& grid = raster.grid;
     int32_t larger = 1;
@@ -51,13 +70,15 @@ TileRun TileSettings::runOver(const SourceShape& raster, size_t slices) const {
                  tileSide(raster.blockHeight, int64_t{factor} * larger, grid.rows)};
     if (property(options.get(), "ProcessFullImage", false))
         run.tiles.width = grid.columns, run.tiles.height = grid.rows;
-    run.reference = newReference(raster.reference);
+    if (fileBehind(dataset)) run.way = wayToMap(dataset);
+    if (!run.way) run.reference = newReference(raster.reference);
     run.common = newPropertySet();
     put(run, "ResamplingType", resampling);
     put(run, "LOD", halvings());
     passOn(options.get(), run.common.get());
     put(run, "AllowMaxBundleDownload", property(options.get(), "_allowMaxBundleDownload_", false));
     if (const Variant value = property(options.get(), "xf"); !value.empty()) put(run, "xf", value);
+    else if (run.way) put(run, "xf", "DROP");
     // Raster settings belong to a thread, so workers get them as arguments.
     if (workers.count > 0 || workers.executor) {
         Variant heights;

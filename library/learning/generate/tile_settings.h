@@ -21,8 +21,9 @@ struct TileSettings {
     Ref<IUnknown> shape;  // an IRasterInfo, for outputs that have no size yet
     Ref<ILog> log;
 
-    // `slices` is the number of slices in a tile; 0: the raster has none.
-    TileRun runOver(const SourceShape& raster, size_t slices = 0) const;
+    // The tiles of a dataset that has this shape. `slices` is the number of slices in a tile; 0: the raster has none.
+    // Files that don't lie upright in the map are divided, and read, in their own pixels.
+    TileRun runOver(const Ref<IRasterDataset>& dataset, const SourceShape& raster, size_t slices = 0) const;
     // The tiles in which the dataset has data: inside of the boundary that the caller gives or that a catalog has.
     std::vector<TilePlace> placesOf(const Ref<IRasterDataset>& dataset, const TileRun& run) const;
     // Factor of the pyramid level to read, as a power of two.
@@ -35,6 +36,10 @@ inline void put(const TileRun& run, const char* name, const Variant& value) {
 }
 
 SourceShape shapeOf(const Ref<IRasterDataset>& dataset);
+Ref<IGeodataXform> wayToMap(const Ref<IRasterDataset>& dataset);
+// An area of the map in the coordinates of the tiles. Extents become the bounding box of what they show.
+Shape areaOnTiles(IGeometry* area, const TileRun& run);
+Ref<IEnvelope> extentOnTiles(const Ref<IEnvelope>& extent, const TileRun& run);
 // A definition for each slice of a file that stores slices as bands; empty if several slices have the same position.
 std::vector<Ref<IMultidimensionalDefinition>> slicesIn(const Ref<IRasterDataset>& dataset);
 // The tiles that touch the clipping mask of the dataset's bands (IRasterMaskPrivate); all tiles if there is no mask.
