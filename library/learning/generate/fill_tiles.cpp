@@ -257,10 +257,8 @@ void describeCommands(TileRun& run, const TileSettings& settings, const TileFill
 // One pass over the tiles of a run. Failed tiles are noted in the log.
 class Pass {
 public:
-    Pass(const TileSettings& settings, BundleLog& log, const TileRun& run)
-        : settings_(settings),
-          log_(log),
-          tolerated_(std::max<size_t>(2, static_cast<size_t>(run.places.size() * 0.05 + 0.5))) {
+    Pass(const TileSettings& settings, BundleLog& log, size_t tolerated)
+        : settings_(settings), log_(log), tolerated_(tolerated) {
         log_.passes.emplace_back();
     }
     template<class Take> void run(const TileRun& run, const CommandOptions& terms, Take&& take) {
@@ -351,11 +349,14 @@ void fillTiles(const TileSettings& settings, TileFilling job, ITrackCancel* canc
     const std::optional<BundleLog> older = fillsRest || isWhole ? std::nullopt : kept.readAny();
     // Deletes the old log. If this run ends early, far more tiles are missing than the log lists.
     if (isWhole && !fillsRest) kept.forget();
+    // Tiles that have failed before may all fail again: the log still tells what is missing.
+    const size_t tolerated =
+        fillsRest ? run.places.size() : std::max<size_t>(2, static_cast<size_t>(run.places.size() * 0.05 + 0.5));
     std::string reason;
     for (int32_t pass = 0; pass <= retries && !run.places.empty(); ++pass) {
         // Tiles that are merged need the old pixels. If the file has lost some of them, holes or zeros would remain.
         if (file && (merges || option(settings, "NOFILL") != 0)) file->checkIsWhole();
-        Pass now(settings, log, run);
+        Pass now(settings, log, tolerated);
         now.run(run, terms, [&](const CommandResult& result) {
             statistics.add(result);
             if (written) write(written, result);

@@ -646,6 +646,26 @@ TEST_F(Generation, WhatFailedIsMadeLater) {
     EXPECT_EQ(executor->ran.size(), 7u);
 }
 
+TEST_F(Generation, ThreeOfManyMayFailAgain) {
+    NewRaster shape;
+    shape.columns = 2048, shape.rows = 1792;  // 56 tiles
+    shape.options = {"TILED=YES", "BLOCKXSIZE=256", "BLOCKYSIZE=256"};
+    for (const char* name : {"source.tif", "target.tif"}) RasterWriter(path(name), formatNamed("TIFF"), shape).finish();
+    const Ref<IUnknown> input = openDataset(path("source.tif")), output = openDataset(path("target.tif"));
+    const auto executor = make<Faulty>();
+    check(helper_->put_BundleFactor(1));
+    check(helper_->putref_DistributedCommander(Ref<ICommandExecution>(executor).get()));
+    set("_Retry_", 1);
+    for (const int32_t fills : {0, 1}) {
+        set("_Fill_", fills);
+        executor->broken = {{0, 0}, {256, 0}, {512, 0}};
+        EXPECT_EQ(helper_->Generate(input.get(), nullptr, output.get(), nullptr), static_cast<HRESULT>(0x80048058));
+    }
+    executor->broken.clear(), executor->ran.clear();
+    EXPECT_EQ(helper_->Generate(input.get(), nullptr, output.get(), nullptr), S_OK);
+    EXPECT_EQ(executor->ran.size(), 3u);
+}
+
 TEST_F(Generation, ARasterIsMergedWhereItLies) {
     const std::string source = raster("source.tif", true), target = raster("target.tif", false);
     const Ref<IUnknown> output = openDataset(target);
