@@ -361,6 +361,15 @@ TEST_F(RasterCommands, TilesAreOfTheSlicesThatAreAskedFor) {
         RasterSource::open(path("copy.nc"))->read(band, {0, 0, 1, 1}, corner.plane());
         EXPECT_EQ(corner.plane().as<float>().at(0, 0), band == 5 ? 20 : (band - 1) * 20) << band;
     }
+
+    // A plain raster may be written into a slice, too.
+    const Box2 ground{500000, 5499940, 500080, 5500000};
+    EXPECT_EQ(run("GenerateRaster", {{"Raster", ramp("plain.tif", 8, 6)},
+                                     {"MdDef", slice(first, 0)},
+                                     {"Extent", envelope(ground, 32633)},
+                                     {"Width", 8},
+                                     {"Height", 6}}),
+              S_OK);
 }
 
 // Pyramid level 1 has cells of twice the size. Without its transform, an image is read in its own pixels.

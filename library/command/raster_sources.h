@@ -18,7 +18,7 @@ Ref<IRaster> levelOf(const Ref<IRaster>& raster, int32_t level);
 // `path` is a dataset or an image of a catalog ("City.qmd/Raster.OBJECTID=7").
 Ref<IRaster> openRaster(const std::string& path, bool inImageSpace);
 
-// Selects slices of a multidimensional raster. Rasters without slices are returned unchanged.
+// Selects slices of a multidimensional raster.
 Ref<IRasterDataset2> withSlices(IUnknown* raster, IMultidimensionalDefinition* definition);
 Ref<IRaster> chosenSlices(IUnknown* raster, IMultidimensionalDefinition* definition);
 Ref<IRaster> bandOf(IRaster* raster, int32_t band);  // counted from 0

@@ -38,12 +38,23 @@ Tile tileOf(const Args& args) {
     return tile;
 }
 
+bool hasSlices(const Ref<IRasterDataset2>& dataset) {
+    if (const auto file = fileBehind(dataset)) return slicesOfBands(*file).has_value();
+    VARIANT_BOOL has = VARIANT_FALSE;
+    if (const auto computed = dataset.query<IMultidimensionalDataset>()) check(computed->get_IsMultidimensional(&has));
+    else if (const auto images = rasterOf(dataset.get(), false).query<IMultidimensionalRaster2>())
+        check(images->get_IsMultidimensional(&has));
+    return has != VARIANT_FALSE;
+}
+
 }  // namespace
 
 Ref<IRaster> rasterOfTile(const Args& args) {
     auto dataset = openInput<IRasterDataset2>(args, "Raster", true);
     const Tile tile = tileOf(args);
-    const auto slices = args.object<IMultidimensionalDefinition>(args.has("SourceMdDef") ? "SourceMdDef" : "MdDef");
+    auto slices = args.object<IMultidimensionalDefinition>("SourceMdDef");
+    // The output's slices are chosen in the source as well, unless it is a plain raster that is written into one.
+    if (!slices && args.has("MdDef") && hasSlices(dataset)) slices = args.object<IMultidimensionalDefinition>("MdDef");
     if (slices) dataset = withSlices(dataset.get(), slices.get());  // slices first, because a pyramid level has none
     Ref<IRaster> raster = rasterOf(dataset.get(), false);
     const std::string xform = args.text("xf");

@@ -14,7 +14,7 @@
 namespace vexa {
 
 // Makes a raster of the source with the tile's reference, extent, size and resampling: "Raster", "Extent", "Width",
-// "Height", "ResamplingType". "SourceMdDef" or "MdDef" select slices. "LOD" selects a pyramid level. With "xf" as
+// "Height", "ResamplingType". "SourceMdDef" or "MdDef" select slices, if there are any. "LOD" selects a pyramid level. With "xf" as
 // "COPY" or "DROP", the tile is in the image's own pixels, without its transform. The raster belongs to the command.
 inline constexpr char tileArguments[] =
     "Raster Extent Width:number Height:number [ResamplingType:-1=own|0=nearest|1=bilinear|2=cubic|3=majority|"
