@@ -256,7 +256,7 @@ private:
         if (isMasked(footprint)) return;
 
         const auto read = [&](const Ref<IRaster>& raster, bool isSmooth) {
-            return readTile(raster.get(), chip, isSmooth && chip.angle != 0 ? ResampleBilinear : ResampleNearest);
+            return readTile(raster.get(), chip, isSmooth ? ResampleBilinear : ResampleNearest);
         };
         std::vector<Ref<IPixelBlock>> blocks;
         for (const Image& image : images_) blocks.push_back(read(image.raster, true));

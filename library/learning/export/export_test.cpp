@@ -289,6 +289,27 @@ TEST_F(Export, EachPixelLiesWhereItsChipAndItsLabelsSay) {
     }
 }
 
+TEST_F(Export, UprightChipsOfATurnedPhotoAreSmooth) {
+    const Affine toMap{0.47, 0.17, grid_.left, 0.17, -0.47, grid_.top}, back = toMap.inverse();
+    std::filesystem::remove(path("image.tif"));
+    writeImage("image.tif", 0, columns, std::array{toMap.c, toMap.a, toMap.b, toMap.f, toMap.d, toMap.e});
+    set("MetaDataFormat", "Export_Tiles"), set("HasClassData", 0), set("StrideX", size), set("StrideY", size);
+    ASSERT_EQ(run("smooth", 0, nullptr), S_OK);
+    double worst = 0;
+    for (const auto& [image, label] : chipsIn("smooth")) {
+        const GridGeometry chip = RasterSource::open(path("smooth/" + image))->info()->grid();
+        const auto pixels = pixelsOf<uint32_t>("smooth/" + image, PT_U32);
+        for (int32_t i = 0; i < size * size; ++i) {
+            const Coord cell = back(chip.centreOf(i % size, i / size));
+            if (cell.x < 1 || cell.y < 1 || cell.x > columns - 1 || cell.y > rows - 1) continue;
+            const double expected = (cell.y - 0.5) * columns + cell.x + 0.5;
+            worst = std::max(worst, std::abs(pixels[static_cast<size_t>(i)] - expected));
+        }
+    }
+    EXPECT_GT(worst, 0);
+    EXPECT_LT(worst, columns * 0.01);
+}
+
 TEST_F(Export, EachFeatureHasANumberAndHidesNone) {
     Table table = tableBehind(features_.get());
     Transaction change(table.database());
