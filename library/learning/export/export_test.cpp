@@ -7,6 +7,7 @@
 #include <vexa/xforms.h>
 
 #include "learning/export/label_counts.h"
+#include "learning/export/sequence_image.h"
 #include "learning/tile_frame.h"
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
@@ -381,7 +382,18 @@ TEST_F(Export, ImagesOfASequenceAreCutWhereTheyAreWanted) {
                   (std::multiset<std::pair<int32_t, int32_t>>{
                       {200, 0}, {200, 256}, {400, 0}, {400, 256}, {656, 0}, {656, 256}, {912, 0}, {912, 256}}));
     }
-    set("MetaDataFormat", "Labeled_Tiles"), set("EnvExtent", Variant());
+    // One feature in the upper left corner has a buffer of 0.002 degrees, about 145 metres to the east.
+    const Box2 corner = boxIn(newEnvelope({500000, 5499999, 500001, 5500000}, newReference(map_).get()).get(),
+                              newReference(SpatialReference::fromCode(4326)).get());
+    const Variant place(newEnvelope(corner, newReference(SpatialReference::fromCode(4326)).get()));
+    set("ClassDataExtent", place), set("BufferRadius", 0.002), set("EnvExtent", Variant());
+    set("OutputNoFeatureTiles", 0);
+    const SequenceImage near(Args(Variant(parameters_)), ChipOptions(Args(Variant(parameters_))),
+                             rasterBehind(Variant(path("image.tif"))).get());
+    EXPECT_NEAR(near.area.xMax, 500000 + 145 + size * 0.5, 2);
+    set("ClassDataExtent", Variant()), set("BufferRadius", 0.0), set("OutputNoFeatureTiles", 1);
+
+    set("MetaDataFormat", "Labeled_Tiles");
     ASSERT_EQ(run("centred", 8, features_.get()), S_OK);
     EXPECT_EQ(chipsIn("centred").size(), 60u + 2 * 6);  // the narrow image shows some of the features again
 }

@@ -18,10 +18,14 @@ SequenceImage::SequenceImage(const Args& args, const ChipOptions& options, IRast
             if (wanted) area = area.common(boxIn(wanted.get(), whole.reference.get()).grown(x, y));
         };
         keep(args.object<IEnvelope>("EnvExtent"));
-        if (!options.areCentred() && options.areLabelled && !options.withoutFeatures) {
+        const auto features = args.object<IEnvelope>("ClassDataExtent");
+        if (features && !options.areCentred() && options.areLabelled && !options.withoutFeatures) {
+            // The buffer has the unit of the features, which may be another one than that of the image.
             const double buffer = args.number("BufferRadius", 0.0);
-            keep(args.object<IEnvelope>("ClassDataExtent"), buffer + options.width * width,
-                 buffer + options.height * height);
+            Ref<ISpatialReference> own;
+            check(features->get_SpatialReference(own.out()));
+            keep(newEnvelope(boxOf(features.get()).grown(buffer, buffer), own.get()), options.width * width,
+                 options.height * height);
         }
         for (const Ref<IRaster>& other : others) {
             Ref<IEnvelope> extent;
