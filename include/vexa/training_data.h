@@ -2,7 +2,8 @@
 //
 //     const auto parameters = create<IPropertySet>(classes::PropertySet);
 //     for (const auto& [name, value] : {std::pair("OutputFolder", "chips"), {"MetaDataFormat", "KITTI_rectangles"},
-//                                       {"TileSizeX", "256"}, {"TileSizeY", "256"}, {"StrideX", "128"}, {"StrideY", "128"}}) {
+//                                       {"TileSizeX", "256"}, {"TileSizeY", "256"}, {"StrideX", "128"}, {"StrideY", "128"},
+//                                       {"HasClassData", "1"}}) {
 //         const Bstr text(value);
 //         VARIANT told{.vt = VT_BSTR};
 //         told.text = text;
