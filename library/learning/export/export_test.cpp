@@ -796,6 +796,17 @@ TEST_F(Export, GoesOnWhereItWasStopped) {
         return all;
     };
     EXPECT_EQ(names("stopped"), names("whole"));
+
+    // Another export into such a folder deletes nothing: users' pictures may have numbers as names, too.
+    cancel_ = make<StopAfter>(80);
+    EXPECT_EQ(run("left", 0, features_.get()), E_ABORT);
+    cancel_ = nullptr;
+    std::filesystem::copy(path("whole/images/000000000000.tif"), path("left/images/000000000900.tif"));
+    const auto before = names("left");
+    set("StrideX", 8);
+    ASSERT_EQ(run("left", 0, features_.get()), S_OK);
+    const auto after = names("left");
+    for (const std::string& name : before) EXPECT_TRUE(after.contains(name) || name == "map.unfinished") << name;
 }
 
 TEST_F(Export, ChipsMadeAnewKeepNoLabelsOfBefore) {

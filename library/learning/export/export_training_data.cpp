@@ -30,13 +30,13 @@
 #include "platform/raster_store/raster_input.h"
 #include "platform/tables/objects.h"
 #include "statistics/band_statistics.h"
+#include "common/raster_log.h"
 
 #include <algorithm>
 #include <optional>
 #include <string_view>
 #include <thread>
 #include <unordered_map>
-#include <unordered_set>
 
 namespace vexa {
 namespace {
@@ -56,25 +56,6 @@ public:
         std::string text;
         for (const std::string& line : lines) text += line + '\n';
         addToFile(path_, text);
-    }
-    // Deletes files that a stopped export has written but not listed. Only files written since its start are deleted,
-    // as users' own pictures may have similar names.
-    void removeOthers(const std::string& folder, const UnfinishedExport& stopped) const {
-        const std::string text = fileExists(path_) ? readFile(path_) : "";
-        std::unordered_set<std::string_view> listed;
-        for (size_t at = 0, end; at < text.size(); at = end + 1) {
-            end = std::min(text.find('\n', at), text.size());
-            listed.insert(chipOf(std::string_view(text).substr(at, end - at)));
-        }
-        for (const files::Entry& entry : files::list(folder, true)) {
-            const std::string stem = stemOf(entry.name);
-            const bool isNumber =
-                stem.size() >= 12 && stem.size() < 18 && stem.find_first_not_of("0123456789") == stem.npos;
-            const bool isOfChip = entry.name.starts_with("images") || entry.name.starts_with("labels");
-            if (isNumber && isOfChip && std::stoll(stem) >= stopped.first() && entry.facts.time >= stopped.begun() &&
-                !listed.contains("/" + stem))
-                files::remove(folder + "/" + entry.name);
-        }
     }
     // Keeps only the last line of each chip.
     void finish() const {
@@ -269,15 +250,15 @@ private:
                 std::this_thread::sleep_for(std::chrono::milliseconds(50));
             }
         }
-        int64_t next = nextNumberIn(folder, chips);
+        const int64_t next = nextNumberIn(folder, chips);
         const MapFile map(folder);
         std::optional<UnfinishedExport> left;
         if (const std::string options = termsOf(raster, features, common); turn && !options.empty())
             left.emplace(folder, options);
-        if (left && left->wasStopped() && !left->isSame()) {
-            map.removeOthers(folder, *left);
-            next = nextNumberIn(folder, chips);
-        }
+        // Files that no list names may be the user's own, so that they stay.
+        if (left && left->wasStopped() && !left->isSame())
+            WriteRasterLog("An export into " + folder + " was stopped. From number " + numberText(left->first()) +
+                           " on, the folder may have chips that map.txt doesn't list.");
         const bool goesOn = left && left->isSame();
         if (!args.has("StartTileIndex"))
             setProperty(common.get(), "StartTileIndex", static_cast<double>(goesOn ? left->first() : next));

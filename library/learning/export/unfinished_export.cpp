@@ -5,7 +5,6 @@
 #include "platform/core/file.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
-#include "platform/raster_store/files.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -22,8 +21,8 @@ std::string textOf(const std::string& bytes) {
 
 }  // namespace
 
-// The file has a line with the terms, a line with the first chip number and the start time, and a line for each
-// finished part. An incomplete last line is ignored.
+// The file has a line with the terms, a line with the first chip number, and a line for each finished part. An
+// incomplete last line is ignored.
 UnfinishedExport::UnfinishedExport(const std::string& folder, const std::string& terms)
     : path_(folder + "/map.unfinished"), terms_(textOf(terms)) {
     std::string text;
@@ -31,7 +30,7 @@ UnfinishedExport::UnfinishedExport(const std::string& folder, const std::string&
     text.resize(text.rfind('\n') + 1);
     const std::vector<std::string> lines = splitList(text, "\n");
     if (lines.size() < 2) return;
-    std::istringstream(lines[1]) >> first_ >> begun_;
+    std::istringstream(lines[1]) >> first_;
     isSame_ = wasStopped() && lines[0] == terms_ && (lines.size() == 2 || fileExists(folder + "/map.txt"));
     for (size_t i = 2; isSame_ && i < lines.size(); ++i) {
         const auto part = UnpackObject(Variant(SafeArray::of(std::span<const uint8_t>(fromBase64(lines[i])))));
@@ -40,11 +39,7 @@ UnfinishedExport::UnfinishedExport(const std::string& folder, const std::string&
     }
 }
 
-void UnfinishedExport::begin(int64_t first) const {
-    replaceFile(path_, terms_ + "\n");
-    const auto made = files::facts(path_);
-    addToFile(path_, std::to_string(first) + " " + std::to_string(made ? made->time : 0) + "\n");
-}
+void UnfinishedExport::begin(int64_t first) const { replaceFile(path_, terms_ + "\n" + std::to_string(first) + "\n"); }
 
 void UnfinishedExport::add(IPropertySet* part) const {
     addToFile(path_, base64(PackObject(part).list<uint8_t>()) + "\n");

@@ -20,7 +20,6 @@ public:
     bool wasStopped() const { return first_ >= 0; }
     bool isSame() const { return isSame_; }
     int64_t first() const { return first_; }  // number of the export's first chip
-    int64_t begun() const { return begun_; }  // start time by the clock of the folder's disk, in seconds since 1970
     // Results of the finished parts, in order; empty if the stored export had other terms.
     const std::vector<Ref<IPropertySet>>& parts() const { return parts_; }
 
@@ -30,7 +29,7 @@ public:
 
 private:
     const std::string path_, terms_;
-    int64_t first_ = -1, begun_ = 0;
+    int64_t first_ = -1;
     bool isSame_ = false;
     std::vector<Ref<IPropertySet>> parts_;
 };
