@@ -425,9 +425,11 @@ private:
 
     // ---- joining small blocks, which exchange too many messages
 
+    // Blocks that still wait for their first task of a stage would lose it when they are joined.
     bool areTooSmall() const {
         return type_ == 4 && pass_ == Pass::iteration && blocks_.size() > 1 &&
-               given_ > 2 * static_cast<int64_t>(blocks_.size());
+               given_ > 2 * static_cast<int64_t>(blocks_.size()) &&
+               std::ranges::none_of(blocks_, [](const Block& block) { return block.isDue && !block.uri.empty(); });
     }
     // Joins each square of four blocks into one, which receives all of their messages.
     void joinBlocks() {
