@@ -41,7 +41,8 @@ namespace {
 void checkPlace(const TablePlace& place) {
     if (place.path.empty()) return;
     if (lowerCase(place.path).ends_with(".gpkg")) {
-        if (!fileExists(place.path) || !Database::open(place.path, Database::read).has(place.table)) return;
+        // Another run may be just making the file.
+        if (!Database::isOne(place.path) || !Database::open(place.path, Database::read).has(place.table)) return;
         fail(E_OUTPUT_RASTER, place.path + " has a table \"" + place.table + "\" already.");
     }
     fail(E_OUTPUT_RASTER, "\"" + std::string(place.argument) + "\" is a table of a GeoPackage (.gpkg).");
