@@ -1,10 +1,12 @@
 // Commands and operations accept every object that represents a raster, and get the same pixels from each.
 #include <vexa/function_raster.h>
 #include <vexa/mosaic.h>
+#include <vexa/raster_edit.h>
 
 #include "command/new_command.h"
 #include "operation/test_operation.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
@@ -166,6 +168,27 @@ TEST_F(RasterKinds, AreTakenByAllOperations) {
                 expectSame(shown(result), *expected);
             }
     }
+}
+
+TEST_F(RasterKinds, CellsPaintedAfterBindingCount) {
+    const Raster flat{columns, rows, std::vector<double>(columns * rows, 5)};
+    const Ref<IUnknown> dataset = openDataset(file("flat.tif", flat, {left, cell, 0, top, 0, -cell}, false, false));
+    const Ref<IPropertySet> set = newPropertySet();
+    setProperty(set.get(), "Surface", Variant(dataset));
+    setProperty(set.get(), "Fill", path("filled.tif"));
+    const auto operation = create<IBellmanOperation>(classes::FillOperation);
+    check(operation->Bind(set.get()));
+    Ref<IRasterBand> band;
+    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+    const auto edit = band.query<IRasterTransaction2>();
+    check(edit->put_MaxOperations(1));
+    check(edit->BeginOperation());
+    const Ref<IPixelBlock> block = newPixelBlock({1, 1, 1, PT_S16});
+    planeOf(block.get(), 0).as<int16_t>().at(0, 0) = 9;
+    check(band.query<IRawPixels>()->Write(newPnt(7, 3).get(), block.get()));
+    check(edit->EndOperation());
+    check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
+    EXPECT_EQ(read(path("filled.tif")).at(7, 3), 9);
 }
 
 TEST_F(RasterKinds, CanBeMixed) {

@@ -60,13 +60,15 @@ void Operation::bind(IPropertySet* arguments, bool written) {
 bool Operation::hasNewArguments() const {
     for (const auto& [name, output] : outputs_)
         if (!(argument(name) == Variant(output.path))) return false;
-    const auto wasReplaced = [](const auto& input) {
-        const auto& file = input.second.file;
-        return file && RasterSource::open(file->path()) != file;
+    // A dataset may have got a new file, or cells that a host has painted and not saved yet.
+    const auto hasOtherCells = [](const auto& named) {
+        const OperationInput& input = named.second;
+        return input.file && (RasterSource::open(input.file->path()) != input.file ||
+                              shownPixels(Variant(input.object)).source != input.file);
     };
     Variant names, values;
     check(arguments_->GetAllProperties(names.out(), values.out()));
-    return !(names == boundNames_ && values == boundValues_) || std::ranges::any_of(inputs_, wasReplaced);
+    return !(names == boundNames_ && values == boundValues_) || std::ranges::any_of(inputs_, hasOtherCells);
 }
 
 Variant Operation::argument(const std::string& name) const {
