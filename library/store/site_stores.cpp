@@ -23,6 +23,11 @@ template<class Get> std::string textFrom(Get&& get) {
     return text.str();
 }
 
+bool isTold(HRESULT answer, const std::string& what) {
+    if (failed(answer)) logProblem("The site doesn't tell its " + what + ", code = " + numberText(answer));
+    return !failed(answer);
+}
+
 void forEach(const Ref<IEnumSite>& items, const std::function<void(const Ref<IUnknown>&)>& work) {
     if (!items) return;
     check(items->Reset());
@@ -47,8 +52,7 @@ public:
         for (;; --tries) {
             Ref<IEnumSite> items;
             const HRESULT answer = site_->GetItemsWith(Bstr(path), mode, options_.get(), items.out());
-            if (!failed(answer)) return items;
-            logProblem(std::string("The site doesn't tell its ") + path + ", code = " + numberText(answer));
+            if (isTold(answer, path)) return items;
             if (tries <= 1 || answer == E_FAIL) return nullptr;
             // The pause is random, so that workers don't repeat their requests at the same time.
             std::this_thread::sleep_for(std::chrono::seconds(3 + randomBelow(18)));
@@ -107,7 +111,7 @@ private:
 
     void readMachines() {
         Ref<IEnumSite> listed;
-        check(site_.get_Machines(listed.out()));
+        if (!isTold(site_.get_Machines(listed.out()), "machines")) return;
         forEach(listed, [&](const Ref<IUnknown>& item) {
             const std::string name = textFrom([&](BSTR* out) { return item.query<ISiteMachine>()->get_Name(out); });
             machines_.push_back(lowerCase(name.substr(0, name.find('.')) + "_tmp"));
@@ -163,7 +167,7 @@ private:
 
     void readFolders() {
         Ref<IEnumSite> folders;
-        check(site_.get_Folders(folders.out()));
+        if (!isTold(site_.get_Folders(folders.out()), "folders")) return;
         forEach(folders, [&](const Ref<IUnknown>& item) {
             int32_t kind = -1;
             if (const auto folder = item.query<ISiteFolderKind>()) check(folder->get_Kind(&kind));

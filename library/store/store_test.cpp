@@ -80,8 +80,12 @@ public:
     template<class... Items> static HRESULT list(IEnumSite** out, const Items&... items) {
         return give(out, make<SiteList>(std::vector<Ref<IUnknown>>{items.template query<IUnknown>()...}));
     }
-    HRESULT get_Machines(IEnumSite** out) override { return list(out, make<SiteMachine>()); }
-    HRESULT get_Folders(IEnumSite** out) override { return list(out, make<SiteFolder>(4), make<SiteFolder>(0)); }
+    HRESULT get_Machines(IEnumSite** out) override {
+        return isDiscreet ? E_ACCESSDENIED : list(out, make<SiteMachine>());
+    }
+    HRESULT get_Folders(IEnumSite** out) override {
+        return isDiscreet ? E_ACCESSDENIED : list(out, make<SiteFolder>(4), make<SiteFolder>(0));
+    }
     HRESULT GetItems(BSTR, int32_t, IEnumSite** out) override {
         return list(out, make<SiteItem>("/fileShares/data", R"({"path": "/data"})", "/data"),
                     make<SiteItem>("/fileShares/x/_raster_temp", "{}", "/temp"));
@@ -101,7 +105,8 @@ public:
                     store("c", "cloudStore", "/cloudStores/c"), make<SiteItem>("/rasterStores/bad", "{}"));
     }
     int asked = 0;
-    std::string ownFolder;  // this machine's folder for temporary files
+    bool isDiscreet = false;  // tells its stores only
+    std::string ownFolder;    // this machine's folder for temporary files
 };
 
 class Stores : public TestFolder {
@@ -349,6 +354,10 @@ TEST_F(Stores, SiteTellsItsOwn) {
             EXPECT_EQ(helper->IsRegistered(Bstr("/cloudStores/mine/a")), S_OK);
         }
         EXPECT_EQ(site->asked, 12);
+
+        site->isDiscreet = true;
+        check(helper->Refresh(0));
+        EXPECT_EQ(helper->IsRegistered(Bstr("/data/a.tif")), S_OK);
     })
         .join();
 }
