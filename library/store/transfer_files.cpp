@@ -94,17 +94,23 @@ public:
             if (target.empty()) fail(E_INVALIDARG, "A transfer needs a folder to copy to.");
             std::string filter = option("filter");
             readConnections(takeConnections(filter));  // the folder may be in a store that only these files describe
+            const std::string copies = client.empty() ? target : client,
+                              shown = client.empty() ? placeOf(target) : target;
             std::vector<std::string> from, to, before, now;
             std::set<std::string> taken;
-            for (const auto& [place, lists] : filesOfItems(mosaic, cancel)) {
-                // Folders in different places may have the same name, so a number is added.
-                const std::string name = splitPath(place).name;
+            for (const auto& [place, inputs] : filesOfItems(mosaic, filter, cancel)) {
+                const std::string name = place.substr(place.rfind('/') + 1);
+                if (place == absolutePath(continued(shown, name))) continue;  // from an earlier transfer
+                // Cameras and scanners give the same names again and again. A number keeps folders apart, also from
+                // those of earlier transfers.
                 std::string own = name;
-                for (int i = 1; !taken.insert(own).second; ++i) own = name + "_" + std::to_string(i);
-                from.insert(from.end(), lists.begin(), lists.end());
-                to.resize(from.size(), continued(client.empty() ? target : client, own));
+                for (int i = 1; !taken.insert(own).second || files::exists(placeOf(continued(copies, own))); ++i)
+                    own = name + "_" + std::to_string(i);
+                from.insert(from.end(), inputs.lists.begin(), inputs.lists.end());
+                to.resize(from.size(), continued(copies, own));
+                if (!inputs.haveAllImages) continue;
                 before.push_back(place);
-                now.push_back(continued(client.empty() ? placeOf(target) : target, own));
+                now.push_back(continued(shown, own));
             }
             if (from.empty()) return;
             transfer(from, to, option("filter"), true, cancel);
@@ -118,26 +124,36 @@ public:
 private:
     // Rejects images that refer to other files, as virtual rasters or single parts of a larger product do: their copies
     // would still read from the old folder, or find nothing.
-    static void checkIsWhole(IDataset* item, IRasterStoreHelper* stores) {
-        for (const Ref<IRasterDataset>& image : imagesBelow(item)) {
-            Bstr name, format;
-            check(image->get_CompleteName(name.out()));
-            check(image->get_Format(format.out()));
-            const std::string file = ExtractFileName(name.str()), folder = splitPath(file).folder;
-            const bool staysHere = folder.empty() || isWholeName(file) || stores->IsRegistered(Bstr(folder)) == S_OK;
-            // GDAL's file list of a virtual raster lacks files of which it shows only a part.
-            if (!staysHere && (format.str() == "VRT" || showsOtherFiles(file)))
-                fail(E_FAIL,
-                     file + " shows other files and wouldn't find them from another folder. Nothing was transferred.");
-        }
+    static void checkIsWhole(IRasterDataset* image, const std::string& file) {
+        Bstr format;
+        check(image->get_Format(format.out()));
+        // GDAL's file list of a virtual raster lacks files of which it shows only a part.
+        if (format.str() == "VRT" || showsOtherFiles(file))
+            fail(E_FAIL,
+                 file + " shows other files and wouldn't find them from another folder. Nothing was transferred.");
     }
 
-    // The files of all images that aren't in a shared store, by folder. Each folder's files are joined to one list with
-    // ';'; files whose names contain ';' follow as separate inputs.
-    static std::map<std::string, std::vector<std::string>> filesOfItems(IUnknown* mosaic, ITrackCancel* cancel) {
+    // The folder from which a file is copied, which may be an archive. Empty for files that stay where they are: those
+    // of web servers, of shared stores and in memory.
+    static std::string folderOf(const std::string& file, IRasterStoreHelper* stores) {
+        const std::string name = lowerCase(files::gdalName(file));
+        if (name.starts_with("/vsimem/") || name.find("/vsicurl/") != name.npos) return "";
+        const std::string folder = isWholeName(file) ? file.substr(0, file.rfind('/')) : splitPath(file).folder;
+        return folder.empty() || check(stores->IsRegistered(Bstr(folder))) == S_OK ? "" : folder;
+    }
+
+    struct Inputs {
+        // All files are joined to one list with ';'. Files whose names contain ';' follow as separate inputs.
+        std::vector<std::string> lists;
+        bool haveAllImages = true;  // false if the filter leaves out an image, which then stays where it is
+    };
+
+    // The files of all images to be copied, by folder.
+    static std::map<std::string, Inputs> filesOfItems(IUnknown* mosaic, const std::string& filter,
+                                                      ITrackCancel* cancel) {
         const auto stores = create<IRasterStoreHelper>(classes::RasterStoreHelper);
         const auto heights = create<IElevationManager>(classes::ElevationManager);
-        std::set<std::string> all;
+        std::set<std::string> all, images;
         Ref<IEnumDataset> items;
         check(queryAs<IMemberDatasets>(mosaic)->get_Members(items.out()));
         for (Ref<IDataset> item; check(items->Next(item.out())) == S_OK;) {
@@ -153,14 +169,23 @@ private:
                         // The default elevation is installed everywhere.
                         check(heights->IsDefaultElevation(Bstr(file))) != S_OK)
                         all.insert(file);
-            checkIsWhole(item.get(), stores.get());
+            for (const Ref<IRasterDataset>& image : imagesBelow(item.get())) {
+                Bstr name;
+                check(image->get_CompleteName(name.out()));
+                const std::string file = ExtractFileName(name.str());
+                if (folderOf(file, stores.get()).empty()) continue;
+                checkIsWhole(image.get(), file);
+                images.insert(file);
+            }
         }
         if (all.empty()) fail(E_INVALIDARG, "The mosaic dataset has no files.");
-        std::map<std::string, std::vector<std::string>> inputs;
+        std::map<std::string, Inputs> inputs;
         for (const std::string& file : all) {
-            const std::string folder = splitPath(file).folder;
-            if (folder.empty() || isWholeName(file) || check(stores->IsRegistered(Bstr(folder))) == S_OK) continue;
-            std::vector<std::string>& lists = inputs[folder];
+            const std::string folder = folderOf(file, stores.get());
+            if (folder.empty()) continue;
+            auto& [lists, haveAllImages] = inputs[folder];
+            if (images.contains(file) && !matchesFilter(file.substr(file.rfind('/') + 1), filter))
+                haveAllImages = false;
             if (lists.empty()) lists.emplace_back();
             if (file.find(';') != std::string::npos) lists.push_back(file);
             else lists[0] += (lists[0].empty() ? "" : ";") + file;

@@ -24,6 +24,7 @@
 #include <cpl_vsi.h>
 #include <csignal>
 #include <sys/resource.h>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -269,6 +270,63 @@ TEST_F(Transfers, MovesTheImagesOfAMosaicDataset) {
     setProperty(options.get(), "filter", "$ConxnFiles:" + path("near.json"));
     check(transfer->TransferMosaicDatasetItems(city.get(), Bstr("/cloudStores/near/city"), options.get(), nullptr));
     EXPECT_TRUE(store.files.contains("city/tiles/one.tif"));
+}
+
+// Cameras give the same names on each card.
+TEST_F(Transfers, KeepWhatEarlierOnesBrought) {
+    const auto photo = [&](const std::string& name, int32_t size) {
+        makeFolders(splitPath(path(name)).folder);
+        RasterWriter(path(name), formatNamed("TIFF"), {.columns = size, .rows = size}).finish();
+        return path(name);
+    };
+    const auto catalog = [&](const char* name, const std::vector<std::string>& images) {
+        const auto city = create<IMosaicDatasetEdit>(classes::MosaicDataset);
+        check(city->Create(Bstr(path(name)), nullptr));
+        check(city->AddItems(newStringArray(images).get(), nullptr, nullptr, nullptr));
+        return city;
+    };
+    const auto imagesOf = [](const Ref<IMosaicDatasetEdit>& city) {
+        std::vector<std::string> images;
+        Ref<IEnumDataset> items;
+        check(city.query<IMemberDatasets>()->get_Members(items.out()));
+        for (Ref<IDataset> item; check(items->Next(item.out())) == S_OK;) {
+            Ref<IStringArray> files;
+            check(item.query<IDatasetFiles>()->get_Files(files.out()));
+            images.push_back(valuesOf(files.get()).front());
+        }
+        return images;
+    };
+    const auto options = newPropertySet();
+    const auto move = [&](const Ref<IMosaicDatasetEdit>& city) {
+        return transfer->TransferMosaicDatasetItems(city.get(), Bstr(path("out")), options.get(), nullptr);
+    };
+    const auto city = catalog("City.qmd", {photo("card1/DCIM/1.tif", 5)});
+    check(transfer->put_Overwrite(VARIANT_TRUE));
+    check(move(city));
+    check(city->AddItems(newStringArray(std::vector{photo("card2/DCIM/1.tif", 7)}).get(), nullptr, nullptr, nullptr));
+    check(move(city));
+    check(move(city));
+    EXPECT_EQ(imagesOf(city), (std::vector{path("out/DCIM/1.tif"), path("out/DCIM_1/1.tif")}));
+    EXPECT_EQ(RasterSource::open(path("out/DCIM/1.tif"))->info()->columns, 5);
+    EXPECT_EQ(RasterSource::open(path("out/DCIM_1/1.tif"))->info()->columns, 7);
+    EXPECT_FALSE(fileExists(path("out/DCIM_2")));
+
+    // The filter leaves an image out, so that its folder goes on being used.
+    const auto town = catalog("Town.qmd", {photo("town/a.tif", 3), photo("town/b.tif", 3)});
+    setProperty(options.get(), "filter", "a.*");
+    check(move(town));
+    EXPECT_TRUE(fileExists(path("out/town/a.tif")));
+    EXPECT_EQ(imagesOf(town), (std::vector{path("town/a.tif"), path("town/b.tif")}));
+    setProperty(options.get(), "filter", "");
+
+    TestStore store;
+    store.files["far/c.tif"] = files::read(path("town/a.tif"));
+    const std::string archive = "/vsizip/" + path("old.zip");
+    files::write(archive + "/d.tif", store.files["far/c.tif"]);
+    const auto others = catalog("Others.qmd", {TestStore::place + std::string("far/c.tif"), archive + "/d.tif"});
+    // A new thread doesn't know the stores of other tests.
+    std::thread([&] { EXPECT_EQ(move(others), S_OK); }).join();
+    EXPECT_EQ(imagesOf(others), (std::vector{path("out/far/c.tif"), path("out/old.zip/d.tif")}));
 }
 
 // For a part of a file, the whole file is copied. Virtual rasters are refused before anything is copied.

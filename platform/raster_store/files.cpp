@@ -56,7 +56,9 @@ public:
     File(const File&) = delete;
 
     size_t read(char* to, size_t length) {
-        const size_t got = VSIFReadL(to, 1, length, handle_);
+        size_t got = VSIFReadL(to, 1, length, handle_);
+        // Compressed files in archives notice their end only when they are read again.
+        if (got < length && !VSIFEofL(handle_)) got += VSIFReadL(to + got, 1, length - got, handle_);
         if (got < length && !VSIFEofL(handle_)) raise(path_, "can't be read", errors_);
         return got;
     }
