@@ -128,7 +128,7 @@ private:
         Bstr format;
         check(image->get_Format(format.out()));
         // GDAL's file list of a virtual raster lacks files of which it shows only a part.
-        if (format.str() == "VRT" || showsOtherFiles(file))
+        if (format.str() == "VRT" || showsOtherFiles(files::gdalName(file)))
             fail(E_FAIL,
                  file + " shows other files and wouldn't find them from another folder. Nothing was transferred.");
     }
@@ -147,6 +147,22 @@ private:
         std::vector<std::string> lists;
         bool haveAllImages = true;  // false if the filter leaves out an image, which then stays where it is
     };
+
+    // Adds the companions of images in stores and archives, which their datasets don't list.
+    static void addCompanions(std::set<std::string>& all, const std::set<std::string>& images) {
+        std::map<std::string, std::set<std::string>> folders;
+        for (const std::string& image : images) {
+            if (!isWholeName(image)) continue;
+            const std::string folder = image.substr(0, image.rfind('/') + 1), start = stemOf(image) + ".";
+            const auto [names, isNew] = folders.try_emplace(folder);
+            if (isNew)
+                for (const files::Entry& entry : files::list(folder))
+                    if (!entry.facts.isFolder) names->second.insert(entry.name);
+            for (auto name = names->second.lower_bound(start); name != names->second.end() && name->starts_with(start);
+                 ++name)
+                all.insert(folder + *name);
+        }
+    }
 
     // The files of all images to be copied, by folder.
     static std::map<std::string, Inputs> filesOfItems(IUnknown* mosaic, const std::string& filter,
@@ -179,6 +195,7 @@ private:
             }
         }
         if (all.empty()) fail(E_INVALIDARG, "The mosaic dataset has no files.");
+        addCompanions(all, images);
         std::map<std::string, Inputs> inputs;
         for (const std::string& file : all) {
             const std::string folder = folderOf(file, stores.get());

@@ -321,12 +321,14 @@ TEST_F(Transfers, KeepWhatEarlierOnesBrought) {
 
     TestStore store;
     store.files["far/c.tif"] = files::read(path("town/a.tif"));
+    store.files["far/c.tfw"] = "1\n0\n0\n-1\n0\n0\n";
     const std::string archive = "/vsizip/" + path("old.zip");
     files::write(archive + "/d.tif", store.files["far/c.tif"]);
-    const auto others = catalog("Others.qmd", {TestStore::place + std::string("far/c.tif"), archive + "/d.tif"});
+    const auto others = catalog("Others.qmd", {std::string("s3://store/far/c.tif"), archive + "/d.tif"});
     // A new thread doesn't know the stores of other tests.
     std::thread([&] { EXPECT_EQ(move(others), S_OK); }).join();
     EXPECT_EQ(imagesOf(others), (std::vector{path("out/far/c.tif"), path("out/old.zip/d.tif")}));
+    EXPECT_TRUE(fileExists(path("out/far/c.tfw")));
 }
 
 // For a part of a file, the whole file is copied. Virtual rasters are refused before anything is copied.
