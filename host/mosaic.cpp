@@ -134,11 +134,29 @@ private:
     } log_;
 };
 
+void removeMissing(const std::string& path, bool json) {
+    const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
+    Ref<IStringArray> gone;
+    check(mosaic->Open(Bstr(path)), "opening " + path);
+    check(mosaic.query<IMosaicDatasetEdit>()->RemoveMissing(gone.out()), "removing images");
+    const std::vector<std::string> removed = textsIn(gone.get());
+    if (json) {
+        std::printf("{\"removed\": %s}\n", host::list(removed).c_str());
+        return;
+    }
+    for (const std::string& image : removed) std::fprintf(stderr, "%s is gone.\n", image.c_str());
+    std::printf("%zu removed\n", removed.size());
+}
+
 }  // namespace
 
 void fillMosaic(const Arguments& arguments) {
-    if (arguments.words.size() < 2) throw Usage("a catalog and images are needed");
-    const std::string& path = arguments.words[0];
+    std::vector<std::string> words = arguments.words;
+    const bool prunes = std::erase(words, "--prune") > 0;
+    if (prunes && words.size() != 1) throw Usage("--prune takes a catalog alone");
+    if (prunes) return removeMissing(words[0], arguments.json);
+    if (words.size() < 2) throw Usage("a catalog and images are needed");
+    const std::string& path = words[0];
     std::vector<std::string> images;
     std::string wanted, source;
     const auto add = [&](const std::string& word) {
@@ -147,7 +165,7 @@ void fillMosaic(const Arguments& arguments) {
         images.insert(images.end(), inside.begin(), inside.end());
     };
     constexpr std::string_view ofReference = "reference=", list = "list=";
-    for (const std::string& word : std::span(arguments.words).subspan(1)) {
+    for (const std::string& word : std::span(words).subspan(1)) {
         if (word.starts_with(ofReference)) wanted = word.substr(ofReference.size());
         else if (word.starts_with(list)) std::ranges::for_each(linesOf(word.substr(list.size())), add);
         else add(word);

@@ -325,6 +325,9 @@ expect "the same from another folder" 0 'to 2939' env -C elsewhere "$vexa" stats
 mv cube.nc renamed.nc
 expect "parts of a renamed file" 0 '^0 added, 1 were there already' "$vexa" mosaic parts.qmd 'NETCDF:"renamed.nc":Band1'
 expect "they are shown from there" 0 'is written' "$vexa" copy parts.qmd parts.tif
+rm renamed.nc
+expect "an image that is gone" 1 'no .*renamed.nc.* by .vexa mosaic CATALOG.qmd --prune' "$vexa" copy parts.qmd x.tif
+expect "it is taken out" 0 'renamed.nc.* is gone' "$vexa" mosaic parts.qmd --prune
 cp ramp.tif pages.tif; for i in 2 3 4 5 6 7 8; do gdal_translate -q -co APPEND_SUBDATASET=YES ramp.tif pages.tif; done
 expect "a scan of many pages" 0 'others are GTIFF_DIR:2:.*GTIFF_DIR:6:pages.tif and 2 more\.$' "$vexa" copy pages.tif page.tif
 expect "help on a command" 0 'pixeltype=TYPE' "$vexa" copy --help

@@ -87,6 +87,8 @@ struct IMosaicDatasetEdit : IUnknown {
     // Corrects the paths of images that were moved: folder i of `from` becomes folder i of `to`. If several folders
     // match a path, the longest one counts. Either all images are changed or none.
     virtual HRESULT ReplaceFolders(IStringArray* from, IStringArray* to, ITrackCancel* cancel) = 0;
+    // Removes images whose files are gone, and gives their paths. Images on servers stay.
+    virtual HRESULT RemoveMissing(IStringArray** removed) = 0;
 };
 
 // Answered by every table with a raster field.

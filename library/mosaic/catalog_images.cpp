@@ -17,8 +17,6 @@
 #include "raster/raster_place.h"
 #include "raster/raster_view.h"
 
-#include <map>
-
 namespace vexa {
 namespace {
 
@@ -60,7 +58,6 @@ CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
     const Blob packed = kept ? kept->bytes() : Blob();
     ItemRecord item = kept ? ItemRecord::unpack(packed) : ItemRecord();
     item.findFrom(ItemPlace::of(row.get()).catalog);
-    if (item.twin != 0 && item.isGone()) image.twin = item.twin;
     if (kept && item.showsImageItself()) {  // otherwise only its dataset knows its pixels
         image.scales = scalesOf(item.descriptions);
         for (const BandInfo& band : item.raster.bands) image.colorRoles.push_back(band.colorRole);
@@ -149,18 +146,8 @@ std::vector<CatalogItem> ImageCatalog::rowsOfTable() const {
         if (ordering >= 0) check(row->get_Value(ordering, places.back().out()));
         all.push_back(std::move(image));
     }
-    std::map<int64_t, size_t> there;
-    for (size_t i = 0; i < all.size(); ++i)
-        if (all[i].twin == 0) there.emplace(all[i].id, i);
     std::vector<CatalogItem> inOrder;
-    std::vector<bool> isShown(all.size());
-    for (size_t place : order.sorted(places)) {
-        // The twin of a missing image takes its place in the order, so that no other image comes to lie on top.
-        if (const auto twin = there.find(all[place].twin); twin != there.end()) place = twin->second;
-        if (isShown[place]) continue;
-        isShown[place] = true;
-        inOrder.push_back(std::move(all[place]));
-    }
+    for (const size_t place : order.sorted(places)) inOrder.push_back(std::move(all[place]));
     return inOrder;
 }
 

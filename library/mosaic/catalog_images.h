@@ -20,7 +20,6 @@ struct CatalogItem {
     Ref<IGeometry> footprint;         // null: the catalog has none
     std::vector<int32_t> colorRoles;  // of its bands
     std::vector<ValueScale> scales;   // of its bands, too
-    int64_t twin = 0;                 // id of the image that is shown in its place if its file is gone
 };
 
 class ImageCatalog {

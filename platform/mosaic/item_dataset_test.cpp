@@ -32,21 +32,15 @@ class ItemDatasetTest : public MosaicFolder {};
 
 }  // namespace
 
-TEST_F(ItemDatasetTest, IsHiddenByItsTwinWhileItIsGone) {
-    for (const char* folder : {"old", "new"}) std::filesystem::create_directory(path(folder));
+TEST_F(ItemDatasetTest, HidesWhatLiesBelowUntilItIsRemoved) {
     MosaicStore city = MosaicStore::create(path("City.qmd"), utm33);
-    city.add({image("old/a.tif", 500000, 7), image("below.tif", 500000, 9)});
-    std::filesystem::rename(path("old"), path("away"));
+    city.add({image("a.tif", 500000, 7), image("below.tif", 500000, 9)});
+    std::filesystem::remove(path("a.tif"));
     EXPECT_ANY_THROW(valueAt(open()));
-    const std::string touched = image("new/a.tif", 500000, 7);
-    std::filesystem::last_write_time(touched, std::filesystem::last_write_time(touched) + std::chrono::minutes(10));
-    city.add({touched});
-    EXPECT_EQ(valueAt(open()), 7);
-    std::filesystem::rename(path("away"), path("old"));
-    EXPECT_EQ(valueAt(open()), 7);
-    std::filesystem::rename(path("old"), path("away"));
-    std::filesystem::remove(touched);
-    EXPECT_ANY_THROW(valueAt(open())) << "both are gone";
+    Ref<IStringArray> gone;
+    check(open().query<IMosaicDatasetEdit>()->RemoveMissing(gone.out()));
+    EXPECT_EQ(valuesOf(gone.get()), std::vector{path("a.tif")});
+    EXPECT_EQ(valueAt(open()), 9);
 }
 
 TEST_F(ItemDatasetTest, IsTheSameByEveryRoad) {

@@ -178,16 +178,6 @@ void passRecord(auto& a, ItemRecord& record) {
     if (a.version >= 6) passList(a, record.descriptions, [&](Description& one) { passDescription(a, one); });
 }
 
-void passPlaces(auto& a, ItemRecord& record) {
-    a("Content", record.content);
-    a("Time", record.time);
-    passList(a, record.elsewhere, [&](ItemRecord::Place& place) {
-        a("Path", place.path);
-        a("Time", place.time);
-    });
-    a("Twin", record.twin);
-}
-
 // A GeoTIFF in memory for a small raster with a known reference, without NoData and descriptions; empty for any other.
 // Catalogs have thousands of such rows. The reference is kept in the row alone, since writing it would take most of the
 // time.
@@ -398,9 +388,7 @@ bool ItemRecord::liesAsBefore(const std::string& catalog) const {
     return seenFrom == pathFrom(catalog, ExtractFileName(raster.path));
 }
 
-bool ItemRecord::Place::hasFile() const { return timeOf(ExtractFileName(path)) == time; }
-
-void ItemRecord::moveWith(const std::string& catalog) {
+void ItemRecord::findFrom(const std::string& catalog) {
     if (seenFrom.empty() || catalog.empty()) return;
     // Compares paths first: the disk is accessed only if the catalog was moved.
     const std::string folder = splitPath(absolutePath(catalog)).folder,
@@ -412,36 +400,12 @@ void ItemRecord::moveWith(const std::string& catalog) {
     moveTo(moved.replace(moved.find(file), file.size(), path));
 }
 
-void ItemRecord::findFrom(const std::string& catalog) {
-    moveWith(catalog);
-    if (elsewhere.empty() || !isGone()) return;
-    const auto found = std::ranges::find_if(elsewhere, &Place::hasFile);
-    if (found == elsewhere.end()) return;
-    const ItemRecord before = *this;
-    moveTo(std::string(found->path));
-    rememberPlaces(before);
-}
-
-void ItemRecord::rememberPlaces(const ItemRecord& before) {
-    twin = before.twin;
-    elsewhere = before.elsewhere;
-    if (before.time != 0) elsewhere.push_back({before.raster.path, before.time});
-    std::erase_if(elsewhere, [&](const Place& place) { return place.path == raster.path; });
-}
-
 void ItemRecord::moveTo(const std::string& path) {
     std::filesystem::path from = ExtractFileName(raster.path), to = ExtractFileName(path);
     raster.path = path;
     while (from.has_relative_path() && from.filename() == to.filename())
         from = from.parent_path(), to = to.parent_path();
     for (Variant* stored : {&xform, &function}) updatePaths(*stored, from.string(), to.string());
-}
-
-bool ItemRecord::isGone() const {
-    const std::string file = ExtractFileName(raster.path);
-    std::error_code none;
-    return file.starts_with('/') && !isWholeName(file) && !isThere(file) &&
-           std::filesystem::symlink_status(file, none).type() == std::filesystem::file_type::not_found;
 }
 
 std::vector<uint8_t> ItemRecord::pack() const {
@@ -452,10 +416,11 @@ std::vector<uint8_t> ItemRecord::pack() const {
     ItemRecord copy = *this;  // the field lists take references that aren't const
     passRecord(saver, copy);
     // Older versions of this library ignore all that follows. One of them reads a number here to recognise the image
-    // by; a 0 makes it use the stamp instead.
-    if (time != 0 || twin != 0) {
+    // by; a 0 makes it use the stamp instead. Another one reads a list and a number behind the time.
+    if (time != 0) {
+        for (const int64_t number : {int64_t{0}, content, time}) out.put(number);
+        out.count(0);
         out.put(int64_t{0});
-        passPlaces(saver, copy);
     }
     const uint8_t* bytes = nullptr;
     uint32_t count = 0;
@@ -476,7 +441,12 @@ ItemRecord ItemRecord::unpack(std::span<const uint8_t> bytes) {
     uint64_t end = 0;
     check(stream->Seek(0, IStream::FromCurrent, &end));
     if (end < bytes.size()) in.get<int64_t>();
-    if (end + sizeof(int64_t) < bytes.size()) passPlaces(loader, record);
+    if (end + sizeof(int64_t) < bytes.size()) {
+        record.content = in.get<int64_t>();
+        record.time = in.get<int64_t>();
+        for (int32_t former = in.get<int32_t>(); former > 0; --former) in.text(), in.get<int64_t>();
+        in.get<int64_t>();
+    }
     return record;
 }
 

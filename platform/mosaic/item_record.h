@@ -31,14 +31,6 @@ struct ItemRecord {
     // `content` and `time` identify the image's own file after it was moved: a hash of its size and some of its bytes, and the
     // time of its last change in nanoseconds. 0: there is no such file, or the row is an older one.
     int64_t content = 0, time = 0;
-    struct Place {
-        std::string path;
-        int64_t time = 0;
-        bool hasFile() const;  // the file there is still the same
-    };
-    // Earlier places of the same file. It may be there again, on a disk that was disconnected.
-    std::vector<Place> elsewhere;
-    int64_t twin = 0;  // row of another image with the same name and place, which is shown while this one is missing
     std::optional<double> date;  // date of acquisition; stored in a field of its own, so it isn't packed
     std::vector<uint8_t> file;   // a GeoTIFF with the pixels, if the row holds them itself; `raster.path` is empty then
 
@@ -67,17 +59,10 @@ struct ItemRecord {
     void findFrom(const std::string& catalog);
     bool liesAsBefore(const std::string& catalog) const;  // relative to the catalog
 
-    // True if neither the file nor a link exists at its path. Its disk may also be disconnected.
-    bool isGone() const;
     void moveTo(const std::string& path);  // files that the transform or function names in the same folder move along
-    // Takes over the earlier places and the twin that another version of this row knows.
-    void rememberPlaces(const ItemRecord& before);
 
     std::vector<uint8_t> pack() const;
     static ItemRecord unpack(std::span<const uint8_t> bytes);  // raises E_FAIL for a damaged record
-
-private:
-    void moveWith(const std::string& catalog);
 };
 
 }  // namespace vexa

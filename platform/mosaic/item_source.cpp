@@ -139,12 +139,9 @@ private:
                                        : RasterSource::open(item_.raster, item_.stamp);
         } catch (const Failure& failure) {
             if (failure.code() != STG_E_FILENOTFOUND) throw;
-            const bool hasFolder = fileExists(splitPath(item_.raster.path).folder);
-            const char* const cure =
-                hasFolder ? "bring it back" : "put its folder back, or add it from where it lies now";
-            fail(failure.code(),
-                 failure.text() + " It is an image of a mosaic dataset: " + cure +
-                     ". Once another image of its folder is added, the catalog forgets those that are gone.");
+            fail(failure.code(), failure.text() +
+                                     " It is an image of a mosaic dataset: add the folder where its images lie now, or "
+                                     "remove those that are gone by `vexa mosaic CATALOG.qmd --prune`.");
         }
         const auto now = file->shape();
         if (now->grid != shape_->grid || now->bands != shape_->bands) {

@@ -204,6 +204,14 @@ public:
             fillAnew();
         });
     }
+    HRESULT RemoveMissing(IStringArray** removed) override {
+        if (!removed) return E_POINTER;
+        *removed = nullptr;
+        return guarded([&] {
+            give(removed, newStringArray(store().removeMissing()));
+            fillAnew();
+        });
+    }
 
     // IDataset
     HRESULT get_Name(BSTR* name) override { return give(name, splitPath(state.path).name); }

@@ -215,13 +215,13 @@ bool showsCatalog(const std::string& image, const std::string& catalog, std::set
     }
 }
 
-// Tells whether a raster's file was deleted or renamed. If a symbolic link exists at its path, its disk may just be
-// disconnected.
+// Tells whether no file is at an image's path any more. Images on servers are never taken for gone: a server may be out
+// of reach.
 bool isGone(const std::string& image) {
     const std::string file = ExtractFileName(image);
     std::error_code none;
-    if (!file.starts_with('/') || isWholeName(file) ||
-        std::filesystem::symlink_status(file, none).type() != std::filesystem::file_type::not_found)
+    if (file.empty() || IsDatasetURL(file) ||
+        std::filesystem::status(file, none).type() != std::filesystem::file_type::not_found)
         return false;
     try {
         RasterSource::open(image);
@@ -258,13 +258,19 @@ bool areSameTime(int64_t a, int64_t b) {
     return std::abs(std::remainder(seconds, 3600)) <= 2 && std::abs(seconds) < 86400;
 }
 
+// Tells whether a file changed after the colours of its image were corrected.
+bool isYounger(int64_t secondsOfFile, const Value& correction) {
+    constexpr double dayZero = 25569;  // from 1899-12-30, the catalog's day zero, to that of files, 1970-01-01
+    return dayZero + static_cast<double>(secondsOfFile) / 86400 >= numberOf(correction);
+}
+
 struct MissingImage {
     int64_t row = 0, content = 0, time = 0, stamp = 0;
-    // Tells whether this is the same file, moved or copied. Rows of older versions have only the stamp of all files of
-    // an image.
+    // Tells whether this is the same file, moved or copied. Copies often lose their time, but two packed files hardly
+    // ever have the same size by chance. Rows of older versions have only the stamp of all files of an image.
     bool isSameFile(const ItemRecord& now) const {
-        if (content != 0) return content == now.content && areSameTime(time, now.time);
-        return stamp != 0 && stamp == now.stamp;
+        if (content == 0) return stamp != 0 && stamp == now.stamp;
+        return content == now.content && (!now.raster.compression.empty() || areSameTime(time, now.time));
     }
 };
 
@@ -455,10 +461,7 @@ public:
         if (!images_.empty()) readCatalog();
         if (!reference_.isKnown()) placeFirstTiles();
         for (NewImage& image : images_) added_.ids.push_back(writeRow(image));
-        if (forgets) {
-            removeMissing();
-            linkTwins();
-        }
+        if (forgets) removeMissing();
         all.commit();
         return std::move(added_);
     }
@@ -496,7 +499,6 @@ private:
     void readCatalog() {
         std::set<Mark> wanted;
         for (const NewImage& image : images_) wanted.insert(image.mark);
-        std::map<std::string, int64_t> former;  // other places of the files of images, with their rows
         Cursor items = rows_.search({.fields = "Raster"});
         for (Row row; items.next(row);) {
             const auto* bytes = std::get_if<Blob>(&row.values[raster_]);
@@ -504,12 +506,9 @@ private:
             const ItemRecord image = store_.recordIn(*bytes);
             addCut(cuts_, image.raster);
             there_.emplace(image.raster.path, row.id);
-            for (const ItemRecord::Place& other : image.elsewhere)
-                if (other.hasFile()) former.emplace(other.path, row.id);
-            if (Mark mark = markOf(image); wanted.contains(mark) && image.isGone())
+            if (Mark mark = markOf(image); wanted.contains(mark) && isGone(image.raster.path))
                 gone_.emplace(std::move(mark), MissingImage{row.id, image.content, image.time, image.stamp});
         }
-        there_.merge(former);
     }
     void placeFirstTiles() {
         for (const NewImage& image : images_) addCut(cuts_, recordOf(image.row).raster);
@@ -547,30 +546,34 @@ private:
         return found == gone_.end() ? 0 : gone_.extract(found).mapped().row;
     }
     // The row of an image whose file has another path now.
-    void moveRow(NewImage& moved, int64_t id, ItemRecord now) {
+    void moveRow(NewImage& moved, int64_t id, const ItemRecord& now) {
         ItemRecord image = store_.item(id);
+        std::vector<int> changed{static_cast<int>(raster_)};
+        // The correction of its colours still holds, though a copy may be younger.
+        if (const int corrected = rows_.schema().find("ItemTS"); corrected >= 0) {
+            const Value before = rows_.get(id)->values[static_cast<size_t>(corrected)];
+            if (!isNull(before) && !isYounger(image.time / 1'000'000'000, before)) {
+                moved.row.values[static_cast<size_t>(corrected)] = dateNow();
+                changed.push_back(corrected);
+            }
+        }
         there_.erase(image.raster.path);
-        if (image.time == 0) image.time = now.time;  // a row of an older version, which was recognised by its stamp
-        now.rememberPlaces(image);
         image.moveTo(moved.path);
         image.storeRelativePath(store_.path_);
         image.content = now.content;
         image.time = now.time;
-        image.elsewhere = now.elsewhere;
         moved.row.id = id;
         setRecord(moved.row, image);
-        rows_.update(moved.row, {static_cast<int>(raster_)});
+        rows_.update(moved.row, changed);
     }
     // Changes that were made to the image in this catalog are kept: its corrected place and properties. A footprint that
     // was drawn by hand is kept unless the image has moved.
     void updateRow(NewImage& image, int64_t id, ItemRecord now) {
         Row& row = image.row;
         row.id = id;
-        ItemRecord before = store_.item(id);
+        const ItemRecord before = store_.item(id);
         if (hasLostGround(before)) return;  // without its elevation model the image can't be placed anew
         std::vector<int> changed{static_cast<int>(raster_), static_cast<int>(lowest_), static_cast<int>(highest_)};
-        now.rememberPlaces(before);
-        if (before.raster.path != image.path) before.moveTo(image.path);
         if (taken_ >= 0 && !isNull(row.values[static_cast<size_t>(taken_)]) &&
             !isCorrected(rows_.get(id)->values[static_cast<size_t>(taken_)], before))
             changed.push_back(taken_);
@@ -603,35 +606,14 @@ private:
         std::set<std::string> folders;
         for (const NewImage& image : images_) folders.insert(splitPath(ExtractFileName(image.path)).folder);
         for (const auto& [path, id] : there_) {
-            if (!folders.contains(splitPath(ExtractFileName(path)).folder) || !isGone(path)) continue;
+            const std::string file = ExtractFileName(path);
+            std::error_code none;
+            // The disk that a symbolic link leads to may just be disconnected.
+            if (!folders.contains(splitPath(file).folder) || std::filesystem::is_symlink(file, none) || !isGone(path))
+                continue;
             rows_.remove(id);
             added_.changed.push_back({path, "is gone, so this catalog no longer shows it."});
         }
-    }
-    // An image that is gone and one with the same bytes refer to each other, and each is shown while the other is gone.
-    void linkTwins() {
-        for (size_t i = 0; i < images_.size(); ++i)
-            for (auto [one, end] = gone_.equal_range(images_[i].mark); one != end; ++one) {
-                const std::optional<Row> row = rows_.get(one->second.row);
-                const Box2 place = extentOf(images_[i].row.shape);
-                if (!row || !place.contains(extentOf(row->shape).centre())) continue;
-                // Tiles of another year have the same names, so the contents of the files are compared. Rows of older
-                // versions can't be compared, and then nothing is shown in place of the missing image.
-                if (one->second.content == 0 || one->second.content != store_.item(added_.ids[i]).content) continue;
-                const ItemRecord gone = store_.item(row->id);
-                if (gone.twin == 0)
-                    added_.changed.push_back({gone.raster.path, "is gone. Until it is back, " + images_[i].path +
-                                                                    " is shown in its place."});
-                setTwin(row->id, added_.ids[i]);
-                setTwin(added_.ids[i], row->id);
-            }
-    }
-    void setTwin(int64_t id, int64_t twin) {
-        Row row = rows_.get(id).value();
-        ItemRecord image = store_.item(id);
-        image.twin = twin;
-        setRecord(row, image);
-        rows_.update(row, {static_cast<int>(raster_)});
     }
 
     MosaicStore& store_;
@@ -654,6 +636,22 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     return adding.write(forgets);
 }
 
+std::vector<std::string> MosaicStore::removeMissing() {
+    std::vector<std::string> removed;
+    std::vector<int64_t> rows;
+    Table images = catalog();
+    const auto raster = static_cast<size_t>(images.schema().findRaster());
+    Cursor items = images.search({.fields = "Raster"});
+    for (Row row; items.next(row);)
+        if (const auto* bytes = std::get_if<Blob>(&row.values.at(raster)))
+            if (const std::string path = recordIn(*bytes).raster.path; isGone(path))
+                removed.push_back(path), rows.push_back(row.id);
+    Transaction all(base_);
+    for (const int64_t row : rows) images.remove(row);
+    all.commit();
+    return removed;
+}
+
 std::vector<std::string> MosaicStore::dropOldCorrections(const std::vector<int64_t>& images) {
     std::vector<std::string> dropped;
     Table rows = catalog();
@@ -667,8 +665,7 @@ std::vector<std::string> MosaicStore::dropOldCorrections(const std::vector<int64
         const Value& time = row.values[static_cast<size_t>(corrected)];
         if (isNull(time)) continue;
         const std::string path = item(row.id).raster.path;
-        constexpr double dayZero = 25569;  // from 1899-12-30, the catalog's day zero, to that of files, 1970-01-01
-        if (dayZero + static_cast<double>(stampOf(path).seconds) / 86400 < numberOf(time)) continue;
+        if (!isYounger(stampOf(path).seconds, time)) continue;
         const Query own{.where = "ASSOCOBJECTID = " + std::to_string(row.id)};
         if (colors.count(own) == 0) continue;
         colors.remove(own);

@@ -36,14 +36,15 @@ public:
     struct Added {
         std::vector<int64_t> ids;  // of the rows, in the order of the images
         std::vector<Refused> refused;
-        std::vector<Refused> changed;  // rows that lost something, and those of missing files
+        std::vector<Refused> changed;  // rows that lost something, and those that were removed
     };
     // Adds images, or updates the rows of those that are in the catalog already. Images that can't be opened, or have
     // no place in the map, are returned in `refused`. All others are added in one transaction: if the caller cancels,
     // none is. An updated row keeps its id. It also keeps its corrections as long as the file lies where it did in the
-    // map. With `forgets`, rows are removed whose files were deleted or renamed in the folders of these images. An
-    // image from a renamed folder is recognised by its name, place, time and a hash of some bytes. If it has changed as
-    // well it gets a new row, which is shown while the old file is missing.
+    // map. With `forgets`, rows are removed whose files were deleted or renamed in the folders of these images.
+    //
+    // If the file of a row is gone, and a new image has the same name, place, size, bytes in its middle and time, the row
+    // moves to it. Packed files are recognised without their time. If several rows match, the image gets a new one.
     Added add(const std::vector<std::string>& images, ITrackCancel* cancel = nullptr, bool forgets = true);
 
     // Creates a dataset with its first images. The file appears only when it is complete, and nothing is left after a
@@ -56,6 +57,8 @@ public:
     std::vector<std::string> dropOldCorrections(const std::vector<int64_t>& images);
 
     std::vector<std::string> images() const;  // the paths of all images
+
+    std::vector<std::string> removeMissing();  // removes images whose files are gone, and returns their paths
 
     // Updates the rows of images whose files have changed since they were described, for example by a later alignment.
     // False when another writer is busy and `waits` is false.

@@ -27,13 +27,14 @@ class MosaicStoreTest : public TestFolder {
 protected:
     // An image of 600 x 400 cells.
     std::string image(const std::string& name, double left, double top, double cell,
-                      const SpatialReference& reference = utm33) {
+                      const SpatialReference& reference = utm33, const std::vector<std::string>& options = {}) {
         const NewRaster shape{.columns = 600,
                               .rows = 400,
                               .type = PT_U16,
                               .transform = transformOf({left, top, cell, cell, 600, 400}),
                               .reference = reference,
-                              .noData = 7};
+                              .noData = 7,
+                              .options = options};
         RasterWriter writer(path(name), formatNamed("TIFF"), shape);
         const OwnedPlane pixels(600, 400, PT_U16);
         const Plane plane = pixels.plane();
@@ -342,8 +343,8 @@ TEST_F(MosaicStoreTest, ForgetsImagesThatAreGoneWhenTheirFolderIsAddedAgain) {
     EXPECT_EQ(city.images(), (std::vector{before[0], before[2], before[3], path("tiles/d.tif")}));
 }
 
-// Moved images are recognised by name, place, time and some of their bytes. They keep their rows; a wrong match would
-// give a row to another image.
+// Moved images are recognised by name, place, size, some of their bytes and, unless they are packed, their time. They
+// keep their rows; a wrong match would give a row to another image.
 TEST_F(MosaicStoreTest, KnowsImagesAgainWhoseFolderWasRenamed) {
     using namespace std::chrono_literals;
     for (const char* folder : {"old", "twins"}) std::filesystem::create_directory(path(folder));
@@ -354,49 +355,42 @@ TEST_F(MosaicStoreTest, KnowsImagesAgainWhoseFolderWasRenamed) {
     };
     const std::string moved = image("old/moved.tif", 0, 0, 1), touched = image("old/touched.tif", 0, 0, 1),
                       flown = image("old/flown.tif", 0, 0, 1), one = image("old/twin.tif", 0, 0, 1),
-                      other = copyOf(one, "twins/twin.tif"), backup = copyOf(moved, "moved.tif");
+                      other = copyOf(one, "twins/twin.tif"), backup = copyOf(moved, "moved.tif"),
+                      packed = image("old/packed.tif", 0, 0, 1, utm33, {"COMPRESS=DEFLATE"});
     MosaicStore city = newCity();
-    city.add({moved, touched, flown, one, other, backup});
+    city.add({moved, touched, flown, one, other, backup, packed});
     files::write(moved + ".aux.xml", "<PAMDataset/>");  // the catalog hasn't noticed this change yet
     std::filesystem::rename(path("old"), path("new"));
     std::filesystem::rename(path("twins"), path("away"));
-    const std::vector now{path("new/moved.tif"), path("new/touched.tif"), path("new/flown.tif"), path("new/twin.tif")};
+    const std::vector now{path("new/moved.tif"), path("new/touched.tif"), path("new/flown.tif"), path("new/twin.tif"),
+                          path("new/packed.tif")};
     const auto time = std::filesystem::last_write_time(now[2]);
     std::filesystem::last_write_time(now[0], time - 1s);  // archives may round times
-    std::filesystem::last_write_time(now[1], time + 10min);
+    for (const size_t copied : {1, 4}) std::filesystem::last_write_time(now[copied], time + 10min);
     std::string pixels = files::read(now[2]);
     ++pixels[pixels.size() / 2];  // an image of another year
     files::write(now[2], pixels);
     std::filesystem::last_write_time(now[2], time);
-    EXPECT_EQ(city.add(now).ids, (std::vector<int64_t>{1, 7, 8, 9}));
-    EXPECT_EQ(city.images(), (std::vector{now[0], touched, flown, one, other, backup, now[1], now[2], now[3]}));
-    EXPECT_EQ(city.add({copyOf(now[0], "away/moved.tif")}).ids, std::vector<int64_t>{10}) << "the first is still there";
-    // Images with the same bytes and another time refer to each other as twins. Those of another year never do.
-    const auto twinOf = [&](int64_t id) { return city.item(id).twin; };
-    EXPECT_EQ((std::vector{twinOf(2), twinOf(3), twinOf(4), twinOf(5), twinOf(6), twinOf(7)}),
-              (std::vector<int64_t>{7, 0, 9, 9, 0, 2}));
+    EXPECT_EQ(city.add(now).ids, (std::vector<int64_t>{1, 8, 9, 10, 7}));
+    EXPECT_EQ(city.images(), (std::vector{now[0], touched, flown, one, other, backup, now[4], now[1], now[2], now[3]}));
+    EXPECT_EQ(city.add({copyOf(now[0], "away/moved.tif")}).ids, std::vector<int64_t>{11}) << "the first is still there";
 }
 
-// A renamed folder looks the same as a disk that is disconnected.
-TEST_F(MosaicStoreTest, FindsImagesWhereTheyLayBeforeWhenTheirCopiesAreGone) {
+// An earlier file of the same image may be an older edition by now.
+TEST_F(MosaicStoreTest, ShowsNoOtherFileInPlaceOfOneThatIsGone) {
     std::filesystem::create_directory(path("disk"));
-    const std::string far = image("disk/a.tif", 0, 0, 1), near = path("a.tif");
+    const std::string far = image("disk/a.tif", 0, 0, 1), near = path("a.tif"), other = image("b.tif", 0, 0, 1);
     MosaicStore city = newCity();
-    city.add({far});
+    city.add({far, other});
     std::filesystem::copy(far, near);
     std::filesystem::last_write_time(near, std::filesystem::last_write_time(far));
     std::filesystem::rename(path("disk"), path("away"));
-    city.add({near});
-    EXPECT_EQ(city.images(), std::vector{near});
-    std::filesystem::rename(path("away"), path("disk"));
-    EXPECT_EQ(city.images(), std::vector{near});
-    EXPECT_EQ(city.add({far}).ids, std::vector<int64_t>{1}) << "still the same image";
-    EXPECT_EQ(city.images(), std::vector{far});
-    std::filesystem::rename(path("disk"), path("away"));
-    EXPECT_EQ(city.images(), std::vector{near});
+    EXPECT_EQ(city.add({near}).ids, std::vector<int64_t>{1});
     std::filesystem::rename(path("away"), path("disk"));
     std::filesystem::remove(near);
-    EXPECT_EQ(city.images(), std::vector{far});
+    EXPECT_EQ(city.images(), (std::vector{near, other}));
+    EXPECT_EQ(city.removeMissing(), std::vector{near});
+    EXPECT_EQ(city.images(), std::vector{other});
 }
 
 // The first tile has the geotransform that GDAL returns for rasters without georeference.
