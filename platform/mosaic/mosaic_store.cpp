@@ -845,7 +845,7 @@ void MosaicStore::setStatistics(const std::optional<std::string>& text) {
     if (!base_.has(tableName("STA"))) {
         const Table images = catalog();
         base_.createTable(tableName("STA"), {.fields = {{"Statistics"}}})
-            .emptyOnChangeOf(images, {images.schema().shapeName, "Category", "Raster"});
+            .emptyOnChangeOf(images, {images.schema().shapeName, "Category", "MaxPS", "Raster"});
     }
     Table kept = table("STA");
     Row row;

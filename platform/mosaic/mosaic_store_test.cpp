@@ -448,7 +448,7 @@ TEST_F(MosaicStoreTest, FindsImagesThatWereMovedWithIt) {
     }
 }
 
-// The boundary changes with the catalog.
+// The boundary and the statistics change with the catalog.
 TEST_F(MosaicStoreTest, KnowsTheAreaOfItsImages) {
     MosaicStore city = newCity();
     EXPECT_TRUE(city.boundary().isEmpty());
@@ -464,6 +464,11 @@ TEST_F(MosaicStoreTest, KnowsTheAreaOfItsImages) {
     ASSERT_TRUE(other);
     other->ExecuteSQL("UPDATE QMD_City_CAT SET Category = 5 WHERE Name = 'a'", nullptr, nullptr);
     EXPECT_EQ(areaOf(city.boundary()), 900 * 400);
+    for (const char* hidden : {"Category = 5", "MaxPS = 0"}) {
+        city.setStatistics("of the whole");
+        other->ExecuteSQL(CPLSPrintf("UPDATE QMD_City_CAT SET %s WHERE Name = 'b'", hidden), nullptr, nullptr);
+        EXPECT_EQ(city.statistics(), std::nullopt) << hidden;
+    }
 }
 
 }  // namespace vexa
