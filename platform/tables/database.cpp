@@ -41,6 +41,18 @@ std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
     return connection;
 }
 
+// The connection that this thread has opened last to a file.
+std::weak_ptr<Connection>& connectionOfThread(const std::string& path, bool canWrite) {
+    // The key includes the process id, because a forked child must not use its parent's connections.
+    static thread_local ThreadValue<std::map<std::pair<std::string, pid_t>, std::weak_ptr<Connection>>> ofHere;
+    auto& open = *ofHere;
+    // weakly_canonical leaves relative paths of missing files as they are, so the path is made absolute first.
+    std::error_code none;  // for an empty path, which stays empty and fails later
+    const std::string real = std::filesystem::weakly_canonical(std::filesystem::absolute(path, none)).string();
+    std::erase_if(open, [](const auto& one) { return one.second.expired(); });
+    return open[{real + (canWrite ? "" : "?"), getpid()}];
+}
+
 }  // namespace
 
 Database Database::open(const std::string& path, Mode mode) {
@@ -78,19 +90,11 @@ Database Database::inMemory() {
 }
 
 Database Database::ofThread(const std::string& path, Mode mode) {
-    // The key includes the process id, because a forked child must not use its parent's connections.
-    static thread_local ThreadValue<std::map<std::pair<std::string, pid_t>, std::weak_ptr<Connection>>> ofHere;
-    auto& open = *ofHere;
-    // weakly_canonical leaves relative paths of missing files as they are, so the path is made absolute first.
-    std::error_code none;  // for an empty path, which stays empty and fails later
-    const std::string real = std::filesystem::weakly_canonical(std::filesystem::absolute(path, none)).string();
-    const std::pair key{real + (mode == read ? "?" : ""), getpid()};
-    std::erase_if(open, [](const auto& one) { return one.second.expired(); });
     Database base;
-    base.connection_ = open[key].lock();
+    base.connection_ = connectionOfThread(path, mode != read).lock();
     if (base.connection_ && base.connection_->isThere()) return base;
     base = Database::open(path, mode);
-    open[key] = base.connection_;
+    connectionOfThread(path, mode != read) = base.connection_;
     return base;
 }
 
@@ -98,8 +102,10 @@ bool Database::isOne(const std::string& path) {
     constexpr int64_t mark = 0x47504B47;  // "GPKG"
     if (!fileExists(path)) return false;
     try {
-        Connection file(path, SQLITE_OPEN_READONLY);
-        Statement id(file, "PRAGMA application_id");
+        // A new connection takes longer than most queries.
+        std::shared_ptr<Connection> file = connectionOfThread(path, true).lock();
+        if (!file || !file->isThere()) file = std::make_shared<Connection>(path, SQLITE_OPEN_READONLY);
+        Statement id(*file, "PRAGMA application_id");
         return id.next() && id.integer(0) == mark;
     } catch (const Failure&) {
         return false;
