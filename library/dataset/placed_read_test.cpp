@@ -217,6 +217,30 @@ TEST_F(PlacedReadTest, ManyThreadsFindTheWayToTheMapAtOnce) {
     EXPECT_EQ(wrong, 0);
 }
 
+TEST_F(PlacedReadTest, RastersTellTheirPlaceWhileAnotherThreadMovesThem) {
+    make("a.tif");
+    const Ref<IRaster> raster = full(open("a.tif"));
+    std::atomic<bool> isMoving = true;
+    std::atomic<int> wrong = 0;
+    std::vector<std::jthread> threads;
+    for (int t = 0; t < 4; ++t)
+        threads.emplace_back([&] {
+            while (isMoving) {
+                double width = 0;
+                Ref<IEnvelope> all, analysis;
+                wrong += raster.query<IRasterAnalysisProps>()->get_PixelWidth(&width) != S_OK || !(width > 0);
+                wrong += raster.query<IRasterAnalysisProps>()->get_AnalysisExtent(analysis.out()) != S_OK;
+                wrong += raster.query<IRasterDefaultProps>()->get_DefaultUnionExtent(all.out()) != S_OK;
+            }
+        });
+    for (int i = 0; i < 60; ++i)
+        check(raster.query<IRasterProps>()->put_SpatialReference(
+            newReference(SpatialReference::fromCode(i % 2 ? 3857 : 4326)).get()));
+    isMoving = false;
+    threads.clear();
+    EXPECT_EQ(wrong, 0);
+}
+
 TEST_F(PlacedReadTest, WhatLiesInTheMapNeedsNoTransform) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     Ref<IRasterBand> band;

@@ -84,23 +84,17 @@ HRESULT BasicRaster::MeanCellSize(IPnt** size) {
 }
 HRESULT BasicRaster::get_SpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
-    return evaluatedInNewPlace([&] {
-        const std::lock_guard turn(renewing_);
-        return give(reference, newReference(place_.reference));
-    });
+    return evaluatedInNewPlace([&] { return give(reference, newReference(place_.reference)); });
 }
 HRESULT BasicRaster::get_Extent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     *extent = nullptr;
-    return evaluatedInNewPlace([&] {
-        const std::lock_guard turn(renewing_);
-        return give(extent, newEnvelope(place_.extent, newReference(place_.reference).get()));
-    });
+    return evaluatedInNewPlace(
+        [&] { return give(extent, newEnvelope(place_.extent, newReference(place_.reference).get())); });
 }
 HRESULT BasicRaster::get_NativeSpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
-    return evaluated([&] {
-        const std::lock_guard turn(renewing_);
+    return evaluatedInTurn([&] {
         const int32_t band = referenceBandOf(ways_);
         return give(reference, newReference(band < 0 ? SpatialReference()
                                                      : placeOf(bands_[static_cast<size_t>(band)].get()).reference));
@@ -108,8 +102,7 @@ HRESULT BasicRaster::get_NativeSpatialReference(ISpatialReference** reference) {
 }
 HRESULT BasicRaster::get_NativeExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
-    return evaluated([&] {
-        const std::lock_guard turn(renewing_);
+    return evaluatedInTurn([&] {
         const int32_t band = referenceBandOf(ways_);
         if (band < 0) fail(E_FAIL, "A raster without bands has no extent.");
         const BandPlace place = placeOf(bands_[static_cast<size_t>(band)].get());
@@ -146,8 +139,7 @@ HRESULT BasicRaster::put_GeodataXform(IGeodataXform* xform) {
 HRESULT BasicRaster::get_GeodataXform(IGeodataXform** xform) {
     if (!xform) return E_POINTER;
     *xform = nullptr;
-    return evaluated([&] {
-        const std::lock_guard turn(renewing_);
+    return evaluatedInTurn([&] {
         const int32_t band = referenceBandOf(ways_);
         const BandTransforms way =
             band < 0 ? BandTransforms{{}, {}, place_.reference, place_.reference} : ways_[static_cast<size_t>(band)];
@@ -159,8 +151,7 @@ HRESULT BasicRaster::get_GeodataXform(IGeodataXform** xform) {
 
 HRESULT BasicRaster::editSettings(const std::function<void(RasterSettings&)>& edit) {
     const HostCall all;  // one look at the files for all bands
-    return evaluated([&] {
-        const std::lock_guard turn(renewing_);
+    return evaluatedInTurn([&] {
         RasterSettings now = settings_;
         edit(now);
         placeAnew(bands_, std::move(now));

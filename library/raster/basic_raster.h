@@ -208,10 +208,19 @@ protected:
         });
     }
 
-    // Like `evaluated`, but takes over a changed grid first: for operations that return the grid.
+    // For questions about the raster's place, which no other thread may move meanwhile. Reads of pixels don't hold the
+    // lock, as their threads may ask the raster themselves.
+    template<class Body> HRESULT evaluatedInTurn(Body&& body) {
+        return evaluated([&] {
+            const std::lock_guard turn(renewing_);
+            return body();
+        });
+    }
+    // Takes over a changed grid first: for operations that return the grid.
     template<class Body> HRESULT evaluatedInNewPlace(Body&& body) {
         return evaluated([&] {
             takeOverNextPlace();
+            const std::lock_guard turn(renewing_);
             return body();
         });
     }
@@ -276,6 +285,9 @@ protected:
     void readPixels(int32_t column, int32_t row, int32_t band, IPixelBlock* block);
     void writePixels(double column, double row, int32_t band, IPixelBlock* block);
 
+    // Others may read a raster through a mosaic or a function while its host reads it or moves it. What the raster
+    // derives from its bands is renewed under this lock.
+    std::recursive_mutex renewing_;
     std::vector<Ref<IRasterBand>> bands_;
     RasterSettings settings_;  // what callers have set
     RasterPlace place_;        // what follows from bands and settings; kept until they change
@@ -286,9 +298,6 @@ protected:
     bool update_ = true;                    // false: the place stays, whatever happens to the bands
 
 private:
-    // Others may read a raster through a mosaic or a function while its host reads it or moves it. What the raster
-    // derives from its bands is renewed under this lock.
-    std::recursive_mutex renewing_;
     std::pair<std::shared_ptr<RasterSource>, CellWindow> plainSource() const;
     std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format,
                                              std::vector<std::string> options, RasterStatusHelper& status);

@@ -33,23 +33,23 @@ public:
     HRESULT put_ReferenceBandIndex(int32_t index) override { return referenceBand_ = index, S_OK; }
     HRESULT get_ReferenceBandIndex(int32_t* index) override { return give(index, referenceBand_); }
     HRESULT SetSpatialReference(ISpatialReference* reference) override {
-        return guarded([&] { place_.reference = systemOf(reference), invalidate(); });
+        return inTurn([&] { place_.reference = systemOf(reference), invalidate(); });
     }
     HRESULT SetExtent(IEnvelope* extent) override {
-        return guarded([&] {
+        return inTurn([&] {
             const Box2 box = boxIn(extent, newReference(place_.reference).get());
             if (!isArea(box)) fail(E_FAIL, "The extent of a raster has a width and a height.");
             place_.extent = box, invalidate();
         });
     }
     HRESULT SetAnalysisExtent(IEnvelope* extent) override {
-        return guarded([&] { analysis().setExtent(boxIn(extent, newReference(place_.reference).get())); });
+        return inTurn([&] { analysis().setExtent(boxIn(extent, newReference(place_.reference).get())); });
     }
     HRESULT SetAnalysisPixelWidth(double width) override {
-        return guarded([&] { analysis().width = width, analysis().setExtent(analysis().extent); });
+        return inTurn([&] { analysis().width = width, analysis().setExtent(analysis().extent); });
     }
     HRESULT SetAnalysisPixelHeight(double height) override {
-        return guarded([&] { analysis().height = height, analysis().setExtent(analysis().extent); });
+        return inTurn([&] { analysis().height = height, analysis().setExtent(analysis().extent); });
     }
     HRESULT ConvertCellSize(ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, double width,
                             double height, IEnvelope* area, double* newWidth, double* newHeight) override {
@@ -63,38 +63,38 @@ public:
         });
     }
     HRESULT GetSpatialReference(ISpatialReference** reference) override {
-        return guarded(
+        return inTurn(
             [&] { return give(reference, place_.reference.isKnown() ? newReference(place_.reference) : nullptr); });
     }
     HRESULT GetExtent(IEnvelope** extent) override { return giveBox(place_.extent, extent); }
     HRESULT GetAnalysisExtent(IEnvelope** extent) override {
-        return guarded([&] { return giveBox(analysis().extent, extent); });
+        return inTurn([&] { return giveBox(analysis().extent, extent); });
     }
     HRESULT GetAnalysisPixelWidth(double* width) override {
-        return guarded([&] { return give(width, std::max(analysis().width, 0.0)); });
+        return inTurn([&] { return give(width, std::max(analysis().width, 0.0)); });
     }
     HRESULT GetAnalysisPixelHeight(double* height) override {
-        return guarded([&] { return give(height, std::max(analysis().height, 0.0)); });
+        return inTurn([&] { return give(height, std::max(analysis().height, 0.0)); });
     }
 
     // IRasterAnalysisPrivate2: single rules by which the defaults are computed.
     HRESULT GetReferenceBandIndex(int32_t* index) override {
-        return guarded([&] { return give(index, referenceBandOf(ways())); });
+        return inTurn([&] { return give(index, referenceBandOf(ways())); });
     }
     HRESULT GetMaxBandCellSize(VARIANT_BOOL width, double* size) override {
-        return evaluated([&] { return give(size, largestCellSize(width != 0)); });
+        return evaluatedInTurn([&] { return give(size, largestCellSize(width != 0)); });
     }
     HRESULT GetBandsExtent(VARIANT_BOOL unite, IEnvelope** extent) override {
-        return evaluated(
+        return evaluatedInTurn(
             [&] { return give(extent, newEnvelope(bandsExtent(unite != 0), newReference(place_.reference).get())); });
     }
     HRESULT GetBandCellSize(IRasterBand* band, ISpatialReference* reference, VARIANT_BOOL width,
                             double* size) override {
         if (!band || !size) return E_POINTER;
-        return guarded([&] { return give(size, bandCellSize(band, systemOf(reference), width != 0)); });
+        return inTurn([&] { return give(size, bandCellSize(band, systemOf(reference), width != 0)); });
     }
     HRESULT UpdateDefaults() override {
-        return guarded([&] {
+        return inTurn([&] {
             if (update_) placeAnew(bands_, settings_, true);
         });
     }
@@ -105,6 +105,10 @@ public:
     HRESULT Refresh() override { return BasicRaster::Refresh(); }
 
 private:
+    template<class Body> HRESULT inTurn(Body&& body) {
+        const std::lock_guard turn(renewing_);
+        return guarded(std::forward<Body>(body));
+    }
     // An object that aggregates this one may have to create its bands first.
     HRESULT evaluate() override {
         if (!aggregated()) return S_OK;
@@ -112,7 +116,7 @@ private:
         return whole ? whole->EvaluateSelf() : S_OK;
     }
     HRESULT giveBox(const Box2& box, IEnvelope** extent) {
-        return guarded([&] {
+        return inTurn([&] {
             return give(extent, isArea(box) ? newEnvelope(box, newReference(place_.reference).get()) : nullptr);
         });
     }

@@ -70,7 +70,7 @@ BasicRaster::Analysis& BasicRaster::analysis() {
     return *analysis_;
 }
 HRESULT BasicRaster::editAnalysisSettings(const std::function<void(RasterSettings&)>& edit) {
-    return evaluated([&] {
+    return evaluatedInTurn([&] {
         RasterSettings now = settings_;
         edit(now);
         analysis_ = analysisOf(now);
@@ -81,14 +81,14 @@ HRESULT BasicRaster::editAnalysisSettings(const std::function<void(RasterSetting
 HRESULT BasicRaster::get_DefaultPixelWidth(double* width) {
     if (!width) return E_POINTER;
     *width = 0;
-    return evaluated([&] {
+    return evaluatedInTurn([&] {
         return give(width, !settings_.analysisWidth && analysis().width > 0 ? analysis().width : largestCellSize(true));
     });
 }
 HRESULT BasicRaster::get_DefaultPixelHeight(double* height) {
     if (!height) return E_POINTER;
     *height = 0;
-    return evaluated([&] {
+    return evaluatedInTurn([&] {
         return give(height,
                     !settings_.analysisHeight && analysis().height > 0 ? analysis().height : largestCellSize(false));
     });
@@ -104,7 +104,7 @@ HRESULT BasicRaster::get_DefaultUnionExtent(IEnvelope** extent) {
 HRESULT BasicRaster::get_DefaultIntersectExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     *extent = nullptr;
-    return evaluated([&] {
+    return evaluatedInTurn([&] {
         const bool isKept = !settings_.analysisExtent && isArea(analysis().extent);
         return give(extent,
                     newEnvelope(isKept ? analysis().extent : bandsExtent(false), newReference(place_.reference).get()));
@@ -113,7 +113,7 @@ HRESULT BasicRaster::get_DefaultIntersectExtent(IEnvelope** extent) {
 HRESULT BasicRaster::get_DefaultSpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
     *reference = nullptr;
-    return evaluated([&] {
+    return evaluatedInTurn([&] {
         if (!settings_.reference) return give(reference, newReference(place_.reference));
         const int32_t band = referenceBandOf(ways_);
         return band < 0 ? S_OK
@@ -121,7 +121,7 @@ HRESULT BasicRaster::get_DefaultSpatialReference(ISpatialReference** reference) 
     });
 }
 HRESULT BasicRaster::ResetToDefault() {
-    return evaluated([&] {
+    return evaluatedInTurn([&] {
         if (bands_.empty()) fail(E_FAIL, "A raster without bands has no defaults.");
         update_ = true;
         placeAnew(bands_, settings_.withoutPlace(), true);
@@ -143,17 +143,19 @@ HRESULT BasicRaster::put_PixelHeight(double height) {
 HRESULT BasicRaster::get_PixelWidth(double* width) {
     if (!width) return E_POINTER;
     *width = 0;
-    return evaluated([&] { return give(width, analysis().width > 0 ? analysis().width : largestCellSize(true)); });
+    return evaluatedInTurn(
+        [&] { return give(width, analysis().width > 0 ? analysis().width : largestCellSize(true)); });
 }
 HRESULT BasicRaster::get_PixelHeight(double* height) {
     if (!height) return E_POINTER;
     *height = 0;
-    return evaluated([&] { return give(height, analysis().height > 0 ? analysis().height : largestCellSize(false)); });
+    return evaluatedInTurn(
+        [&] { return give(height, analysis().height > 0 ? analysis().height : largestCellSize(false)); });
 }
 HRESULT BasicRaster::get_AnalysisExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     *extent = nullptr;
-    return evaluated([&] {
+    return evaluatedInTurn([&] {
         const Box2& area = analysis().extent;
         return isArea(area) ? give(extent, newEnvelope(area, newReference(place_.reference).get())) : S_OK;
     });

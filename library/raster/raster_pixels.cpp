@@ -173,7 +173,8 @@ rstResamplingTypes BasicRaster::shownMethod() const {
 HRESULT BasicRaster::CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) {
     if (!cursor) return E_POINTER;
     *cursor = nullptr;
-    return evaluatedInNewPlace([&] {
+    return evaluated([&] {
+        takeOverNextPlace();
         if (blockSize) {
             const auto [width, height] = coordsOf(blockSize);
             if (width <= 0 || height <= 0) check(blockSize->SetCoords(place_.columns, 128));
@@ -214,16 +215,16 @@ HRESULT BasicRaster::PixelToMap(int32_t column, int32_t row, double* x, double* 
     return result == S_OK ? ToMapY(row, y) : result;
 }
 HRESULT BasicRaster::ToPixelColumn(double x, int32_t* column) {
-    return evaluated([&] { return give(column, cellAt((x - place_.extent.xMin) / grid().cellWidth)); });
+    return evaluatedInTurn([&] { return give(column, cellAt((x - place_.extent.xMin) / grid().cellWidth)); });
 }
 HRESULT BasicRaster::ToPixelRow(double y, int32_t* row) {
-    return evaluated([&] { return give(row, cellAt((place_.extent.yMax - y) / grid().cellHeight)); });
+    return evaluatedInTurn([&] { return give(row, cellAt((place_.extent.yMax - y) / grid().cellHeight)); });
 }
 HRESULT BasicRaster::ToMapX(int32_t column, double* x) {
-    return evaluated([&] { return give(x, grid().centreOf(column, 0).x); });
+    return evaluatedInTurn([&] { return give(x, grid().centreOf(column, 0).x); });
 }
 HRESULT BasicRaster::ToMapY(int32_t row, double* y) {
-    return evaluated([&] { return give(y, grid().centreOf(0, row).y); });
+    return evaluatedInTurn([&] { return give(y, grid().centreOf(0, row).y); });
 }
 
 // ---- writing
