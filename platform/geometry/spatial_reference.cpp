@@ -272,8 +272,10 @@ std::optional<Box2> SpatialReference::areaOfUse() const {
 
 SpatialReference SpatialReference::geographic() const {
     if (!definition_ || isGeographic()) return withVertical(0);
-    PJ* base = proj_crs_get_geodetic_crs(context().handle, horizontalOf(handle()).get());
-    return base ? describe(base, 0) : SpatialReference();
+    return cached(definition_->id, [&] {
+        PJ* base = proj_crs_get_geodetic_crs(context().handle, horizontalOf(handle()).get());
+        return base ? describe(base, 0) : SpatialReference();
+    });
 }
 
 double SpatialReference::degreesPerUnit() const {
