@@ -51,6 +51,8 @@ struct IRaster2 : IUnknown {
     static constexpr Guid iid{"0D668D08-92C1-4999-9A77-490790821969"};
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
     virtual HRESULT put_GeodataXform(IGeodataXform* xform) = 0;
+    // Without a set of its own, a raster uses the default one of the process. Sets that change later take effect when
+    // the raster is placed anew, for example by setting them again.
     virtual HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* transformations) = 0;
     virtual HRESULT get_GeoTransformations(IGeoTransformationOperationSet** transformations) = 0;
     virtual HRESULT get_AttributeTable(ITable** table) = 0;

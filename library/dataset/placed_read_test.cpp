@@ -252,18 +252,19 @@ TEST_F(PlacedReadTest, WhatLiesInTheMapNeedsNoTransform) {
     }
 }
 
-TEST_F(PlacedReadTest, RastersFollowTheDatumTransformationsOfTheProcess) {
-    image("old.tif", [](GDALDataset& made) {
-        double t[]{3500000, 1, 0, 5500000, 0, -1};
+// Extent and pixels are placed by the datum transformations that held at that time, whatever is chosen later.
+TEST_F(PlacedReadTest, RastersKeepTheDatumTransformationsOfTheirPlace) {
+    const std::string file = image("old.tif", [](GDALDataset& made) {
+        double t[]{5500000, 1, 0, 5500000, 0, -1};
         OGRSpatialReference reference;
-        reference.importFromEPSG(31467);
+        reference.importFromEPSG(31469);
         made.SetGeoTransform(t);
         made.SetSpatialRef(&reference);
     });
     const auto inUtm = [&] {
         const Ref<IRaster> raster = full(open("old.tif"));
         check(
-            raster.query<IRasterProps>()->put_SpatialReference(newReference(SpatialReference::fromCode(32632)).get()));
+            raster.query<IRasterProps>()->put_SpatialReference(newReference(SpatialReference::fromCode(32633)).get()));
         return raster;
     };
     const auto extentOf = [](const Ref<IRaster>& raster) {
@@ -272,23 +273,25 @@ TEST_F(PlacedReadTest, RastersFollowTheDatumTransformationsOfTheProcess) {
         return boxOf(extent.get());
     };
     const Ref<IRaster> early = inUtm();
-    const Box2 before = extentOf(early);
     const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
     Ref<IDatumTransformation> coarse;
     Ref<IGeoTransformationOperationSet> defaults;
     check(factory->CreateTransformation(1673, coarse.out()));
     check(factory->get_DefaultTransformations(defaults.out()));
     check(defaults->Set(TransformForward, coarse.get()));
-    EXPECT_NE(extentOf(early), before);
-    EXPECT_EQ(extentOf(early), extentOf(inUtm())) << "otherwise its edge has no pixels";
+    const Box2 coarsely = extentOf(inUtm());
     check(defaults->Remove(TransformForward, coarse.get()));
-    EXPECT_EQ(extentOf(early), before);
+    const Box2 best = extentOf(early);
+    EXPECT_NE(best, coarsely);
+    EXPECT_EQ(best, extentOf(inUtm()));
 
     const auto own = create<IGeoTransformationOperationSet>(classes::TransformationSet);
     check(early.query<IRaster2>()->putref_GeoTransformations(own.get()));
-    EXPECT_EQ(extentOf(early), before);
     check(own->Set(TransformForward, coarse.get()));
-    EXPECT_NE(extentOf(early), before) << "its own set counts, too";
+    EXPECT_EQ(extentOf(early), best);
+    compare(early, file);
+    check(early.query<IRaster2>()->putref_GeoTransformations(own.get()));
+    EXPECT_EQ(extentOf(early), coarsely) << "it is placed anew";
 }
 
 TEST_F(PlacedReadTest, CopiesKeepTheirCells) {

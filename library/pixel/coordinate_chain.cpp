@@ -1,6 +1,7 @@
 #include "pixel/coordinate_chain.h"
 
-#include "platform/com/activation.h"
+#include "platform/com/error.h"
+#include "platform/geometry/transformation_choice.h"
 
 namespace vexa {
 
@@ -10,13 +11,8 @@ CoordinateChain::CoordinateChain(ISpatialReference* from, ISpatialReference* to,
     if (!source.system.isKnown() || !target.system.isKnown()) return;
     vexaTransformDirection direction = TransformForward;
     Ref<IDatumTransformation> chosen;
-    Ref<IGeoTransformationOperationSet> preferred(set);
-    if (!set)  // callers that chose none use those of the process
-        check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
-                  ->get_DefaultTransformations(preferred.out()));
-    check(preferred->Find(from, to, &direction, chosen.out()));
-    // Datums without a code are slow to compare, so this comes last.
-    if (!set && chosen && source.system.sameDatum(target.system)) chosen = nullptr;
+    const Ref<IGeoTransformationOperationSet> choices = set ? Ref(set) : presentTransformations(nullptr);
+    check(choices->Find(from, to, &direction, chosen.out()));
     if (chosen) {
         const DatumTransformation datums = transformationOf(chosen.get());
         const bool forward = direction == TransformForward;

@@ -9,7 +9,8 @@ namespace vexa {
 class CoordinateChain {
 public:
     CoordinateChain() = default;  // the identity
-    // `set` may be null. Raises E_FAIL when there is no transformation between the two.
+    // Without a set, the transformations that are chosen for the whole process count. Raises E_FAIL when there is no
+    // transformation between the two.
     CoordinateChain(ISpatialReference* from, ISpatialReference* to, IGeoTransformationOperationSet* set);
     CoordinateChain(const SpatialReference& from, const SpatialReference& to, IGeoTransformationOperationSet* set)
         : CoordinateChain(newReference(from).get(), newReference(to).get(), set) {}

@@ -2,6 +2,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/function_rasters/function_arguments.h"
+#include "platform/geometry/transformation_choice.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/raster_source.h"
@@ -160,10 +161,11 @@ HRESULT BasicRaster::editSettings(const std::function<void(RasterSettings&)>& ed
 
 void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings said, bool bandsMoved) {
     const std::lock_guard turn(renewing_);
+    Ref<IGeoTransformationOperationSet> transformations = presentTransformations(said.transformations);
     const bool isSame = !bandsMoved && bands == bands_ && said.xform == settings_.xform &&
-                        said.transformations == settings_.transformations;
+                        said.transformations == settings_.transformations && transformations == transformations_;
     std::vector<BandTransforms> ways = isSame ? ways_ : transformsOfBands(bands, said);
-    PlacedParts parts = isSame ? parts_ : partsOf(bands, ways, said);
+    PlacedParts parts = isSame ? parts_ : partsOf(bands, ways, transformations);
     // While the place has to stay (`update_` is false), settings apply to the place itself instead of the bands.
     PlacedParts kept{place_.reference, place_, {}, {}};
     if (isArea(place_.extent))
@@ -178,27 +180,25 @@ void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings 
     if (update_) analysis_.reset();
     if (bands != bands_) bands_ = std::move(bands);
     settings_ = std::move(said), ways_ = std::move(ways), parts_ = std::move(parts);
+    transformations_ = std::move(transformations);
     place_ = std::move(place), nextPlace_.reset(), bandsType_ = type, isStale_ = !update_;
     invalidate();
 }
 
 void BasicRaster::followBands() {
     const std::lock_guard turn(renewing_);
-    const uint64_t moves = RasterSource::moves(), changes = transformationChanges();
-    if (moves == movesSeen_ && changes == changesSeen_) return;
+    const uint64_t moves = RasterSource::moves();
+    if (moves == movesSeen_) return;
     const auto isThere = [&](const Ref<IRasterBand>& band, const BandPlace& place) {
         return placeOf(band.get()) == place;
     };
-    // Hosts may have a set for each of their rasters: only a change of the one used here matters.
-    const bool isSetNew = changes != changesSeen_ && lastChangeOf(settings_.transformations.get()) > changesSeen_;
-    const auto isElsewhere = [&](const BandTransforms& way) { return vexa::moves(way.side, place_.reference); };
-    if ((isSetNew && std::ranges::any_of(ways_, isElsewhere)) || !std::ranges::equal(bands_, parts_.bands, isThere) ||
+    if (!std::ranges::equal(bands_, parts_.bands, isThere) ||
         (!bands_.empty() && typeHoldingAll(bands_) != bandsType_)) {
         const RasterPlace told = place_;
         placeAnew(bands_, settings_, true);
         keepGridOf(told);
     }
-    movesSeen_ = moves, changesSeen_ = changes;
+    movesSeen_ = moves;
 }
 
 void BasicRaster::keepGridOf(const RasterPlace& told) {
@@ -226,8 +226,11 @@ HRESULT BasicRaster::put_Update(VARIANT_BOOL update) {
 }
 
 HRESULT BasicRaster::GetGrid(const RasterSettings& settings, GridGeometry* grid) {
-    return evaluated(
-        [&] { *grid = placeOf(partsOf(bands_, transformsOfBands(bands_, settings), settings), settings).grid(); });
+    return evaluated([&] {
+        const PlacedParts parts =
+            partsOf(bands_, transformsOfBands(bands_, settings), presentTransformations(settings.transformations));
+        *grid = placeOf(parts, settings).grid();
+    });
 }
 
 HRESULT BasicRaster::get_RasterDataset(IRasterDataset** dataset) {

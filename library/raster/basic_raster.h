@@ -253,8 +253,8 @@ protected:
     // nothing changes.
     virtual HRESULT editSettings(const std::function<void(RasterSettings&)>& edit);
     void placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings said, bool bandsMoved = false);
-    // Checks whether the files behind the bands have moved, or datum transformations have changed. The grid that the
-    // host knows stays valid for columns and rows until the host asks for the grid again.
+    // Checks whether the files behind the bands have moved. The grid that the host knows stays valid for columns and
+    // rows until the host asks for the grid again.
     void followBands();
     void keepGridOf(const RasterPlace& told);
     void takeOverNextPlace();
@@ -317,8 +317,10 @@ private:
 
     std::vector<BandTransforms> ways_;  // of each band
     PlacedParts parts_;
-    // The counts of moved rasters, and of changed datum transformations, when this one was placed.
-    uint64_t movesSeen_ = 0, changesSeen_ = transformationChanges();
+    // The datum transformations that held when the raster was placed. Its extent and its pixels both use them, whatever
+    // is chosen later.
+    Ref<IGeoTransformationOperationSet> transformations_;
+    uint64_t movesSeen_ = 0;  // the count of moved rasters when this one was placed
     std::optional<Analysis> analysis_;
     bool isStale_ = false;  // bands or settings changed while the place had to stay
     rstPixelType bandsType_ = PT_U8;

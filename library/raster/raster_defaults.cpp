@@ -22,7 +22,7 @@ double BasicRaster::bandCellSize(IRasterBand* band, const SpatialReference& refe
     const BandTransforms way = found == bands_.end() ? transformsOfBands({Ref(band)}, {})[0]
                                                      : ways_[static_cast<size_t>(found - bands_.begin())];
     const auto [across, down] =
-        MapWay(place.reference, way.xform, reference, settings_.transformations).toMap(x, y, place.extent);
+        MapWay(place.reference, way.xform, reference, transformations_).toMap(x, y, place.extent);
     return width ? across : down;
 }
 double BasicRaster::largestCellSize(bool width) const {

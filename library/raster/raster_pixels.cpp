@@ -71,8 +71,7 @@ BandOfRaster BasicRaster::bandOf(size_t index) const {
 }
 
 View BasicRaster::viewIn(const GridGeometry& grid) const {
-    return {grid,          place_.reference,          nullptr,
-            shownMethod(), settings_.transformations, settings_.hint == fullResolution};
+    return {grid, place_.reference, nullptr, shownMethod(), transformations_, settings_.hint == fullResolution};
 }
 
 OpenPixels BasicRaster::view(const GridGeometry& grid) {

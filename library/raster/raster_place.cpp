@@ -95,21 +95,22 @@ int32_t referenceBandOf(const std::vector<BandTransforms>& ways) {
 }
 
 PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vector<BandTransforms>& ways,
-                    const RasterSettings& said) {
+                    const Ref<IGeoTransformationOperationSet>& transformations) {
     if (bands.empty()) return {};
     std::vector<BandPlace> places;
     for (const auto& band : bands) places.push_back(placeOf(band.get()));
     const BandTransforms& first = ways[static_cast<size_t>(referenceBandOf(ways))];
     PlacedParts parts{first.reference, {}, {}, {}};
-    parts.extentsIn = [places, ways, set = said.transformations](const SpatialReference& reference) {
+    parts.extentsIn = [places, ways, transformations](const SpatialReference& reference) {
         std::vector<Box2> all;
         for (size_t i = 0; i < places.size(); ++i)
-            all.push_back(MapWay(places[i].reference, ways[i].xform, reference, set).toMap(places[i].extent));
+            all.push_back(
+                MapWay(places[i].reference, ways[i].xform, reference, transformations).toMap(places[i].extent));
         return all;
     };
     parts.cellIn = [place = places[0], cell = cellOf(bands[0].get()), xform = ways[0].xform,
-                    set = said.transformations](const SpatialReference& reference) {
-        return MapWay(place.reference, xform, reference, set).toMap(cell.first, cell.second, place.extent);
+                    transformations](const SpatialReference& reference) {
+        return MapWay(place.reference, xform, reference, transformations).toMap(cell.first, cell.second, place.extent);
     };
     bool isOneGrid = true, isOneReference = true;
     for (size_t i = 0; i < bands.size(); ++i) {

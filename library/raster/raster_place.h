@@ -47,7 +47,7 @@ struct BandTransforms {
 // Bands of one dataset share their transforms.
 std::vector<BandTransforms> transformsOfBands(const std::vector<Ref<IRasterBand>>& bands, const RasterSettings& said);
 PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vector<BandTransforms>& ways,
-                    const RasterSettings& said);
+                    const Ref<IGeoTransformationOperationSet>& transformations);
 // The index of the first band with a known reference, else 0; -1 without bands.
 int32_t referenceBandOf(const std::vector<BandTransforms>& ways);
 

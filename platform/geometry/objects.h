@@ -52,9 +52,5 @@ bool projectedByItsSpace(IGeometry* geometry, ISpatialReference* from, ISpatialR
 
 DatumTransformation transformationOf(IDatumTransformation* transformation);
 Ref<IDatumTransformation> newTransformation(const DatumTransformation& transformation);
-// How often any set of datum transformations has changed, that of the process or a host's own.
-uint64_t transformationChanges();
-// The value of that count when this set last changed. Null stands for the set of the process.
-uint64_t lastChangeOf(IGeoTransformationOperationSet* set);
 
 }  // namespace vexa

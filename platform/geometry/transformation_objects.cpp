@@ -1,9 +1,9 @@
 #include "platform/com/activation.h"
 #include "platform/core/persisted.h"
 #include "platform/geometry/basic_transformation.h"
-#include "platform/geometry/objects.h"
+#include "platform/geometry/transformation_choice.h"
 
-#include <atomic>
+#include <map>
 #include <mutex>
 
 namespace vexa {
@@ -73,8 +73,6 @@ public:
 };
 REGISTER_CLASS(DatumTransformationObject);
 
-std::atomic<uint64_t> changesOfAll = 0;
-
 // The process shares a single set, so this class must be safe for several threads, unlike others.
 class TransformationSet final
     : public Object<TransformationSet, IGeoTransformationOperationSet, PersistedInText<TransformationSet>> {
@@ -102,7 +100,7 @@ public:
             if (indexOf(direction, transformation) != none) return;
             state.directions.push_back(direction);
             state.transformations.push_back(Ref(transformation));
-            changed_ = ++changesOfAll;
+            stateChanged();
         });
     }
     HRESULT Find(ISpatialReference* from, ISpatialReference* to, vexaTransformDirection* direction,
@@ -111,18 +109,14 @@ public:
         *transformation = nullptr;
         return locked([&] {
             if (state.transformations.empty()) return;
-            const SpatialReference source = systemOf(from).geographic(), target = systemOf(to).geographic();
-            const auto leads = [&](const SpatialReference& a, const SpatialReference& b) {
-                return a.geographic() == source && b.geographic() == target;
-            };
-            for (const auto& one : state.transformations) {
-                const DatumTransformation way = transformationOf(one.get());
-                const bool forward = leads(way.from(), way.to());
-                if (!forward && !leads(way.to(), way.from())) continue;
-                *direction = forward ? TransformForward : TransformReverse;
-                give(transformation, one);
-                return;
-            }
+            const SpatialReference source = systemOf(from), target = systemOf(to);
+            const std::pair key(source.id(), target.id());
+            auto known = found_.find(key);
+            if (known == found_.end())
+                known = found_.emplace(key, between(source.geographic(), target.geographic())).first;
+            if (known->second.index == none) return;
+            *direction = known->second.direction;
+            give(transformation, state.transformations[static_cast<size_t>(known->second.index)]);
         });
     }
     HRESULT Contains(vexaTransformDirection direction, IDatumTransformation* transformation,
@@ -138,7 +132,7 @@ public:
             state.directions.erase(state.directions.begin() + index);
             state.transformations.erase(state.transformations.begin() + index);
             if (static_cast<ptrdiff_t>(next_) > index) --next_;
-            changed_ = ++changesOfAll;
+            stateChanged();
             return S_OK;
         });
     }
@@ -157,13 +151,39 @@ public:
     HRESULT get_Count(int32_t* count) override {
         return locked([&] { return give(count, state.transformations.size()); });
     }
-    uint64_t lastChange() {
+    void stateChanged() {
+        found_.clear();
+        present_ = nullptr;
+    }
+    // The set as it is now; shared by all who ask until it changes.
+    Ref<IGeoTransformationOperationSet> present() {
         const std::lock_guard guard(lock_);
-        return changed_;
+        if (!present_) {
+            const Ref<TransformationSet> copy = make<TransformationSet>();
+            copy->state = state;
+            present_ = copy;
+        }
+        return present_;
     }
 
 private:
     static constexpr ptrdiff_t none = -1;
+    struct Found {
+        ptrdiff_t index = none;
+        vexaTransformDirection direction = TransformForward;
+    };
+    // Comparing datums is slow, so what this finds is kept. Nothing leads from a system to itself.
+    Found between(const SpatialReference& source, const SpatialReference& target) const {
+        if (source == target) return {};
+        for (size_t i = 0; i < state.transformations.size(); ++i) {
+            const DatumTransformation way = transformationOf(state.transformations[i].get());
+            const SpatialReference a = way.from().geographic(), b = way.to().geographic();
+            const auto index = static_cast<ptrdiff_t>(i);
+            if (a == source && b == target) return {index, TransformForward};
+            if (b == source && a == target) return {index, TransformReverse};
+        }
+        return {};
+    }
     // Compares by value, since a stored transformation is loaded as another object.
     ptrdiff_t indexOf(vexaTransformDirection direction, IDatumTransformation* transformation) const {
         const DatumTransformation wanted = transformationOf(transformation);
@@ -180,7 +200,8 @@ private:
     }
     std::mutex lock_;
     size_t next_ = 0;
-    uint64_t changed_ = 0;
+    std::map<std::pair<uint64_t, uint64_t>, Found> found_;  // by the ids of two references
+    Ref<IGeoTransformationOperationSet> present_;
 };
 REGISTER_CLASS(TransformationSet);
 
@@ -196,14 +217,13 @@ Ref<IDatumTransformation> newTransformation(const DatumTransformation& transform
     made->state.way = transformation;
     return made;
 }
-uint64_t transformationChanges() { return changesOfAll; }
-uint64_t lastChangeOf(IGeoTransformationOperationSet* set) {
-    Ref<IGeoTransformationOperationSet> asked(set);
-    if (!set)
+Ref<IGeoTransformationOperationSet> presentTransformations(const Ref<IGeoTransformationOperationSet>& set) {
+    Ref<IGeoTransformationOperationSet> asked = set;
+    if (!asked)
         check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
                   ->get_DefaultTransformations(asked.out()));
     const Ref<TransformationSet> own = implementation<TransformationSet>(asked.get());
-    return own ? own->lastChange() : 0;
+    return own ? own->present() : asked;
 }
 
 }  // namespace vexa
