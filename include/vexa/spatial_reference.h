@@ -99,8 +99,8 @@ struct ISpatialReferenceFactory : IUnknown {
     // Whether points can be projected from one reference into the other, if need be without a datum shift.
     // Otherwise E_FAIL with the reason.
     virtual HRESULT ValidateTransformation(ISpatialReference* from, ISpatialReference* to) = 0;
-    // Finds the best transformation that covers the whole area (null: everywhere). It includes heights when both
-    // references have a vertical datum.
+    // Finds the best transformation that covers the whole area. Without an area, it transforms each place by the best
+    // one there. It includes heights when both references have a vertical datum.
     virtual HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* area,
                                        IDatumTransformation** transformation) = 0;
     virtual HRESULT CreateTransformation(int32_t code, IDatumTransformation** transformation) = 0;

@@ -13,8 +13,8 @@ CoordinateChain::CoordinateChain(ISpatialReference* from, ISpatialReference* to,
     Ref<IDatumTransformation> chosen;
     const Ref<IGeoTransformationOperationSet> choices = set ? Ref(set) : presentTransformations(nullptr);
     check(choices->Find(from, to, &direction, chosen.out()));
-    if (chosen) {
-        const DatumTransformation datums = transformationOf(chosen.get());
+    const DatumTransformation datums = chosen ? transformationOf(chosen.get()) : DatumTransformation();
+    if (chosen && !isBestEverywhere(datums)) {
         const bool forward = direction == TransformForward;
         steps_.push_back({Projection(source.system, forward ? datums.from() : datums.to())});
         steps_.push_back({{}, datums, direction});

@@ -133,7 +133,8 @@ private:
         if (!one.transformation) one = byPivot(from, to);
         if (!one.transformation) {
             const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
-            if (factory->FindTransformation(from, to, nullptr, one.transformation.out()) != S_OK || !one.transformation)
+            if (factory->FindTransformation(newReference(a).get(), newReference(b).get(), nullptr,
+                                            one.transformation.out()) != S_OK)
                 return S_FALSE;
             one.direction = TransformForward;
         }

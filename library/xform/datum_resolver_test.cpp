@@ -5,6 +5,7 @@
 #include "platform/core/stream.h"
 #include "platform/geometry/objects.h"
 #include "common/module.h"
+#include "xform/through.h"
 
 #include <gtest/gtest.h>
 
@@ -55,6 +56,59 @@ TEST(GeoTransformationHelper, KeepsWhatItFindsAsLongAsItLives) {
         EXPECT_EQ(helper->LoadOperations(memory.get(), loaded.out()), E_FAIL);
     }
     EXPECT_EQ(defaults(), before);
+}
+
+// No single transformation is good in all countries of an old datum, so what the helper finds must not replace the best
+// one for each place. What a host chooses does.
+TEST(GeoTransformationHelper, LeavesPlacesWhereTheyAre) {
+    const struct {
+        int32_t from, to, elsewhere;  // `elsewhere` has the same datum as `from`
+        Coord place;
+    } cases[]{{23030, 25830, 23031, {440000, 4474000}},    // Madrid
+              {26710, 26910, 26719, {551000, 4180000}},    // San Francisco
+              {26719, 32619, 26710, {440000, 4900000}},    // Maine
+              {24879, 32719, 24877, {346000, 6298000}},    // Santiago
+              {31469, 25833, 31467, {5500000, 5650000}}};  // Silesia
+    const auto defaults = [] {
+        Ref<IGeoTransformationOperationSet> set;
+        check(
+            create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)->get_DefaultTransformations(set.out()));
+        return set;
+    }();
+    const auto world = reference(4326);
+    for (const auto& [from, to, elsewhere, place] : cases) {
+        SCOPED_TRACE(from);
+        const auto movedTo = [&, old = from, start = place](ISpatialReference* target) {
+            const auto xform = create<ICoordinateXform2>(classes::CoordinateXform);
+            check(xform->putref_InputSpatialReference(reference(old).get()));
+            check(xform->putref_SpatialReference(target));
+            Coord moved = start;
+            moveThrough(*xform, TransformForward, {&moved, 1});
+            return moved;
+        };
+        const Coord before = movedTo(reference(to).get()), inDegrees = movedTo(world.get());
+        const auto helper = create<IGeoTransformationHelper2>(classes::GeoTransformationHelper);
+        const auto own = create<IGeoTransformationOperationSet>(classes::TransformationSet);
+        ASSERT_EQ(helper->Initialize(own.get(), world.get()), S_OK);
+        ASSERT_EQ(helper->ResolveTransformation(reference(elsewhere).get(), world.get(), VARIANT_TRUE), S_OK);
+        check(helper->ResolveTransformation(world.get(), reference(to).get(), VARIANT_TRUE));
+        // This one leads through the pivot, by the two others.
+        ASSERT_EQ(helper->ResolveTransformation(reference(elsewhere).get(), reference(to).get(), VARIANT_FALSE), S_OK);
+        const Coord after = movedTo(reference(to).get());
+        EXPECT_EQ(movedTo(world.get()), inDegrees);
+        EXPECT_NEAR(after.x, before.x, 1);
+        EXPECT_NEAR(after.y, before.y, 1);
+    }
+    const auto helper = create<IGeoTransformationHelper2>(classes::GeoTransformationHelper);
+    ASSERT_EQ(helper->Initialize(nullptr, nullptr), S_OK);
+    ASSERT_EQ(helper->ResolveTransformation(reference(4230).get(), world.get(), VARIANT_FALSE), S_OK);
+    Ref<IDatumTransformation> chosen, found;
+    vexaTransformDirection direction{};
+    check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)->CreateTransformation(1311, chosen.out()));
+    check(defaults->Set(TransformForward, chosen.get()));
+    check(defaults->Find(reference(23030).get(), world.get(), &direction, found.out()));
+    EXPECT_EQ(found, chosen);
+    check(defaults->Remove(TransformForward, chosen.get()));
 }
 
 TEST(CustomXformManager, KnowsTransformsByKeyword) {

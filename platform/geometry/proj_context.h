@@ -27,6 +27,8 @@ struct DestroyPj {
 };
 using PjPtr = std::unique_ptr<PJ, DestroyPj>;
 
+// The best operation for each place, which PROJ chooses point by point. Raises E_FAIL when there is none.
+PjPtr bestOperations(const SpatialReference& from, const SpatialReference& to);
 // All usable operations between two systems, the best first. `area` is in degrees. `withGuesses` includes ballpark
 // operations, which ignore the difference between two datums.
 std::vector<PjPtr> operationsBetween(const SpatialReference& from, const SpatialReference& to, const Box2& area,

@@ -29,25 +29,27 @@ bool canBeCarriedOut(PJ* operation) {
 
 PJ* operationOf(const SpatialReference& from, const SpatialReference& to) {
     static thread_local ThreadValue<PjCache<std::pair<uint64_t, uint64_t>>> known;
-    return known->get({from.id(), to.id()}, [&] {
-        PjPtr found = operationBetween(from, to, "ALLOW_BALLPARK=NO");
-        if (found && !canBeCarriedOut(found.get())) found.reset();
-        if (!found && worksWithoutDatumShift(from, to)) {
-            found = operationBetween(from.withVertical(0), to.withVertical(0), "ALLOW_BALLPARK=YES");
-            if (traces(1))
-                writeTrace("geometry.projection", "No transformation from " + from.name() + " to " + to.name() +
-                                                      " can be carried out: places are taken over without a shift.");
-        }
-        if (!found)
-            fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
-                             " with the grids that are installed.");
-        return found;
-    });
+    return known->get({from.id(), to.id()}, [&] { return bestOperations(from, to); });
 }
 
 constexpr double nan = std::numeric_limits<double>::quiet_NaN();
 
 }  // namespace
+
+PjPtr bestOperations(const SpatialReference& from, const SpatialReference& to) {
+    PjPtr found = operationBetween(from, to, "ALLOW_BALLPARK=NO");
+    if (found && !canBeCarriedOut(found.get())) found.reset();
+    if (!found && worksWithoutDatumShift(from, to)) {
+        found = operationBetween(from.withVertical(0), to.withVertical(0), "ALLOW_BALLPARK=YES");
+        if (traces(1))
+            writeTrace("geometry.projection", "No transformation from " + from.name() + " to " + to.name() +
+                                                  " can be carried out: places are taken over without a shift.");
+    }
+    if (!found)
+        fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
+                         " with the grids that are installed.");
+    return found;
+}
 
 Projection::Projection(const SpatialReference& from, const SpatialReference& to)
     : from_(from), to_(to), identity_(from.sameAs(to)) {

@@ -1,16 +1,23 @@
 #include "platform/geometry/transformation.h"
 
 #include "platform/geometry/proj_context.h"
+#include "platform/geometry/transformation_choice.h"
 
 #include <algorithm>
 
 namespace vexa {
 namespace {
 
-PJ* operationOf(const std::string& pipeline) {
+// Between two references in WKT, this stands for the best operation at each place.
+constexpr std::string_view bestTo = " => ";
+
+PJ* operationOf(const std::string& step) {
     static thread_local ThreadValue<PjCache<std::string>> known;
-    return known->get(pipeline, [&] {
-        PjPtr operation(proj_create(projContext(), pipeline.c_str()));
+    return known->get(step, [&] {
+        if (const size_t end = step.find(bestTo); end != std::string::npos)
+            return bestOperations(SpatialReference::fromText(step.substr(0, end)),
+                                  SpatialReference::fromText(step.substr(end + bestTo.size())));
+        PjPtr operation(proj_create(projContext(), step.c_str()));
         if (!operation || proj_is_crs(operation.get()))
             fail(E_FAIL, "The transformation can't be used here: " + projError());
         return operation;
@@ -68,6 +75,11 @@ DatumTransformation::DatumTransformation(std::string name, SpatialReference from
 
 DatumTransformation DatumTransformation::best(const SpatialReference& from, const SpatialReference& to,
                                               const Box2& area) {
+    if (area.isEmpty()) {
+        const Projection best(from, to);
+        return {
+            from.name() + " to " + to.name(), from, to, {best.from().text() + std::string(bestTo) + best.to().text()}};
+    }
     std::vector<PjPtr> found = operationsBetween(from, to, area);
     if (found.empty() && worksWithoutDatumShift(from, to))
         found = operationsBetween(from.withVertical(0), to.withVertical(0), area, true);
@@ -75,6 +87,10 @@ DatumTransformation DatumTransformation::best(const SpatialReference& from, cons
         fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
                          " with the grids that are installed.");
     return {proj_get_name(found[0].get()), from, to, {pipelineOf(found[0].get())}};
+}
+
+bool isBestEverywhere(const DatumTransformation& transformation) {
+    return transformation.steps().size() == 1 && transformation.steps()[0].find(bestTo) != std::string::npos;
 }
 
 DatumTransformation DatumTransformation::fromCode(int code) {

@@ -10,8 +10,8 @@ class DatumTransformation {
 public:
     DatumTransformation() = default;  // leaves points unchanged
     // The most accurate transformation whose grids are installed; ballpark operations, which ignore the datum
-    // difference, don't count. `area` in degrees is where it must be valid; empty means everywhere. Raises E_FAIL when
-    // there is none.
+    // difference, don't count. `area` in degrees is where it must be valid. Without an area, it is the best one at each
+    // place, as no single one is good in all countries of a datum. Raises E_FAIL when there is none.
     static DatumTransformation best(const SpatialReference& from, const SpatialReference& to, const Box2& area = {});
     static DatumTransformation fromCode(int code);  // the code of an EPSG operation; raises E_INVALIDARG
 
@@ -23,8 +23,8 @@ public:
     const std::string& name() const { return name_; }
     const SpatialReference& from() const { return from_; }
     const SpatialReference& to() const { return to_; }
-    // The stored form: PROJ pipelines in the order x, y, z; a minus in front of a pipeline means that it is applied in
-    // reverse.
+    // The stored form: PROJ pipelines in the order x, y, z, or pairs of references, between which each place gets its
+    // best transformation. A minus in front of a step means that it is applied in reverse.
     const std::vector<std::string>& steps() const { return steps_; }
     DatumTransformation(std::string name, SpatialReference from, SpatialReference to, std::vector<std::string> steps);
 

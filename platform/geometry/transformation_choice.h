@@ -10,4 +10,7 @@ namespace vexa {
 // host changes the set later.
 Ref<IGeoTransformationOperationSet> presentTransformations(const Ref<IGeoTransformationOperationSet>& set);
 
+// Whether a transformation leaves the choice to Projection, as nobody has chosen it for a certain area.
+bool isBestEverywhere(const DatumTransformation& transformation);
+
 }  // namespace vexa

@@ -172,17 +172,21 @@ private:
         ptrdiff_t index = none;
         vexaTransformDirection direction = TransformForward;
     };
-    // Comparing datums is slow, so what this finds is kept. Nothing leads from a system to itself.
+    // Comparing datums is slow, so what this finds is kept. A transformation that somebody chose comes before one that
+    // leaves the choice to each place, and nothing leads from a system to itself.
     Found between(const SpatialReference& source, const SpatialReference& target) const {
-        if (source == target) return {};
+        Found best;
+        if (source == target) return best;
         for (size_t i = 0; i < state.transformations.size(); ++i) {
             const DatumTransformation way = transformationOf(state.transformations[i].get());
+            if (best.index != none && isBestEverywhere(way)) continue;
             const SpatialReference a = way.from().geographic(), b = way.to().geographic();
-            const auto index = static_cast<ptrdiff_t>(i);
-            if (a == source && b == target) return {index, TransformForward};
-            if (b == source && a == target) return {index, TransformReverse};
+            const bool forward = a == source && b == target;
+            if (!forward && !(b == source && a == target)) continue;
+            best = {static_cast<ptrdiff_t>(i), forward ? TransformForward : TransformReverse};
+            if (!isBestEverywhere(way)) break;
         }
-        return {};
+        return best;
     }
     // Compares by value, since a stored transformation is loaded as another object.
     ptrdiff_t indexOf(vexaTransformDirection direction, IDatumTransformation* transformation) const {
