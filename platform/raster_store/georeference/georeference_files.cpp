@@ -14,15 +14,11 @@
 #include "platform/raster_store/raster_source.h"
 
 #include <cpl_string.h>
-#include <cpl_vsi.h>
 #include <pugixml.hpp>
 
 #include <algorithm>
-#include <cmath>
-#include <cstring>
 #include <filesystem>
 #include <map>
-#include <memory>
 #include <span>
 #include <sstream>
 
@@ -141,43 +137,10 @@ SpatialReference referenceBeside(const std::string& raster) {
     }
 }
 
-namespace {
-
-// The bounding box (left, bottom, right, top) of the shapefile beside a .prj file; empty without one.
-std::optional<std::array<double, 4>> boxOfShapes(const std::string& prj) {
-    constexpr size_t boxAt = 36;
-    for (const char* extension : {"shp", "SHP"}) {
-        const std::unique_ptr<VSILFILE, int (*)(VSILFILE*)> file(
-            VSIFOpenL(files::gdalName(withExtension(prj, extension)).c_str(), "rb"), VSIFCloseL);
-        char head[100];
-        if (!file || VSIFReadL(head, 1, sizeof head, file.get()) != sizeof head ||
-            std::string_view(head, 4) != std::string_view("\0\0\x27\x0A", 4))
-            continue;
-        std::array<double, 4> box;
-        std::memcpy(box.data(), head + boxAt, sizeof box);
-        if (box != std::array<double, 4>{}) return box;  // an empty shapefile has zeros
-    }
-    return std::nullopt;
-}
-
-}  // namespace
-
 SpatialReference referenceBeside(const std::string& raster, GDALDataset& dataset) {
     std::array<double, 6> t;
-    const bool isPlaced = dataset.GetGeoTransform(t.data()) == CE_None;
-    if (!isPlaced && dataset.GetGCPCount() == 0) return {};
-    const SpatialReference reference = referenceBeside(raster);
-    if (!reference.isKnown() || !isPlaced) return reference;
-    const auto shapes = boxOfShapes(prjFileOf(raster));
-    if (!shapes) return reference;
-    // Points that were surveyed around a raster lie within about its own size from it.
-    const double columns = dataset.GetRasterXSize(), rows = dataset.GetRasterYSize();
-    for (const size_t axis : {0, 1}) {
-        const double across = t[3 * axis + 1] * columns, down = t[3 * axis + 2] * rows,
-                     middle = t[3 * axis] + (across + down) / 2, near = 1.5 * (std::abs(across) + std::abs(down));
-        if (middle + near < (*shapes)[axis] || middle - near > (*shapes)[axis + 2]) return {};
-    }
-    return reference;
+    const bool isPlaced = dataset.GetGeoTransform(t.data()) == CE_None || dataset.GetGCPCount() > 0;
+    return isPlaced ? referenceBeside(raster) : SpatialReference();
 }
 
 std::optional<std::array<double, 90>> readCoefficients(const std::string& raster) {

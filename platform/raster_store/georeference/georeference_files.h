@@ -25,8 +25,7 @@ Ref<IUnknown> storedXform(const RasterInfo& raster);  // null if there is none, 
 std::string prjFileOf(const std::string& raster);
 // Reads the reference from the .prj file; unknown if it can't be read.
 SpatialReference referenceBeside(const std::string& raster);
-// The same, but unknown if the raster has no georeference. It is also unknown if the .prj file belongs to a shapefile
-// whose coordinates are in another map than the raster's.
+// The same, but unknown if the raster has no georeference.
 SpatialReference referenceBeside(const std::string& raster, GDALDataset& dataset);
 
 // Endings after the raster's stem of files with rational polynomial coefficients.

@@ -15,7 +15,6 @@
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 
-#include <cstring>
 #include <fstream>
 
 using namespace vexa;
@@ -153,32 +152,15 @@ TEST_F(GeoreferenceFilesTest, goAlongWithTheirRaster) {
     }
 }
 
-// The .prj file of a shapefile is also used for a raster, if both lie in the same map.
-TEST_F(GeoreferenceFilesTest, areNotThoseOfShapesElsewhere) {
+// A .prj file counts wherever its raster has a place, and whatever else has the same name.
+TEST_F(GeoreferenceFilesTest, tellTheReferenceOfPlacedRasters) {
     replaceFile(path("a.prj"), SpatialReference::fromCode(25833).prjText());
+    replaceFile(path("a.shp"), std::string("\0\0\x27\x0A", 4) + std::string(96, '\x40'));  // shapes some way off
     EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->reference.code(), 0) << "a scan that lies nowhere";
     replaceFile(path("a.tfw"), "10\n0\n0\n-10\n500005\n4999995\n");
-    const struct {
-        int32_t code;
-        std::array<double, 4> shapes;
-        bool isOurs;
-    } kinds[] = {{4326, {14, 45, 15, 46}, false},
-                 {25832, {970000, 5010000, 970300, 5010200}, false},  // in the next UTM zone
-                 {25833, {500100, 4999900, 500200, 4999950}, true},
-                 {25833, {500410, 4999700, 500410, 4999700}, true},
-                 {25833, {}, true}};
-    for (const auto& [code, shapes, isOurs] : kinds) {
-        SCOPED_TRACE(shapes[0]);
-        std::string head(100, '\0');
-        head.replace(0, 4, std::string("\0\0\x27\x0A", 4));
-        std::memcpy(head.data() + 36, shapes.data(), sizeof shapes);
-        replaceFile(path("a.shp"), head);
-        replaceFile(path("a.prj"), SpatialReference::fromCode(code).prjText());
-        EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->reference.code(), isOurs ? code : 0);
-        copyRasterFiles(path("a.tif"), path("b.tif"));
-        EXPECT_EQ(fileExists(path("b.prj")), isOurs);
-        removeRasterFiles(path("b.tif"));
-    }
+    EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->reference.code(), 25833);
+    copyRasterFiles(path("a.tif"), path("b.tif"));
+    EXPECT_EQ(RasterSource::open(path("b.tif"))->info()->reference.code(), 25833);
 }
 
 // A georeference file that is corrected by hand takes effect while the raster is open.
