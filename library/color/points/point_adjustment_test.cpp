@@ -32,11 +32,9 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
         // `later`: offset of the second half of the images, taken on a brighter day.
         double corners, exposures, side, most, later = 0;
         double tone = -1;  // relation of brightness to recorded exposure; below 0: nothing is recorded
-        double climb = 0;  // of the exposure from one image to the next, more than light from a side explains
-    } cases[]{{6, 0.3, 0, 0, 0.03},         {6, 0, 0.1, 0, 0.03},        {20, 0, 0.1, 0, 0.02},
-              {20, 0, 0, 0.2, 0.01},        {8, 0, 0.1, 0.05, 0.02},     {5, 0, 0.1, 0.05, 0.1},
-              {12, 0, 0, 0, 0.06, 0.12},    {12, 0, 0, 0, 0.02, 0, 0.4}, {20, 0, 0, 0.2, 0.01, 0, 0},
-              {4, 0, 0, 0, 0.5, 0, -1, 0.2}};
+    } cases[]{{6, 0.3, 0, 0, 0.03},      {6, 0, 0.1, 0, 0.03},        {20, 0, 0.1, 0, 0.02},
+              {20, 0, 0, 0.2, 0.01},     {8, 0, 0.1, 0.05, 0.02},     {5, 0, 0.1, 0.05, 0.1},
+              {12, 0, 0, 0, 0.06, 0.12}, {12, 0, 0, 0, 0.02, 0, 0.4}, {20, 0, 0, 0.2, 0.01, 0, 0}};
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);
         std::vector<double> told;
@@ -46,8 +44,7 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
             const double climb = told.empty() ? 0 : one.tone * told[static_cast<size_t>(image)];
             return ColorSight{image, x, y,
                               shown * (1 - one.corners * (x * x + y * y) / 2 + one.side * x / 2 + climb) +
-                                  (image * 5 % 7 - 2.5) / 3 * one.exposures + (2 * image < one.images ? 0 : one.later) +
-                                  (image - (one.images - 1) / 2.0) * one.climb};
+                                  (image * 5 % 7 - 2.5) / 3 * one.exposures + (2 * image < one.images ? 0 : one.later)};
         };
         std::vector<SharedPlace> points;
         std::vector<Eigen::Vector2d> middles{{0, 0}};

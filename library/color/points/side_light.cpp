@@ -87,21 +87,16 @@ double brightnessPerExposure(const std::vector<PointColors>& colors, const std::
     return all > 0 ? together / all : 0;
 }
 
-// How bright the images of each group are.
-std::vector<Moments> shownIn(const std::vector<SharedPlace>& points, const SideLight& light) {
-    std::vector<Moments> shown(static_cast<size_t>(light.count()));
-    for (const SharedPlace& point : points)
-        for (const ColorSight& sight : point)
-            shown[static_cast<size_t>(light.groupOf(static_cast<size_t>(sight.image)))].add(sight.value, 1);
-    return shown;
-}
-
 // Drops the recorded exposures of a group whose photos hardly show them in their brightness. False: nothing was
 // dropped.
-bool dropMeaninglessExposures(const std::vector<Moments>& shown, const std::vector<PointColors>& colors,
+bool dropMeaninglessExposures(const std::vector<SharedPlace>& points, const std::vector<PointColors>& colors,
                               const std::vector<std::vector<size_t>>& groups, SideLight& light) {
     constexpr double leastTone = 0.2;  // of the mean brightness
     if (light.exposures.empty()) return false;
+    std::vector<Moments> shown(groups.size());
+    for (const SharedPlace& point : points)
+        for (const ColorSight& sight : point)
+            shown[static_cast<size_t>(light.groupOf(static_cast<size_t>(sight.image)))].add(sight.value, 1);
     bool forgets = false;
     for (size_t i = 0; i < groups.size(); ++i) {
         if (brightnessPerExposure(colors, groups[i], light) > leastTone * shown[i].mean) continue;
@@ -137,25 +132,19 @@ Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double 
 
 SideLight findLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, SideLight light,
                     bool isFlight, const std::function<void()>& ask) {
-    // Light from a side makes a photo's edge brighter than its middle by no more than this part of the mean brightness.
-    // A faster rise from image to image comes from exposures.
-    constexpr double mostLight = 0.14;
-    const std::vector<Moments> shown = shownIn(points, light);
     std::vector<PointColors> colors = adjustColors(points, isFixed, 3, light, ask);
     std::vector<std::vector<size_t>> groups(static_cast<size_t>(light.count()));
     for (size_t image = 0; image < colors.size(); ++image)
         if (!colors[image].isZero()) groups[static_cast<size_t>(light.groupOf(image))].push_back(image);
-    if (dropMeaninglessExposures(shown, colors, groups, light)) colors = adjustColors(points, isFixed, 3, light, ask);
-    for (size_t i = 0; i < groups.size(); ++i) {
-        const std::vector<size_t>& group = groups[i];
+    if (dropMeaninglessExposures(points, colors, groups, light)) colors = adjustColors(points, isFixed, 3, light, ask);
+    for (const std::vector<size_t>& group : groups) {
         Eigen::Vector2d slope = Eigen::Vector2d::Zero();
         for (const size_t image : group) slope += colors[image].tail(2) / static_cast<double>(group.size());
         const double tone = brightnessPerExposure(colors, group, light);
         std::vector<Level> levels;
         for (const size_t image : group)
             levels.push_back({colors[image][0] - tone * light.exposureOf(image), slope.dot(light.middles[image])});
-        const double most = mostLight * shown[i].mean, climb = slope.norm();
-        light.shares.push_back(std::min(shareOfLight(levels, isFlight), climb > most ? most / climb : 1));
+        light.shares.push_back(shareOfLight(levels, isFlight));
     }
     return light;
 }
