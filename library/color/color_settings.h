@@ -27,14 +27,20 @@ struct ColorSettings {
 struct ColorSettingsPart : IRasterColorCorrection {
     OBJECT_PART(IRasterColorCorrection);
 
-    HRESULT put_ColorMatchingMethod(int32_t value) override { return choose(settings.matching, value, NoMatching); }
+    HRESULT put_ColorMatchingMethod(int32_t value) override {
+        const HRESULT chosen = choose(settings.matching, value, NoMatching);
+        if (settings.matching != NoMatching && !isBalanceChosen_) settings.balance = NoBalance;
+        if (settings.matching != NoMatching && !isStretchChosen_) settings.preStretch = NoPreStretch;
+        return chosen;
+    }
     HRESULT get_ColorMatchingMethod(int32_t* value) override { return give(value, settings.matching); }
     HRESULT put_Balance(VARIANT_BOOL value) override {
-        if (value && settings.balance == NoBalance) settings.balance = BalanceLocally;
-        return S_OK;
+        return value ? put_BalanceMethod(settings.balance == NoBalance ? BalanceLocally : settings.balance) : S_OK;
     }
     HRESULT get_Balance(VARIANT_BOOL* value) override { return give(value, settings.balance != NoBalance); }
-    HRESULT put_BalanceMethod(int32_t value) override { return choose(settings.balance, value, NoBalance); }
+    HRESULT put_BalanceMethod(int32_t value) override {
+        return isBalanceChosen_ = value != NoBalance, choose(settings.balance, value, NoBalance);
+    }
     HRESULT get_BalanceMethod(int32_t* value) override { return give(value, settings.balance); }
     PROPERTY(int32_t, ReservedNumber, reserved_);
     HRESULT put_MosaicStatsValue(double value) override { return settings.contrast = value, drawingChanged(); }
@@ -53,7 +59,9 @@ struct ColorSettingsPart : IRasterColorCorrection {
     HRESULT get_LowClipFraction(double* value) override { return give(value, settings.lowClip); }
     HRESULT put_HighClipFraction(double value) override { return clip(settings.highClip, value); }
     HRESULT get_HighClipFraction(double* value) override { return give(value, settings.highClip); }
-    HRESULT put_PreStretch(int32_t value) override { return choose(settings.preStretch, value, NoPreStretch); }
+    HRESULT put_PreStretch(int32_t value) override {
+        return isStretchChosen_ = value != NoPreStretch, choose(settings.preStretch, value, NoPreStretch);
+    }
     HRESULT get_PreStretch(int32_t* value) override { return give(value, settings.preStretch); }
     HRESULT put_PreStretchGamma(double value) override {
         if (value > 0) settings.gamma = value;
@@ -111,6 +119,9 @@ protected:
     double factor_ = 1, offset_ = 0;
 
 private:
+    // A matching method replaces a balance or stretch that the host hasn't chosen, but earlier corrections had.
+    bool isBalanceChosen_ = false, isStretchChosen_ = false;
+
     template<class I> static HRESULT giveIfAny(I** out, const Ref<I>& object) {
         const HRESULT given = give(out, object);
         return given == S_OK && !object ? S_FALSE : given;

@@ -246,6 +246,27 @@ TEST_F(MatchTest, NewImagesComeToTheOthers) {
     }
 }
 
+// A host that opens stored corrections gets their balance as its settings. A match that it chooses then replaces it.
+TEST_F(MatchTest, AnOldBalanceIsNoPartOfTheMatch) {
+    photograph({{0, 0}, {step, 0}, {0, step}, {step, step}, {2 * step, step}});
+    ASSERT_EQ(match(MatchHistograms), S_OK);
+    const Photos alone = corrected();
+    for (const ColorBalanceMethod method : {BalanceLocally, BalanceHistograms, BalanceAtPoints}) {
+        const auto balance = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+        check(balance->put_BalanceMethod(method));
+        check(balance->put_PreStretch(method == BalanceHistograms ? StretchByDeviation : NoPreStretch));
+        ASSERT_EQ(balance->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+        const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+        Ref<ITable> stored;
+        check(city->get_ColorCorrectionTable(stored.out()));
+        ASSERT_EQ(correction->putref_ColorCorrectionTable(stored.get()), S_OK);
+        check(correction->put_ColorMatchingMethod(MatchHistograms));
+        check(correction->put_TargetRasterOID(1));
+        ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+        EXPECT_EQ(corrected(), alone) << method;
+    }
+}
+
 // A mosaic dataset can be an image of another mosaic dataset. The statistics computed for its pixels are used there.
 TEST_F(MatchTest, MosaicDatasetsAreMatchedToEachOther) {
     photograph({{0, 0}, {step, 0}, {0, step}, {step, step}});
