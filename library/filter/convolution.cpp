@@ -1,7 +1,6 @@
 #include "filter/convolution.h"
 
 #include "filter/neighbour_fill.h"
-#include "filter/square_sums.h"
 #include "filter/window_sums.h"
 #include "platform/raster_core/vectorized.h"
 
@@ -186,37 +185,13 @@ void convolveRows(const PlaneView<T>& view, const Convolution& convolution, cons
     }
 }
 
-template<size_t cells, class T> void convolveSquare(const PlaneView<T>& view, const Convolution& convolution) {
-    const auto width = static_cast<size_t>(view.width), results = width - cells + 1;
-    SquareSums<cells> sums(convolution.cells, convolution.bias, width);
-    Rows<double> row(1, width);
-    constexpr size_t part = 256;  // short enough that the next row can be prefetched meanwhile
-    for (int32_t y = 0; y < view.height; ++y) {
-        widen(view.row(y), row[0], width);
-        const int32_t top = y - static_cast<int32_t>(cells) + 1;
-        for (size_t x = 0; x < results; x += part) {
-            const size_t count = std::min(part, results - x);
-            for (size_t i = 0; i < count && y + 1 < view.height; i += 64 / sizeof(T))
-                __builtin_prefetch(view.row(y + 1) + x + i);
-            const double* const found = sums.add(row, x, count);
-            if (top >= 0) narrow(found, &view.at(convolution.window.column, top + convolution.window.row) + x, count);
-        }
-    }
-}
-
 template<class T> void ConvolvePlane(const PlaneView<T>& view, const Convolution& convolution) {
     const Factors factors = factorsOf(convolution);
     if constexpr (sizeof(T) <= 2)
         if (const double error = singlePrecisionError<T>(convolution, factors); error < 0.005)
             return convolveRows<float>(view, convolution, factors, error);
-    const size_t cells = convolution.cells.size();
-    if (factors && cells > 9) return convolveRows<double>(view, convolution, factors);
-    // Only with 512-bit vectors is SquareSums faster.
-    if (convolution.window.columns == convolution.window.rows && vectorBytes() == 64) {
-        if (cells == 9) return convolveSquare<3>(view, convolution);
-        if (cells == 25 && std::ranges::count(convolution.cells, 0) == 0) return convolveSquare<5>(view, convolution);
-    }
-    convolveRows<double>(view, convolution, {});
+    // Two passes over few cells take longer than one.
+    convolveRows<double>(view, convolution, convolution.cells.size() > 9 ? factors : Factors());
 }
 
 // Each window sees the results of earlier windows.
