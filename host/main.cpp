@@ -53,6 +53,7 @@ Areas       {"xmin": 0, "ymin": 0, "xmax": 9, "ymax": 9, "spatialReference": "EP
             {"rings": [[[0, 0], [0, 9], [9, 9], [0, 0]]]}; to clip by, also a file of polygons: "fields.shp"
 References  "EPSG:25832"
 Objects     name their class: {"type": "RasterStorageDef", "compressionType": "LZW"}
+Parameters  of Register and others: {"MaxFeaturePointCount": 500}
 Links       of Register are a text file with a line "X Y TO_X TO_Y" for each: where the raster shows something
             now, and where that belongs. Without a georeference, X and Y count pixels from the centre of the
             first one, to the right and up
@@ -141,11 +142,12 @@ Other commands accept the same names.
 Clouds are excluded by the method points while they cover less than a sixth of the images.
 `vexa balance --undo` shows the original colours again.
 )"},
-    {"mosaic", "CATALOG.qmd IMAGE... [list=FILE] [reference=EPSG:CODE]",
+    {"mosaic", "CATALOG.qmd IMAGE... [list=FILE] [reference=EPSG:CODE] [--prune]",
      "create a mosaic dataset, or add images to an existing one", &host::fillMosaic,
      R"(  IMAGE                         a raster, or a folder of rasters
   list=FILE                     a text file with the path of an image in each line
   reference=EPSG:CODE           of a new mosaic dataset; by default, that of the first image that has one
+  --prune                       remove images whose files are gone; without any IMAGE
 Images that are in the dataset already are updated, also if their folder was renamed. Photos without a
 georeference are placed by the GPS position in their metadata.
 )"},

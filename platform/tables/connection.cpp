@@ -6,7 +6,6 @@
 #include "platform/tables/database_locks.h"
 #include "platform/tables/gpkg_shape.h"
 #include "platform/tables/patience.h"
-#include "platform/tables/temporary_files.h"
 
 #include <cerrno>
 #include <cstring>
@@ -65,9 +64,7 @@ Connection::Connection(const std::string& path, int flags, const char* access)
         fail(E_FAIL,
              path + " can't be opened: " + path + "-journal belongs to several databases, and may harm others.");
     keepDatabaseLocks();
-    const char* const ownAccess = access ? nullptr : temporaryFilesInMemory();
-    const int result =
-        sqlite3_open_v2(path.c_str(), &handle_, flags | SQLITE_OPEN_NOMUTEX, ownAccess ? ownAccess : access);
+    const int result = sqlite3_open_v2(path.c_str(), &handle_, flags | SQLITE_OPEN_NOMUTEX, access);
     if (result != SQLITE_OK) {
         const std::string reason = handle_ ? sqlite3_errmsg(handle_) : "no memory";
         sqlite3_close(handle_);
@@ -86,8 +83,6 @@ Connection::Connection(const std::string& path, int flags, const char* access)
         } catch (const Failure&) {}                                     // the first query reports the reason
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files may come from untrusted sources
     sqlite3_exec(handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);  // 64 MB instead of 2
-    // The spatial index produces a lot of rollback data for each row, which is slow on the disk.
-    if (!ownAccess) sqlite3_exec(handle_, "PRAGMA temp_store = MEMORY", nullptr, nullptr, nullptr);
     const auto add = [&](const char* name, auto function) {
         sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, this, function,
                                 nullptr, nullptr);
