@@ -277,39 +277,18 @@ bool isNamedAsTiff(const std::string& path) {
     return extension == ".tif" || extension == ".tiff" || extension == ".tff" || extension == ".gtiff";
 }
 
-// JPEG can't store opacity, and compression would blur its edges, so a mask replaces it.
+// Whether the target has no room for opacity, so that a mask has to replace it. GDAL packs other TIFF files with all of
+// their bands.
 bool isJpeg(const std::string& target, const Options& options) {
-    const auto is = [](std::string text, std::initializer_list<const char*> names) {
+    const auto lower = [](std::string text) {
         std::ranges::transform(text, text.begin(), [](unsigned char letter) { return std::tolower(letter); });
-        return std::ranges::find(names, text) != names.end();
+        return text;
     };
-    std::string format = options.has("format") ? options.at("format") : "";
-    Ref<IFormatData> known;  // a dot may be part of the name: "city.2026" becomes a TIFF file
-    const auto formats = create<IFormatTest>(classes::FormatList);
-    if (format.empty() && !isNamedAsTiff(target) && formats->FindFormat(Bstr(target), known.out()) == S_OK)
-        format = std::filesystem::path(target).extension().string();
-    const bool isPacked = options.has("compress") && is(options.at("compress"), {"jpeg"});
-    return is(format, {"jpeg", "jpg", "jfif", ".jpeg", ".jpg", ".jfif"}) ||
-           // Other formats have compressions of their own.
-           (isPacked && is(format, {"tiff", "tif", "gtiff", "cog", ""}));
-}
-// Files often declare the last of four bands as opacity although it is infrared. Opacity has the same value in many
-// pixels, infrared doesn't.
-bool isRealOpacity(const Ref<IRaster>& raster, int32_t band) {
-    int32_t columns = 0, rows = 0;
-    check(raster.query<IRasterProps>()->get_Width(&columns), "reading the size");
-    check(raster.query<IRasterProps>()->get_Height(&rows), "reading the size");
-    std::map<int64_t, int64_t> counts;
-    int64_t most = 0;
-    constexpr int64_t side = 16;
-    for (int64_t i = 0; i < side * side; ++i) {
-        VARIANT value{};
-        check(raster.query<IRaster2>()->GetPixelValue(band, static_cast<int32_t>(i % side * columns / side),
-                                                      static_cast<int32_t>(i / side * rows / side), &value),
-              "reading the opacity");
-        most = std::max(most, ++counts[value.i8]);
-    }
-    return most > side * side / 3;
+    const std::string format =
+        lower(options.has("format") ? options.at("format") : std::filesystem::path(target).extension().string());
+    if (format == "cog") return options.has("compress") && lower(options.at("compress")) == "jpeg";
+    constexpr const char* names[] = {"jpeg", "jpg", "jfif", ".jpeg", ".jpg", ".jfif"};
+    return std::ranges::find(names, format) != std::end(names);
 }
 void maskByOpacity(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster) {
     Bstr format;
@@ -327,7 +306,6 @@ void maskByOpacity(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raste
             check(file->get_Validity(&validity), "looking for a mask");
         if ((validity == ValidByMask) != (i < count - 1)) return;  // opacity masks all other bands, but not itself
     }
-    if (!isRealOpacity(raster, count - 1)) return;
     check(raster.query<IRasterBandCollection>()->Remove(count - 1), "leaving out the opacity");
     std::fprintf(
         stderr, "JPEG has no opacity: a mask takes its place, and what can be seen through in part is seen in full.\n");
