@@ -10,7 +10,6 @@
 #include "command/images_below.h"
 #include "command/open_input.h"
 #include "platform/com/activation.h"
-#include "platform/com/numbers.h"
 #include "platform/mosaic/item_dataset.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/raster_source.h"
