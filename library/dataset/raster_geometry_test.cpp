@@ -186,6 +186,26 @@ TEST_F(RasterGeometryTest, ManySmallTurnsAreOneLargeOne) {
     EXPECT_TRUE(near(boxOf(told.get()), extentOf(once)));
 }
 
+TEST_F(RasterGeometryTest, MovesBandsOfSeveralDatasetsIfTheyHaveOneTransform) {
+    const Ref<IRaster> turned = full(make("turned.tif"));
+    check(proc->Rotate(nullptr, 30, turned.get()));
+    check(proc->StoreGeoreference(turned.get()));
+    make("a.tif"), make("b.tif");
+    check(make("next zone.tif")
+              .query<IGeoDatasetSchemaEdit>()
+              ->AlterSpatialReference(newReference(SpatialReference::fromCode(32634)).get()));
+    for (const auto& [other, result] :
+         {std::pair("b.tif", S_FALSE), {"turned.tif", E_FAIL}, {"next zone.tif", E_FAIL}}) {
+        const auto raster = create<IRaster>(classes::Raster);
+        for (const char* name : {"a.tif", other})
+            check(raster.query<IRasterBandCollection>()->AppendBands(open(name).query<IRasterBandCollection>().get()));
+        const Box2 before = extentOf(raster);
+        EXPECT_EQ(proc->Shift(10, 0, raster.get()), result) << other;
+        const double moved = result == S_FALSE ? 10 : 0;
+        EXPECT_TRUE(near(extentOf(raster), {before.xMin + moved, before.yMin, before.xMax + moved, before.yMax}));
+    }
+}
+
 TEST_F(RasterGeometryTest, KeepsAListOfTransforms) {
     const Ref<IRaster> raster = full(make("a.tif"));
     const auto list = proc.query<IRasterGeometryProc4>();

@@ -12,16 +12,10 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/grid_geometry.h"
 #include "xform/through.h"
+#include "xform/transform_chain.h"
 
 namespace vexa {
 namespace {
-
-bool sameXform(IGeodataXform* a, IGeodataXform* b) {
-    if (sameObject(a, b)) return true;
-    const auto first = queryAs<IClone>(a), second = queryAs<IClone>(b);
-    VARIANT_BOOL equal = VARIANT_FALSE;
-    return first && second && first->IsEqual(second.get(), &equal) == S_OK && equal;
-}
 
 struct ImageSpaceState {
     std::string name, alias, abbreviation, remarks;

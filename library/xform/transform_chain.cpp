@@ -1,5 +1,7 @@
 #include "xform/transform_chain.h"
 
+#include <vexa/persist.h>
+
 #include "platform/com/activation.h"
 #include "platform/geometry/extent_through.h"
 #include "platform/raster_core/raster_settings.h"
@@ -7,8 +9,47 @@
 #include "xform/poly2.h"
 
 namespace vexa {
+namespace {
+
+// Tells whether all bands come to the map in the same way.
+bool haveOneTransform(const Ref<IRaster2>& raster) {
+    const auto bands = raster.query<IRasterBandCollection>();
+    const auto place = raster.query<IRasterSettings>();
+    RasterSettings said;
+    int32_t count = 0;
+    if (place) check(place->GetSettings(&said));
+    if (!said.xform && bands) check(bands->get_Count(&count));
+    Ref<IGeodataXform> first;
+    SpatialReference system;
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IRasterBand> band;
+        Ref<IGeodataXform> own;
+        Ref<ISpatialReference> reference;
+        check(bands->Item(i, band.out()));
+        const auto placed = band.query<IGeoDataset2>();
+        if (!placed) continue;
+        check(placed->get_GeodataXform(own.out()));
+        check(placed->get_SpatialReference(reference.out()));
+        const SpatialReference now = systemOf(reference.get());
+        if (i == 0) {
+            first = own;
+            system = now;
+        }
+        if (!(isIdentity(own.get()) && isIdentity(first.get())) && !sameXform(own.get(), first.get())) return false;
+        if (now.isKnown() && system.isKnown() && !now.sameAs(system)) return false;
+    }
+    return true;
+}
+
+}  // namespace
 
 bool isIdentity(IGeodataXform* xform) { return !xform || queryAs<IIdentityXform>(xform); }
+bool sameXform(IGeodataXform* a, IGeodataXform* b) {
+    if (sameObject(a, b)) return true;
+    const auto first = queryAs<IClone>(a), second = queryAs<IClone>(b);
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    return first && second && first->IsEqual(second.get(), &equal) == S_OK && equal;
+}
 
 TransformChain TransformChain::of(IGeodataXform* xform) {
     TransformChain chain;
@@ -96,7 +137,11 @@ Box2 EditedRaster::extentThrough(IGeodataXform& whole) const {
 }
 HRESULT EditedRaster::set(const TransformChain& chain) const {
     const Ref<IGeodataXform> whole = chain.whole();
-    if (!dataset) return check(raster->put_GeodataXform(whole.get())), S_FALSE;
+    if (!dataset) {
+        if (!haveOneTransform(raster)) fail(E_FAIL, "The bands of this raster have different transforms.");
+        check(raster->put_GeodataXform(whole.get()));
+        return S_FALSE;
+    }
     set(whole.get());
     return S_OK;
 }

@@ -24,6 +24,7 @@ struct TransformChain {
 };
 
 bool isIdentity(IGeodataXform* xform);  // also true for null; false for a model that waits for elevations
+bool sameXform(IGeodataXform* a, IGeodataXform* b);
 
 // The interfaces of a raster and its dataset that edits need.
 struct EditedRaster {
@@ -40,7 +41,8 @@ struct EditedRaster {
     // The extent of the dataset after the transform.
     Box2 extentThrough(IGeodataXform& whole) const;
     // Sets the transform and shows the whole dataset, with a margin of `more`, in cells that cover as many of the
-    // dataset's cells as before. S_FALSE, with only the transform set, when there is no single dataset.
+    // dataset's cells as before. S_FALSE, with only the transform set, when there is no single dataset. Raises E_FAIL if
+    // the bands have different transforms: the new one would be that of all bands.
     HRESULT set(const TransformChain& chain) const;
     void set(IGeodataXform* whole, Coord more = {0, 0}) const;  // null: the dataset's own transform
 };
