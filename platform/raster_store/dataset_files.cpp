@@ -177,7 +177,7 @@ void checkCompanions(const std::string& path, const std::map<std::string, std::s
 
 namespace {
 
-// The names of further rasters and of feature layers in the file, by which GDAL opens them, without the file's path.
+// The names of the rasters in a file that holds several, and of feature layers.
 std::vector<std::string> partsIn(const std::string& path) {
     std::vector<std::string> parts;
     const GdalErrors unheard(path);
@@ -186,10 +186,8 @@ std::vector<std::string> partsIn(const std::string& path) {
     const DatasetHandle file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR, own));
     if (!file) return parts;
     const CPLStringList rasters(CSLDuplicate(file->GetMetadata("SUBDATASETS")));
-    for (int i = 1; const char* name = rasters.FetchNameValue(CPLSPrintf("SUBDATASET_%d_NAME", i)); ++i) {
+    for (int i = 1; const char* name = rasters.FetchNameValue(CPLSPrintf("SUBDATASET_%d_NAME", i)); ++i)
         parts.emplace_back(name);
-        if (const size_t at = parts.back().find(path); at != std::string::npos) parts.back().erase(at, path.size());
-    }
     for (OGRLayer* layer : file->GetLayers()) parts.emplace_back(layer->GetName());
     return parts;
 }
@@ -197,12 +195,9 @@ std::vector<std::string> partsIn(const std::string& path) {
 }  // namespace
 
 void checkKeepsParts(const std::string& path, const std::string& by) {
-    const std::vector<std::string> old = partsIn(path);
-    if (old.empty()) return;
-    const std::vector<std::string> kept = partsIn(by);
-    for (const std::string& part : old | std::views::reverse)
-        if (std::ranges::count(kept, part) == 0)
-            fail(E_FAIL, path + " holds more than this raster, and would lose " + part + ".");
+    const std::vector<std::string> parts = partsIn(path);
+    if (!parts.empty() && partsIn(by).size() < parts.size())
+        fail(E_FAIL, path + " holds more than this raster, such as " + parts.back() + ", which would be lost.");
 }
 
 std::string nameOfBand(const std::string& path, int32_t band) { return path + ".band" + std::to_string(band); }

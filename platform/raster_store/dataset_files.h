@@ -41,7 +41,7 @@ bool isShared(const std::string& path, const std::string& companion);
 // future names.
 void checkCompanions(const std::string& path, const std::map<std::string, std::string>& companions);
 
-// Raises E_FAIL if `path` is a file with further rasters or features that `by`, which is to replace it, doesn't have.
+// Raises E_FAIL if `path` holds several rasters, or features, and `by`, which is to replace it, holds fewer.
 void checkKeepsParts(const std::string& path, const std::string& by);
 
 // The path of the world file, with the first and last letter of the extension: a.tfw for a.tif. It is also a.tfw for

@@ -107,11 +107,14 @@ std::vector<Description> descriptionsOver(std::vector<std::shared_ptr<const Pixe
 }
 
 void writeDescriptionsTo(const std::vector<Description>& all, GDALDataset& dataset) {
+    // A finished netCDF file has its dimensions, and would keep a second description of them.
+    const bool isNetCdf = dataset.GetDriver() == GDALGetDriverByName("netCDF");
     for (size_t i = 0; i < all.size() && i <= static_cast<size_t>(dataset.GetRasterCount()); ++i) {
         const Description& one = all[i];
         GDALRasterBand* const band = i == 0 ? nullptr : dataset.GetRasterBand(static_cast<int>(i));
         GDALMajorObject& object = band ? static_cast<GDALMajorObject&>(*band) : dataset;
-        for (const auto& [name, value] : one.items) object.SetMetadataItem(name.c_str(), value.c_str());
+        for (const auto& [name, value] : one.items)
+            if (!isNetCdf || !name.starts_with("NETCDF_DIM_")) object.SetMetadataItem(name.c_str(), value.c_str());
         if (!band) continue;
         if (!one.name.empty() || *band->GetDescription()) band->SetDescription(one.name.c_str());
         if (!one.unit.empty()) band->SetUnitType(one.unit.c_str());
