@@ -265,21 +265,11 @@ std::string text(const Variables& variables, size_t most) {
 
 Ref<IRasterDataset> openRaster(const std::string& name) {
     if (name.empty()) throw Usage("a raster has a name");
-    Ref<IWorkspace> workspace = workspaceOf(std::filesystem::current_path().string());
     Ref<IRasterDataset> dataset;
-    // In NETCDF:"/data/2021/model.nc":rain, the path may be outdated, because the file was copied. The workspace
-    // therefore opens this part from its own file with the same name.
-    Bstr file, folder;
-    std::error_code none;
-    std::string whole = name;
-    check(workspace.query<IRasterWorkspaceImpl>()->GetSubdatasetFileName(Bstr(name), file.out()), "opening " + name);
-    if (const std::string given = file.str(); std::filesystem::exists(given, none)) {
-        const std::filesystem::path path = std::filesystem::absolute(given);
-        workspace = workspaceOf(path.parent_path().string());
-        check(workspace->get_PathName(folder.out()), "opening " + name);
-        whole.replace(name.find(given, name.find(':')), given.size(), folder.str() + "/" + path.filename().string());
-    }
-    check(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr(whole), dataset.out()), "opening " + name);
+    check(workspaceOf(std::filesystem::current_path().string())
+              .query<IRasterWorkspace>()
+              ->OpenRasterDataset(Bstr(name), dataset.out()),
+          "opening " + name);
     return dataset;
 }
 

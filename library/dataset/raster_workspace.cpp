@@ -448,14 +448,14 @@ private:
         if (IsDatasetURL(name) || IsDatasetURL(file)) return name;
         if (file == name) return joinPath(path_, name);
         const auto partIn = [&](const std::string& found) {
-            return std::string(name).replace(name.find(file), file.size(), found);
+            return std::string(name).replace(name.find(file, name.find(':')), file.size(), found);
         };
         if (!file.starts_with('/')) {  // relative to this workspace if the file is there, else to the process's folder
             const std::string here = joinPath(path_, file);
             return fileExists(here) ? partIn(here) : name;
         }
-        // A dataset with a full path may have moved together with the workspace: the end of the path is looked up here.
-        if (!file.starts_with(joinPath(path_, "")))
+        // A missing file may have moved together with the workspace: the end of its path is looked up here.
+        if (!fileExists(file) && !file.starts_with(joinPath(path_, "")))
             for (size_t at = file.find('/'); at != std::string::npos; at = file.find('/', at + 1))
                 if (const std::string here = joinPath(path_, file.substr(at + 1)); at > 0 && fileExists(here))
                     return partIn(here);

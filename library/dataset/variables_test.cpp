@@ -191,11 +191,14 @@ TEST_F(Variables, areDescribedInTheirFileAndMoveWithIt) {
             create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(folder), 0, workspace.out()));
         return workspace.query<IRasterWorkspace>();
     };
-    Bstr name;
+    Bstr name, fullPath;
     {
         Ref<IRasterDataset> salt;
+        Ref<IName> full;
         check(workspaceOf(path(""))->OpenRasterDataset(Bstr("sea.nc/salt"), salt.out()));
-        check(salt->get_CompleteName(name.out()));
+        check(salt->get_CompleteName(fullPath.out()));
+        check(salt.query<IDataset>()->get_FullName(full.out()));
+        check(full.query<IDatasetName>()->get_Name(name.out()));
         VARIANT_BOOL can = VARIANT_TRUE;
         for (const auto ask : {&IDataset::CanCopy, &IDataset::CanDelete, &IDataset::CanRename}) {
             check((salt.query<IDataset>().get()->*ask)(&can));
@@ -214,11 +217,18 @@ TEST_F(Variables, areDescribedInTheirFileAndMoveWithIt) {
         check(dataset.query<IMetadata>()->get_Metadata(about.out()));
         return about->GetProperty(Bstr("idinfo/descript/abstract"), text.out()) == S_OK ? text.text() : "";
     };
+    const auto openedFrom = [&](const Bstr& by) {
+        Ref<IRasterDataset> there;
+        check(workspaceOf(path("moved"))->OpenRasterDataset(by, there.out()));
+        return there;
+    };
+    Bstr found;
+    check(openedFrom(fullPath)->get_CompleteName(found.out()));
+    EXPECT_EQ(found.str(), fullPath.str()) << "another year's file may have the same name";
     for (const bool isGone : {false, true}) {  // whether the file is gone from its old name
         if (isGone) std::filesystem::remove(path("sea.nc"));
-        Ref<IRasterDataset> there, other;
-        Bstr found;
-        check(workspaceOf(path("moved"))->OpenRasterDataset(name, there.out()));
+        Ref<IRasterDataset> other;
+        const Ref<IRasterDataset> there = openedFrom(isGone ? fullPath : name);
         check(there->get_CompleteName(found.out()));
         EXPECT_NE(found.str().find("/moved/sea.nc"), std::string::npos);
         EXPECT_EQ(abstractOf(there), "how salty it is");
