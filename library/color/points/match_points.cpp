@@ -136,7 +136,7 @@ private:
         constexpr std::array<Eigen::Index, 5> termsOfSurfaces{1, 4, 3, 5, 8};
         std::vector<PointColors> colors =
             surface_ == GridSurface
-                ? adjustWithContrast(std::move(points), light, ask)
+                ? adjustWithContrast(std::move(points), isHeld_, light, ask)
                 : adjustColors(points, isHeld_, termsOfSurfaces.at(static_cast<size_t>(surface_)), light, ask);
         if (!followers_.empty()) matchToModel(colors);
         return colors;
@@ -249,24 +249,6 @@ private:
             std::ranges::copy(stored, c + ColorModel::firstTerm);
         }
         keepRest(band, highest, points, colors, models);
-    }
-
-    // Adjusts the contrast first, then a plane. Both together give four terms, with the factor for the value as the
-    // last.
-    std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points, const SideLight& light,
-                                                const std::function<void()>& ask) const {
-        const std::vector<double> gains = adjustContrast(points, isHeld_, light);
-        const double level = levelOfContrast(points, gains);
-        for (SharedPlace& point : points)
-            for (ColorSight& sight : point)
-                sight.value = level + (sight.value - level) * gains[static_cast<size_t>(sight.image)];
-        std::vector<PointColors> colors = adjustColors(points, isHeld_, 3, light, ask);
-        for (size_t image = 0; image < colors.size(); ++image) {
-            const double share = 1 - gains[image];
-            colors[image].conservativeResize(4);
-            colors[image][0] -= share * level, colors[image][3] = share;
-        }
-        return colors;
     }
 
     // Stores the residuals in the image's grid: each node gets the mean of the residuals around it, weighted by inverse

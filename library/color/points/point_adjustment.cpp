@@ -82,25 +82,24 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
     return gains;
 }
 
-double levelOfContrast(const std::vector<SharedPlace>& points, const std::vector<double>& gains) {
-    // Smaller differences between gains are noise, and would give an arbitrary level.
-    constexpr double leastDifference = 0.01;
-    double sights = 0;
-    // Covariance and variance of the gains with the scaled values, about the means at each place.
-    double together = 0, all = 0;
-    for (const SharedPlace& point : points) {
-        const double part = 1 / static_cast<double>(point.size());
-        sights += static_cast<double>(point.size());
-        double usualGain = 0, usualValue = 0;
-        const auto gainOf = [&](const ColorSight& sight) { return gains[static_cast<size_t>(sight.image)]; };
-        for (const ColorSight& sight : point)
-            usualGain += part * gainOf(sight), usualValue += part * gainOf(sight) * sight.value;
-        for (const ColorSight& sight : point) {
-            const double more = gainOf(sight) - usualGain;
-            together += more * (gainOf(sight) * sight.value - usualValue), all += more * more;
+std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points, const std::vector<bool>& isFixed,
+                                            const SideLight& light, const std::function<void()>& ask) {
+    const std::vector<double> gains = adjustContrast(points, isFixed, light);
+    std::vector<Moments> shown(gains.size());
+    for (const SharedPlace& point : points)
+        for (const ColorSight& sight : point) shown[static_cast<size_t>(sight.image)].add(sight.value, 1);
+    for (SharedPlace& point : points)
+        for (ColorSight& sight : point) {
+            const auto image = static_cast<size_t>(sight.image);
+            sight.value = shown[image].mean + (sight.value - shown[image].mean) * gains[image];
         }
+    std::vector<PointColors> colors = adjustColors(points, isFixed, 3, light, ask);
+    for (size_t image = 0; image < colors.size(); ++image) {
+        const double share = 1 - gains[image];
+        colors[image].conservativeResize(4);
+        colors[image][0] -= share * shown[image].mean, colors[image][3] = share;
     }
-    return all > leastDifference * leastDifference * sights ? together / all : 0;
+    return colors;
 }
 
 double correctedValue(const ColorSight& sight, const std::vector<PointColors>& colors) {

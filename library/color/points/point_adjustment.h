@@ -53,9 +53,11 @@ std::vector<PointColors> adjustColors(
 // prefer flat images, which differ least.
 std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
                                    const SideLight& light = {});
-// The value that stays fixed when contrasts are scaled, chosen so that images differ least at common places. It is near
-// 0 for light. For temperatures, whose level is unrelated to contrast, it lies in the middle of the images' values.
-double levelOfContrast(const std::vector<SharedPlace>& points, const std::vector<double>& gains);
+// Adjusts each image's contrast about its own mean, and then a plane: four terms. About any other value, a contrast
+// would change the brightness too, and undo what was decided about light from one side.
+std::vector<PointColors> adjustWithContrast(
+    std::vector<SharedPlace> points, const std::vector<bool>& isFixed, const SideLight& light = {},
+    const std::function<void()>& ask = [] {});
 
 // Mean value of the fixed images that see the place; nothing if there is none.
 std::optional<double> settledAt(const SharedPlace& point, const std::vector<bool>& isFixed);

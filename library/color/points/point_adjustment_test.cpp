@@ -130,7 +130,7 @@ TEST(PointAdjustment, ExposuresOfFewImagesAreNoSun) {
 }
 
 // Cameras scale differences by different factors, about black or about any temperature.
-TEST(PointAdjustment, ContrastGrowsAboutTheLevelWhereImagesAgree) {
+TEST(PointAdjustment, ContrastMayDifferAboutAnyLevel) {
     const std::vector<double> gains{1.25, 0.8, 1};
     for (const double level : {0.0, 0.9, -0.4}) {
         std::vector<SharedPlace> points;
@@ -140,9 +140,41 @@ TEST(PointAdjustment, ContrastGrowsAboutTheLevelWhereImagesAgree) {
             for (int32_t image = i % 2; image < 3; ++image)
                 point.push_back({image, 0, 0, level + (shown - level) / gains[static_cast<size_t>(image)]});
         }
-        EXPECT_NEAR(levelOfContrast(points, gains), level, 1e-9);
-        for (const double noise : {0.0, 1e-12, 1e-3})
-            EXPECT_EQ(levelOfContrast(points, {1, 1 + noise, 1 - noise}), 0) << noise;
+        const auto colors = adjustWithContrast(points, {false, false, false});
+        for (const SharedPlace& point : points)
+            for (const ColorSight& sight : point)
+                EXPECT_NEAR(correctedValue(sight, colors), correctedValue(point[0], colors), 0.002) << level;
+    }
+}
+
+// Light from one side makes an image's bright end rich in contrast, too. Equal contrasts must not make the next image
+// as bright as that end, and so on from image to image.
+TEST(PointAdjustment, ContrastBringsNoLightBack) {
+    for (const auto& [images, most] : {std::pair(5, 0.25), {12, 0.06}}) {
+        SCOPED_TRACE(images);
+        std::vector<Eigen::Vector2d> middles;
+        for (int32_t image = 0; image < images; ++image) middles.emplace_back(0.7 * image, 0);
+        const auto seen = [&](size_t image, double x, double y) {
+            const double east = x - middles[image].x(), ground = 0.4 + 0.08 * std::sin(9 * x) * std::cos(7 * y);
+            return ColorSight{static_cast<int32_t>(image), east, y, ground * (1 + 0.2 * east)};
+        };
+        std::vector<SharedPlace> points;
+        for (double x = -0.95; x < middles.back().x() + 1; x += 0.1)
+            for (double y = -0.95; y < 1; y += 0.1) {
+                SharedPlace point;
+                for (size_t image = 0; image < middles.size(); ++image)
+                    if (std::fabs(x - middles[image].x()) < 1) point.push_back(seen(image, x, y));
+                if (point.size() > 1) points.push_back(point);
+            }
+        const std::vector<bool> isFixed(middles.size());
+        const auto colors = adjustWithContrast(points, isFixed, findLight(points, isFixed, {middles}, true, [] {}));
+        double west = 0, east = 0;
+        for (double x = 0.05; x < 0.5; x += 0.1)
+            for (double y = -0.95; y < 1; y += 0.1) {
+                west += correctedValue(seen(0, x - 1, y), colors);
+                east += correctedValue(seen(middles.size() - 1, middles.back().x() + 1 - x, y), colors);
+            }
+        EXPECT_NEAR(east / west, 1, most);
     }
 }
 

@@ -61,7 +61,7 @@ Step stepIn(std::vector<Level> levels) {
 double shareOfLight(const std::vector<Level>& levels, bool isFlight) {
     constexpr double unknowns = 3, ofStep = 2;  // a level and the slopes along both axes; position and height of a step
     // How many times larger than by chance the rise must be for half of it to count as light.
-    const double wanted = isFlight ? 1 : 12;
+    const double wanted = isFlight ? 1.5 : 12;
     const auto count = static_cast<double>(levels.size());
     if (count <= unknowns) return isFlight ? 1 : 0;
     Moments own, lit;
