@@ -65,8 +65,6 @@ public:
             std::copy_n(&values[std::size_t(row) * box.width], box.width,
                         &distance[std::size_t(box.row + row) * size_ + box.column]);
     }
-    void loadState(const Box&, StatePixels&) override { throw std::logic_error("the cells stay in memory"); }
-    void saveState(const StatePixels&) override { throw std::logic_error("the cells stay in memory"); }
 
     std::vector<float> distance;
 
@@ -93,7 +91,7 @@ inline void runOneBlock(DistanceSettings settings, int size, const char* raster,
 
     const Stopwatch all;
     {
-        Tiles tiles(settings, host, settings.raster, Tiles::Origin::inputs);
+        Tiles tiles(settings, host, settings.raster);
         CreateEngineBlock(tiles);
         RunDistance(tiles, {});
         WriteEngineOutputs(tiles);

@@ -14,8 +14,6 @@ namespace vexa::fmm {
 
 class FactorRule {
 public:
-    static constexpr int reach = Surroundings::reach;
-
     explicit FactorRule(const Tiles& tiles) : tiles_(tiles), search_(tiles), leastPrice_(tiles) {}
 
     void offer(FmmRunState& run, const Taken& taken, bool& warned);

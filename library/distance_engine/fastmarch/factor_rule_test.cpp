@@ -253,7 +253,7 @@ TEST(FactorRule, HardlyNoticesHowTheRasterIsCut) {
         request.settings.margin = 4;
         const std::vector<double> whole = runDistance(request).distance();
         request.settings.tileWidth = request.settings.tileHeight = 8;
-        EXPECT_EQ(whole, runDistance(request, {.flushed = true}).distance());
+        EXPECT_EQ(whole, runDistance(request).distance());
         const std::vector<double> cut = runDistance(request, {.width = 16, .height = 19}).distance();
         EXPECT_EQ(cut, runDistance(request, {.width = 16, .height = 19, .threads = 4}).distance());
         // The order in which cells are taken determines which ways open, and it differs between blocks.

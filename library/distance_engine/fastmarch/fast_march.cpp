@@ -46,7 +46,6 @@ template<class Rule> void march(FmmRunState& run, Rule rule) {
     RepeatedCells echoes(run);
     bool warned = false;
     while (rule.settle(run, warned), run.PopCheapest()) {
-        tiles.LoadAround(run.cell, Rule::reach);
         const Cell& cell = tiles.cells[run.cell];
         const Taken taken{run.cell, cell.value, cell.source, *tiles.sources[cell.source].characteristics};
         rule.offer(run, taken, warned);

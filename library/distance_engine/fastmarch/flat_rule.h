@@ -14,8 +14,6 @@ namespace vexa::fmm {
 
 class FlatRule {
 public:
-    static constexpr int reach = 1;
-
     explicit FlatRule(const Tiles& tiles)
         : lengths_(MoveTable(tiles.settings().cellWidth, tiles.settings().cellHeight).length) {
         const double east = lengths_[0] * lengths_[0], south = lengths_[2] * lengths_[2], both = east + south;

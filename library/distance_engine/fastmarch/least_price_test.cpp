@@ -28,7 +28,7 @@ TEST(LeastPrice, IsNeverUndercut) {
                 {.kind = vertical, .zero = 1, .coefficient = 0.005, .low = -60, .hi = 70, .cosPow = 1, .secPow = 1}, 1);
             DistanceResults unused;
             MemoryHost host(request, unused);
-            Tiles tiles(request.settings, host, raster, Tiles::Origin::inputs);
+            Tiles tiles(request.settings, host, raster);
             CreateEngineBlock(tiles);
             const std::uint32_t source = tiles.sources.numberOf(1);
             const LeastPrice leastPrice(tiles);

@@ -48,8 +48,6 @@ inline TriangleArrival SolvePlainTriangle(const Vector& toA, const Vector& toN, 
 
 class TriangleRule {
 public:
-    static constexpr int reach = 1;
-
     explicit TriangleRule(const Tiles& tiles) : geometry_(tiles) {}
 
     void settle(FmmRunState&, bool&) const {}

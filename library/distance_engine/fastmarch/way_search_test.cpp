@@ -30,7 +30,7 @@ TEST(WaySearch, FindsTheBestCrossing) {
                     1);
                 DistanceResults unused;
                 MemoryHost host(request, unused);
-                Tiles tiles(request.settings, host, raster, Tiles::Origin::inputs);
+                Tiles tiles(request.settings, host, raster);
                 CreateEngineBlock(tiles);
                 const std::uint32_t source = tiles.sources.numberOf(1);
                 WaySearch search(tiles);

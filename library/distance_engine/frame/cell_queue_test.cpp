@@ -17,7 +17,7 @@ TEST(CellQueue, GivesCellsByValueAndThenInReadingOrder) {
     DistanceResults unused;
     MemoryHost host(request, unused);
     request.bind(Input::source, {std::vector<double>(160000), std::vector<std::uint8_t>(160000)});
-    Tiles tiles(request.settings, host, request.settings.raster, Tiles::Origin::inputs);
+    Tiles tiles(request.settings, host, request.settings.raster);
     CreateEngineBlock(tiles);
 
     std::mt19937 random(7);
@@ -57,7 +57,7 @@ TEST(CellQueue, GoesOnAfterItWasEmpty) {
     request.settings.raster = {0, 0, 100, 100};
     DistanceResults unused;
     MemoryHost host(request, unused);
-    Tiles tiles(request.settings, host, request.settings.raster, Tiles::Origin::inputs);
+    Tiles tiles(request.settings, host, request.settings.raster);
     CellQueue queue(tiles);
     const auto push = [&](int column, int row, double value) {
         const CellIndex cell = tiles.indexOf(column, row);

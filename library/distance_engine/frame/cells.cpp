@@ -37,13 +37,12 @@ int firstTileEdge(int blockStart, int margin, int tileSize) {
 
 }  // namespace
 
-Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block, Origin origin)
+Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block)
     : sources(settings),
       settings_(settings),
       host_(host),
       block_(block),
       box_(intersection(block, settings.heldCells())),
-      origin_(origin),
       wraps_(settings.wrapAround && block.width >= settings.raster.width + 2 * settings.margin),
       stride_(CellIndex{box_.width} + reach),
       size_((CellIndex{box_.height} + 2 * reach) * stride_ + reach) {
@@ -75,19 +74,7 @@ Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block, Ori
     forEachWanted([&](auto& plane, bool wanted) {
         if (wanted) plane = {size_, memory_};
     });
-    stretches_ = {(size_ >> stretchShift) + 1, CellMemory{}};
-
-    tileOrigin_ = {firstTileEdge(block.column, settings.margin, settings.tileWidth),
-                   firstTileEdge(block.row, settings.margin, settings.tileHeight)};
-    if (!box_.empty()) {
-        const Position first{(box_.column - tileOrigin_.column) / settings.tileWidth,
-                             (box_.row - tileOrigin_.row) / settings.tileHeight};
-        tiles_ = {first.column, first.row,
-                  (box_.endColumn() - 1 - tileOrigin_.column) / settings.tileWidth + 1 - first.column,
-                  (box_.endRow() - 1 - tileOrigin_.row) / settings.tileHeight + 1 - first.row};
-    }
-    tileStates_.assign(tiles_.cells(), TileState::unread);
-    unreadTiles_ = tiles_.cells();
+    nearNeighbour_ = {(size_ >> stretchShift) + 1, CellMemory{}};
     closeFrame();
     watchNeighbours();
 }
@@ -137,7 +124,7 @@ void Tiles::watchNeighbours() {
             if (near.west || near.north || near.south || far.east)
                 for (CellIndex s = indexOf(side.column, row) >> stretchShift;
                      s <= indexOf(side.endColumn() - 1, row) >> stretchShift; ++s)
-                    stretches_[s] |= nearNeighbour;
+                    nearNeighbour_[s] = 1;
         }
 }
 
@@ -153,98 +140,51 @@ void Tiles::countChange(CellIndex cell) {
     changes_[7] += near.west && near.south;
 }
 
-bool Tiles::anyChange(const Box& tile) const {
-    for (int row = tile.row; row < tile.endRow(); ++row) {
-        const CellIndex first = indexOf(tile.column, row), last = first + tile.width - 1;
-        for (CellIndex s = first >> stretchShift; s <= last >> stretchShift; ++s)
-            if (stretches_[s] & changed) return true;
-    }
-    return false;
-}
+// --- reading ---------------------------------------------------------------------------------------------------------
 
-// --- tiles -----------------------------------------------------------------------------------------------------------
-
-Box Tiles::tileBox(int tileColumn, int tileRow) const {
+void Tiles::readInputs() {
     const int width = settings_.tileWidth, height = settings_.tileHeight;
-    return intersection(box_,
-                        {tileOrigin_.column + tileColumn * width, tileOrigin_.row + tileRow * height, width, height});
-}
-
-void Tiles::LoadBox(const Box& wanted) {
-    const Box box = intersection(wanted, box_);
-    if (unreadTiles_ == 0 || box.empty()) return;
-    const Position first{(box.column - tileOrigin_.column) / settings_.tileWidth,
-                         (box.row - tileOrigin_.row) / settings_.tileHeight};
-    std::vector<Position> unread;
-    for (int row = first.row; tileOrigin_.row + row * settings_.tileHeight < box.endRow(); ++row)
-        for (int column = first.column; tileOrigin_.column + column * settings_.tileWidth < box.endColumn(); ++column)
-            if (tileAt(column, row) == TileState::unread) unread.push_back({column, row});
-    const auto load = [&](std::size_t i) {
-        loadTile(unread[i].column, unread[i].row);
+    std::vector<Box> tiles;
+    for (int row = firstTileEdge(block_.row, settings_.margin, height); row < box_.endRow(); row += height)
+        for (int column = firstTileEdge(block_.column, settings_.margin, width); column < box_.endColumn();
+             column += width)
+            if (const Box tile = intersection(box_, {column, row, width, height}); !tile.empty()) tiles.push_back(tile);
+    const auto read = [&](std::size_t i) {
+        readTile(tiles[i]);
         return true;
     };
     // When other threads read, the host can't cancel them directly, because its caller waits on this thread.
     const std::size_t threads = settings_.threads > 1 ? settings_.threads : 0;
-    inOrder(unread.size(), threads, load, [&](std::size_t, bool) {
+    inOrder(tiles.size(), threads, read, [&](std::size_t, bool) {
         if (threads > 0) host_.progress(-1);
     });
 }
 
-void Tiles::loadTile(int column, int row) {
-    const Box held = tileBox(column, row);
-    if (origin_ == Origin::inputs) {
-        ReadEngineInputs(held);
-    } else {
-        StatePixels state;
-        host_.loadState(held, state);
-        const std::lock_guard lock(loading_);
-        putState(state);
-    }
-    if (settings_.geodesic) placeOnSpheroid(held);
+void Tiles::readTile(const Box& tile) {
+    ReadEngineInputs(tile);
+    if (settings_.geodesic) placeOnSpheroid(tile);
     std::int64_t valid = 0, destinations = 0;
-    forEachCell(held, [&](CellIndex cell, std::int64_t, Position) {
+    forEachCell(tile, [&](CellIndex cell, std::int64_t, Position) {
         valid += cells[cell].value != closed;
         destinations += destination && destination[cell];
     });
     const std::lock_guard lock(loading_);
-    tileAt(column, row) = origin_ == Origin::inputs ? TileState::dirty : TileState::clean;
     validCells_ += valid;
     destinationCells_ += destinations;
-    --unreadTiles_;
 }
 
-void Tiles::FlushDirtyTiles() {
-    for (int row = tiles_.row; row < tiles_.endRow(); ++row)
-        for (int column = tiles_.column; column < tiles_.endColumn(); ++column) {
-            TileState& tile = tileAt(column, row);
-            const Box held = tileBox(column, row);
-            if (tile == TileState::dirty || (tile == TileState::clean && anyChange(held))) host_.saveState(state(held));
-        }
-    for (TileState& tile : tileStates_)
-        if (tile == TileState::dirty) tile = TileState::clean;
-    for (CellIndex s = 0; s <= size_ >> stretchShift; ++s) stretches_[s] &= static_cast<std::uint8_t>(~changed);
-}
-
-// --- lasting state ---------------------------------------------------------------------------------------------------
-
-StatePixels Tiles::state(const Box& wanted) {
+StatePixels Tiles::state(const Box& wanted) const {
     StatePixels state;
     state.box = intersection(wanted, box_);
-    LoadBox(state.box);
-
     const std::size_t count = state.box.cells();
     state.value.resize(count);
-    state.cost.resize(count);
     state.sourceId.resize(count);
-    state.valid.resize(count);
     state.reached.resize(count);
     forEachCell(state.box, [&](CellIndex from, std::int64_t i, Position) {
         const Cell& cell = cells[from];
-        state.valid[i] = cell.value != closed;
-        state.value[i] = state.valid[i] ? cell.value : notReached;
-        state.cost[i] = cell.cost;
+        state.value[i] = cell.value;
         state.reached[i] = cell.source != 0;
-        state.sourceId[i] = packSourceId(sources[cell.source].id);
+        state.sourceId[i] = sources[cell.source].id;
     });
     const auto copy = [&](const auto& plane, auto& pixels) {
         if (plane) {
@@ -252,37 +192,11 @@ StatePixels Tiles::state(const Box& wanted) {
             forEachCell(state.box, [&](CellIndex from, std::int64_t i, Position) { pixels[i] = plane[from]; });
         }
     };
-    copy(surface, state.surface);
-    copy(horizontal, state.horizontal);
-    copy(vertical, state.vertical);
-    copy(destination, state.destination);
     copy(sourceLocation, state.sourceLocation);
     copy(localDirection, state.localDirection);
     copy(backLink, state.backLink);
     copy(growth, state.growth);
     return state;
-}
-
-void Tiles::putState(const StatePixels& state) {
-    forEachCell(state.box, [&](CellIndex to, std::int64_t i, Position) {
-        cells[to].value = state.valid[i] ? state.value[i] : closed;
-        cells[to].cost = static_cast<float>(state.cost[i]);
-        cells[to].source = state.reached[i] ? sources.numberOf(unpackSourceId(state.sourceId[i])) : 0;
-    });
-    const auto copy = [&](const auto& pixels, const auto& plane) {
-        if (plane)
-            forEachCell(state.box, [&](CellIndex to, std::int64_t i, Position) {
-                plane[to] = static_cast<std::remove_reference_t<decltype(plane[to])>>(pixels[i]);
-            });
-    };
-    copy(state.surface, surface);
-    copy(state.horizontal, horizontal);
-    copy(state.vertical, vertical);
-    copy(state.destination, destination);
-    copy(state.sourceLocation, sourceLocation);
-    copy(state.localDirection, localDirection);
-    copy(state.backLink, backLink);
-    copy(state.growth, growth);
 }
 
 }  // namespace vexa::fmm

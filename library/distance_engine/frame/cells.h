@@ -2,8 +2,7 @@
 // The cells of one block, with their values and inputs.
 //
 // Cells are stored row by row, so each neighbour is at a fixed offset. The block is surrounded by closed cells, so
-// loops don't need to check for its edges. Cells are read in tiles when they are first needed (loops announce where
-// they are going to look), and only changed tiles are written back.
+// loops don't need to check for its edges.
 //
 //     closed   -infinity   no data here, or outside the block: never a source, a target or a neighbour
 //     a value              the accumulated cost so far
@@ -63,15 +62,12 @@ struct GeocentricPoint {
 
 class Tiles {
 public:
-    // Where cells are read from: the input rasters, or the state that an earlier run saved.
-    enum class Origin { inputs, state };
-
     // The greatest distance at which loops look at other cells. The closed border around the block has this width.
     static constexpr int reach = 5;
 
     // Doesn't read anything yet. `block` includes its margins; parts outside of the raster are left out. The settings
     // and the host must outlive this object.
-    Tiles(const DistanceSettings& settings, Host& host, const Box& block, Origin origin);
+    Tiles(const DistanceSettings& settings, Host& host, const Box& block);
     Tiles(const Tiles&) = delete;
     Tiles& operator=(const Tiles&) = delete;
 
@@ -136,70 +132,48 @@ public:
     // The memory from which callers take additional planes of `size()` cells.
     const CellMemory& memory() const { return memory_; }
 
-    // Reads all tiles within `cells` cells around a cell. Loops call it before they look there.
-    void LoadAround(CellIndex cell, int cells) {
-        if (unreadTiles_ > 0) {
-            const Position p = positionOf(cell);
-            LoadBox(Box{p.column, p.row, 1, 1}.grown(cells));
-        }
-    }
-    void LoadBox(const Box& box);  // uses several threads if the settings allow it
+    void readInputs();  // tile by tile, with several threads if the settings allow it
     // Must be called for each cell whose results change.
     void markChanged(CellIndex cell) {
-        std::uint8_t& stretch = stretches_[cell >> stretchShift];
-        stretch |= changed;
-        if (stretch & nearNeighbour) countChange(cell);
+        if (nearNeighbour_[cell >> stretchShift]) countChange(cell);
     }
     // Number of changes since the last call that each neighbouring block can see, by side as in RunReport.
     std::array<std::int64_t, 8> takeChanges() { return std::exchange(changes_, {}); }
-    // Passes each changed tile to the host.
-    void FlushDirtyTiles();
 
-    // The state of the cells in a box, for neighbours and for the host. Reads them first if necessary.
-    StatePixels state(const Box& box);
+    // The state of the cells in a box, for neighbours.
+    StatePixels state(const Box& box) const;
 
     // Number of source cells that were ignored because they have no cost. Cells in the margin are counted by the
     // neighbour.
     std::int64_t sourcesDropped() const { return sourcesDropped_; }
-    // Number of open cells, and of destinations, in the tiles that were read so far.
+    // Number of open cells, and of destinations.
     std::int64_t validCells() const { return validCells_; }
     std::int64_t destinationCells() const { return destinationCells_; }
 
 private:
-    // Changes are recorded for stretches of 256 cells in memory, so that loops don't need to determine a cell's tile.
     static constexpr int stretchShift = 8;
-    static constexpr std::uint8_t changed = 1, nearNeighbour = 2;
-    enum class TileState : std::uint8_t { unread, clean, dirty };
 
     template<class Use> void forEachPlane(Use use) {
         use(cells), use(surface), use(horizontal), use(vertical), use(destination), use(surfacePoint),
             use(verticalPoint), use(sourceLocation), use(localDirection), use(backLink), use(growth);
     }
-    void loadTile(int tileColumn, int tileRow);
-    Box tileBox(int tileColumn, int tileRow) const;
-    TileState& tileAt(int tileColumn, int tileRow) { return tileStates_[tiles_.at(tileColumn, tileRow)]; }
+    void readTile(const Box& tile);
     void closeFrame();
     void watchNeighbours();
     void countChange(CellIndex cell);
-    bool anyChange(const Box& tile) const;
     void ReadEngineInputs(const Box& tile);
-    void putState(const StatePixels& state);
     void placeOnSpheroid(const Box& tile);
 
     const DistanceSettings& settings_;
     Host& host_;
     Box block_, box_;
-    Origin origin_;
     bool wraps_;
     CellIndex stride_, size_;
     std::array<CellIndex, directions> steps_;
     CellMemory memory_;
-    Position tileOrigin_;  // upper left corner of tile (0, 0)
-    Box tiles_;            // range of tile columns and rows that the cells need
-    std::vector<TileState> tileStates_;
-    std::int64_t unreadTiles_ = 0;
     std::mutex loading_;  // protects the sources and counters while tiles are read
-    CellPlane<std::uint8_t> stretches_;
+    // For each 256 cells in memory: whether a neighbour can see some of them.
+    CellPlane<std::uint8_t> nearNeighbour_;
     std::array<std::int64_t, 8> changes_{};
     std::int64_t sourcesDropped_ = 0, validCells_ = 0, destinationCells_ = 0;
 };

@@ -7,7 +7,7 @@
 
 namespace vexa::fmm {
 
-void CreateEngineBlock(Tiles& tiles) { tiles.LoadBox(tiles.box()); }
+void CreateEngineBlock(Tiles& tiles) { tiles.readInputs(); }
 
 namespace {
 

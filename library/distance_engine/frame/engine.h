@@ -7,8 +7,6 @@
 //   3. writes its results.
 // Without its margin, a block must not be narrower than the margin, because its neighbours only see this block. Some
 // runs need a single block, see `DistanceSettings::canBeCut`.
-//
-// Between these steps the cells may stay in memory, or be saved to the host's state and read again.
 
 #include "distance_engine/frame/cells.h"
 #include "distance_engine/frame/run_state.h"
@@ -19,7 +17,7 @@
 
 namespace vexa::fmm {
 
-// Reads the inputs of all cells, if they come from the input rasters.
+// Reads the inputs of all cells.
 void CreateEngineBlock(Tiles& tiles);
 
 struct RunRequest {

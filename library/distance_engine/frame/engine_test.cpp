@@ -35,7 +35,7 @@ TEST(DistanceEngine, TellsItsProgressAndCanBeCancelled) {
     DistanceCase request = plain(200, 200);
     DistanceResults results;
     ImpatientHost host(request, results);
-    Tiles tiles(request.settings, host, request.settings.raster, Tiles::Origin::inputs);
+    Tiles tiles(request.settings, host, request.settings.raster);
     CreateEngineBlock(tiles);
     EXPECT_THROW(RunDistance(tiles, {}), std::runtime_error);
     EXPECT_EQ(host.shares, (std::vector{4096 / 4e4, 8192 / 4e4, 12288 / 4e4}));
@@ -44,31 +44,8 @@ TEST(DistanceEngine, TellsItsProgressAndCanBeCancelled) {
     request.settings.threads = 2;
     request.settings.tileWidth = request.settings.tileHeight = 50;
     ImpatientHost another(request, results);
-    Tiles unread(request.settings, another, request.settings.raster, Tiles::Origin::inputs);
+    Tiles unread(request.settings, another, request.settings.raster);
     EXPECT_THROW(CreateEngineBlock(unread), std::runtime_error);
-}
-
-TEST(DistanceEngine, ReadsOnlyTilesThatTheFrontComesNear) {
-    DistanceCase request = plain(640, 640);
-    request.settings.tileWidth = request.settings.tileHeight = 64;
-    request.settings.defaultCharacteristics.capacity = 40;
-    DistanceResults results;
-    MemoryHost host(request, results);
-    const Box block = request.settings.raster.grown(1);
-    Tiles created(request.settings, host, block, Tiles::Origin::inputs);
-    CreateEngineBlock(created);
-    created.FlushDirtyTiles();
-
-    // A neighbour has a better value for the corner of the north-western tile.
-    StatePixels strip = created.state({0, 0, 2, 2});
-    strip.value = {7, 7, 7, 7};
-    strip.reached = {1, 1, 1, 1};
-    const StatePixels* const neighbours[] = {&strip};
-    Tiles again(request.settings, host, block, Tiles::Origin::state);
-    const RunReport report = RunDistance(again, {.first = false, .changedNeighbours = neighbours});
-    EXPECT_TRUE(report.changed);
-    EXPECT_EQ(again.state({33, 0, 1, 1}).value[0], 7 + 32);
-    EXPECT_EQ(host.tilesLoaded, 1);
 }
 
 TEST(DistanceEngine, JoinedBlocksCrossTheirOldBorders) {
@@ -77,7 +54,7 @@ TEST(DistanceEngine, JoinedBlocksCrossTheirOldBorders) {
     DistanceResults results;
     MemoryHost host(request, results);
     const Box joined = Box{0, 0, 40, 40}.grown(1);
-    Tiles tiles(request.settings, host, joined, Tiles::Origin::inputs);
+    Tiles tiles(request.settings, host, joined);
     CreateEngineBlock(tiles);
     for (int row = 20; row < 40; ++row)
         for (int column = 20; column < 40; ++column) {

@@ -68,10 +68,6 @@ constexpr Direction opposite(Direction d) { return (d + 4) & 7; }
 // where the move began.
 constexpr int backLink(Direction d) { return opposite(d) + 1; }
 
-// Source ids are signed numbers with 62 bits. The two highest bits of the word aren't part of the id.
-constexpr std::uint64_t packSourceId(std::int64_t id) { return static_cast<std::uint64_t>(id) & 0x3FFFFFFFFFFFFFFF; }
-constexpr std::int64_t unpackSourceId(std::uint64_t word) { return static_cast<std::int64_t>(word << 2) >> 2; }
-
 // The cell of a source: the column in the low 31 bits and the row in the next 31, both signed.
 constexpr std::uint64_t packLocation(Position p) {
     return (static_cast<std::uint64_t>(p.row) & 0x7FFFFFFF) << 31 | (static_cast<std::uint64_t>(p.column) & 0x7FFFFFFF);

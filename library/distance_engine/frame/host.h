@@ -29,17 +29,15 @@ struct OutputPixels {
     std::vector<std::uint8_t> valid;
 };
 
-// The state of the cells in a box: what a block keeps between its runs, and what it passes to its neighbours. Planes
-// have 64 bits per cell, or are empty if the run doesn't need them. Source ids and locations are bit patterns, so they
-// must be copied as bytes, and never be scaled or compared with a NoData value.
+// The state of the cells in a box, which a block passes to its neighbours. Planes are empty if the run doesn't need them.
 struct StatePixels {
     Box box;
-    std::vector<double> value, cost, surface, horizontal, vertical;
-    std::vector<double> localDirection, growth, backLink;
-    std::vector<std::uint64_t> sourceId, sourceLocation;
-    std::vector<std::uint8_t> valid;    // all inputs have data here
+    std::vector<double> value, growth;
+    std::vector<std::int64_t> sourceId;
+    std::vector<std::uint64_t> sourceLocation;  // see packLocation
+    std::vector<float> localDirection;
+    std::vector<std::uint8_t> backLink;
     std::vector<std::uint8_t> reached;  // the value comes from a source
-    std::vector<std::uint8_t> destination;
 };
 
 class Host {
@@ -49,10 +47,6 @@ public:
     // Fills `pixels` with a box of an input, which may lie partly or completely outside of the raster. In a raster that
     // covers all longitudes, columns beyond one side are those of the other side.
     virtual void readInput(Input input, const Box& box, InputPixels& pixels) = 0;
-
-    // Returns part of the block's state, as stored by the last `saveState`.
-    virtual void loadState(const Box& box, StatePixels& state) = 0;
-    virtual void saveState(const StatePixels& state) = 0;
 
     virtual void writeOutput(Output output, const Box& box, const OutputPixels& pixels) = 0;
 

@@ -10,9 +10,7 @@ namespace vexa::fmm {
 namespace {
 
 // Converts the value of a source cell to a source id, limited to the range of ids.
-std::int64_t sourceIdOf(double value) {
-    return unpackSourceId(packSourceId(static_cast<std::int64_t>(std::clamp(value, -0x1p61, 0x1p61 - 0x1p9))));
-}
+std::int64_t sourceIdOf(double value) { return static_cast<std::int64_t>(std::clamp(value, -0x1p61, 0x1p61 - 0x1p9)); }
 
 // Reads an input, and closes the cells where it has no data. Not-a-number counts as no data, even if it is marked as
 // valid.

@@ -51,11 +51,9 @@ struct DistanceResults {
     const std::vector<double>& distance() const { return bands.at(Output::distance)[0]; }
 };
 
-// How the raster is divided, and how blocks are kept between their runs.
 struct BlockCut {
     int width = 1 << 30, height = 1 << 30;
-    bool flushed = false;  // save the state after each step, and read it again tile by tile
-    int threads = 1;       // number of blocks that run in parallel
+    int threads = 1;  // number of blocks that run in parallel
 };
 
 // The host of one block.
@@ -79,12 +77,6 @@ public:
             }
     }
 
-    void saveState(const StatePixels& state) override { states_[{state.box.row, state.box.column}] = state; }
-    void loadState(const Box& box, StatePixels& state) override {
-        state = states_.at({box.row, box.column});  // a block always requests the same tiles
-        ++tilesLoaded;
-    }
-
     void writeOutput(Output output, const Box& box, const OutputPixels& pixels) override {
         for (std::size_t b = 0; b < pixels.bands.size(); ++b)
             std::visit(
@@ -98,12 +90,9 @@ public:
                 pixels.bands[b]);
     }
 
-    int tilesLoaded = 0;
-
 private:
     const DistanceCase& request_;
     DistanceResults& results_;
-    std::map<std::pair<int, int>, StatePixels> states_;
 };
 
 // Runs the blocks until none of them changes any more, and then writes all results.
@@ -137,49 +126,35 @@ public:
 
     DistanceResults run() {
         forAll([&](int b) {
-            open(b, Tiles::Origin::inputs);
-            CreateEngineBlock(*blocks_[b]->tiles);
+            CreateEngineBlock(blocks_[b]->tiles);
             const std::lock_guard lock(mutex_);
-            results_.sourcesDropped += blocks_[b]->tiles->sourcesDropped();
+            results_.sourcesDropped += blocks_[b]->tiles.sourcesDropped();
         });
         for (bool first = true; first || anyNews(); first = false) {
             for (auto& block : blocks_) block->inbox.swap(block->news), block->news.clear();
             forAll([&](int b) { runBlock(b, first); });
         }
-        forAll([&](int b) {
-            open(b, Tiles::Origin::state);
-            WriteEngineOutputs(*blocks_[b]->tiles);
-        });
+        forAll([&](int b) { WriteEngineOutputs(blocks_[b]->tiles); });
         return std::move(results_);
     }
 
 private:
     struct Block {
         Block(const Box& box, const DistanceCase& request, DistanceResults& results)
-            : box(box), host(request, results) {}
-        Box box;
+            : host(request, results), tiles(request.settings, host, box) {}
         MemoryHost host;
-        std::unique_ptr<Tiles> tiles;
+        Tiles tiles;
         std::vector<StatePixels> inbox, news;  // changed strips from neighbours: for this round, and for the next one
     };
-
-    // Makes the cells of a block available: those still in memory, or new ones that read the saved state.
-    void open(int b, Tiles::Origin origin) {
-        Block& block = *blocks_[b];
-        if (block.tiles && !cut_.flushed) return;
-        if (block.tiles) block.tiles->FlushDirtyTiles();
-        block.tiles = std::make_unique<Tiles>(request_.settings, block.host, block.box, origin);
-    }
 
     void runBlock(int b, bool first) {
         Block& block = *blocks_[b];
         if (!first && block.inbox.empty()) return;
-        open(b, Tiles::Origin::state);
         std::vector<const StatePixels*> neighbours;
         for (const StatePixels& strip : block.inbox) neighbours.push_back(&strip);
-        const RunReport report = RunDistance(*block.tiles, {first, neighbours, {}});
+        const RunReport report = RunDistance(block.tiles, {first, neighbours, {}});
         static constexpr int toColumn[] = {-1, 0, 1, 0, -1, 1, 1, -1}, toRow[] = {0, -1, 0, 1, -1, -1, 1, 1};
-        const Box box = block.tiles->box();
+        const Box box = block.tiles.box();
         const int strip = 2 * request_.settings.margin;
         for (int side = 0; side < 8; ++side) {
             if (report.changes[side] == 0) continue;
@@ -192,7 +167,7 @@ private:
                 part.width = std::min(strip, box.width), part.column += toColumn[side] > 0 ? box.width - part.width : 0;
             if (toRow[side] != 0)
                 part.height = std::min(strip, box.height), part.row += toRow[side] > 0 ? box.height - part.height : 0;
-            StatePixels news = block.tiles->state(part);
+            StatePixels news = block.tiles.state(part);
             const std::lock_guard lock(mutex_);
             blocks_[row * columns_ + column]->news.push_back(std::move(news));
         }

@@ -118,7 +118,6 @@ Results resultsOf(const Tiles& tiles, const Box& box) {
 void WriteEngineOutputs(Tiles& tiles) {
     const DistanceSettings& settings = tiles.settings();
     const Box core = intersection(tiles.block().grown(-settings.margin), settings.raster);
-    tiles.LoadBox(core);
     // Results are written in pieces of a tile's size, which limits the memory and matches the tiles of the results.
     std::vector<Box> pieces;
     for (int row = core.row; row < core.endRow(); row += settings.tileHeight)

@@ -81,11 +81,7 @@ public:
     // copies of the cell get the same value.
     void improve(CellIndex target, CellIndex from, double value, const Trace& trace) {
         write(target, from, value, trace);
-        if (tiles.wraps())
-            tiles.forEachTwin(target, [&](CellIndex twin) {
-                tiles.LoadAround(twin, 0);  // otherwise reading the tile later would overwrite the value
-                write(twin, from, value, trace);
-            });
+        if (tiles.wraps()) tiles.forEachTwin(target, [&](CellIndex twin) { write(twin, from, value, trace); });
     }
 
 private:

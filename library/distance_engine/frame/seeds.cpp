@@ -11,15 +11,14 @@ std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neigh
         Box placed = theirs.box;
         placed.column += shift;
         const Box common = intersection(tiles.box(), placed);
-        tiles.LoadBox(common);
         tiles.forEachCell(common, [&](CellIndex cell, std::int64_t, Position at) {
             const std::int64_t i = placed.at(at.column, at.row);
             if (!theirs.reached[i] || !(theirs.value[i] < tiles.cells[cell].value)) return;
             tiles.cells[cell].value = theirs.value[i];
-            tiles.cells[cell].source = tiles.sources.numberOf(unpackSourceId(theirs.sourceId[i]));
+            tiles.cells[cell].source = tiles.sources.numberOf(theirs.sourceId[i]);
             if (tiles.sourceLocation) tiles.sourceLocation[cell] = theirs.sourceLocation[i];
-            if (tiles.localDirection) tiles.localDirection[cell] = static_cast<float>(theirs.localDirection[i]);
-            if (tiles.backLink) tiles.backLink[cell] = static_cast<std::uint8_t>(theirs.backLink[i]);
+            if (tiles.localDirection) tiles.localDirection[cell] = theirs.localDirection[i];
+            if (tiles.backLink) tiles.backLink[cell] = theirs.backLink[i];
             if (tiles.growth) tiles.growth[cell] = theirs.growth[i];
             tiles.markChanged(cell);
             queue.push(theirs.value[i], cell);
@@ -45,7 +44,6 @@ std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neigh
 
 void seedReached(Tiles& tiles, const Box& wanted, CellQueue& queue) {
     const Box box = intersection(wanted, tiles.box());
-    tiles.LoadBox(box);
     tiles.forEachCell(box, [&](CellIndex cell, std::int64_t, Position) {
         const Cell& reached = tiles.cells[cell];
         if (reached.source != 0 && reached.value != closed && reached.value < notReached)

@@ -24,7 +24,6 @@ bool outdoes(const Manner& a, const Manner& b) {
 }  // namespace
 
 std::vector<Arrival> takeArrivals(Tiles& tiles) {
-    tiles.LoadBox(tiles.box());
     std::vector<Arrival> arrivals;
     tiles.forEachCell(tiles.box(), [&](CellIndex i, std::int64_t, Position) {
         Cell& cell = tiles.cells[i];

@@ -110,7 +110,6 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
 
     while (run.PopCheapest()) {
         const CellIndex cell = run.cell;
-        tiles.LoadAround(cell, 1);
         const double value = cells[cell].value;
         const SourceCharacteristicsEntry& source = *tiles.sources[cells[cell].source].characteristics;
         Moves moves;

@@ -120,8 +120,7 @@ TEST(NetworkDistance, GoesRoundTheWorld) {
     request.settings.wrapAround = true;
     request.bind(Input::source, sourcesAt(request.settings.raster, {{{3, 4}, 1}}));
     request.settings.tileWidth = request.settings.tileHeight = 8;
-    for (const BlockCut& cut :
-         {BlockCut{}, BlockCut{.flushed = true}, BlockCut{40, 3, true}, BlockCut{13, 10}, BlockCut{38, 10}}) {
+    for (const BlockCut& cut : {BlockCut{}, BlockCut{40, 3}, BlockCut{13, 10}, BlockCut{38, 10}}) {
         const DistanceResults results = runDistance(request, cut);
         for (int row = 0; row < 10; ++row)
             for (int column = 0; column < 40; ++column) {
@@ -166,7 +165,7 @@ TEST(NetworkDistance, ReachesUnreadTilesAcrossTheSeam) {
     MemoryRaster cost{std::vector<double>(raster.cells(), 1), std::vector<std::uint8_t>(raster.cells(), 1)};
     for (int column = 0; column < 40; ++column) cost.valid[raster.at(column, 3)] = column == 1;
     request.bind(Input::cost, cost);
-    EXPECT_EQ(runDistance(request, {40, 4, true}).distance(), runDistance(request).distance());
+    EXPECT_EQ(runDistance(request, {40, 4}).distance(), runDistance(request).distance());
 }
 
 TEST(NetworkDistance, IsTheLeastCostForEveryPairOfFactors) {
@@ -194,8 +193,7 @@ TEST(NetworkDistance, IsTheSameHoweverTheRasterIsCut) {
     const DistanceResults whole = runDistance(request);
     request.settings.tileWidth = request.settings.tileHeight = 16;
     request.settings.memoryBudget = 1;  // keeps all cells in scratch files
-    for (const BlockCut& cut :
-         {BlockCut{}, BlockCut{.flushed = true}, BlockCut{31, 24}, BlockCut{20, 70, true}, BlockCut{7, 5, true, 4}}) {
+    for (const BlockCut& cut : {BlockCut{}, BlockCut{31, 24}, BlockCut{20, 70}, BlockCut{7, 5, 4}}) {
         const DistanceResults results = runDistance(request, cut);
         EXPECT_EQ(results.distance(), whole.distance()) << cut.width << " x " << cut.height;
     }
@@ -283,7 +281,7 @@ TEST(NetworkDistance, SourcesShapeTheirCosts) {
         request.bind(Input::cost, {{1, 1, 3}, {}});
         request.settings.sourceCharacteristics[7] = c.source;
         EXPECT_EQ(runDistance(request).distance(), c.expected);
-        EXPECT_EQ(runDistance(request, {1, 1, true}).distance(), c.expected);
+        EXPECT_EQ(runDistance(request, {1, 1}).distance(), c.expected);
     }
 }
 

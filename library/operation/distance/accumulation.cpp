@@ -42,9 +42,6 @@ private:
             if (input == fmm::Input::cost) read_ += box.cells();
             reportReading();
         }
-        // Blocks stay in memory until they are saved, so their state is never written to files.
-        void loadState(const Box&, fmm::StatePixels&) override { fail(E_UNEXPECTED, "Nothing was put aside."); }
-        void saveState(const fmm::StatePixels&) override { fail(E_UNEXPECTED, "Nothing is put aside."); }
         void writeOutput(fmm::Output output, const Box& box, const fmm::OutputPixels& pixels) override {
             const_cast<Accumulation&>(operation_).writeOutput(output, box, pixels);
             written_ += box.cells();
@@ -77,7 +74,7 @@ private:
 
     struct BlockCells {
         BlockCells(const Accumulation& operation, const Box& box)
-            : host(operation, box), tiles(operation.settings_, host, box, fmm::Tiles::Origin::inputs) {}
+            : host(operation, box), tiles(operation.settings_, host, box) {}
         Host host;
         fmm::Tiles tiles;
     };
