@@ -564,7 +564,17 @@ private:
         parts.cellIn = [&](const SpatialReference& reference) { return cellIn(images[0], reference); };
         // If the mosaic has a transform, its place in the settings is the one after the transform. The members are put
         // together before it is applied, so that place is ignored here.
-        const RasterSettings said = settings_.xform ? settings_.withoutPlace() : settings_;
+        RasterSettings said = settings_.xform ? settings_.withoutPlace() : settings_;
+        if (said.extent && !(said.columns && said.rows)) {
+            // Columns and rows that nobody set follow from the cell size of the first member.
+            const SpatialReference reference = said.reference.value_or(parts.reference);
+            const Box2 area = areaIn(*said.extent, reference);
+            const auto [width, height] = parts.cellIn(reference);
+            GridGeometry fitted = GridGeometry::fitted(area, said.columns ? area.width() / *said.columns : width,
+                                                       said.rows ? area.height() / *said.rows : height);
+            fitted.columns = std::max(fitted.columns, 1), fitted.rows = std::max(fitted.rows, 1);
+            said = settingsAt({reference, fitted.extent(), fitted.columns, fitted.rows});
+        }
         const RasterPlace place = placeOf(parts, said);
         parts.extentsIn(place.reference);
         return {place, std::move(extents)};
@@ -635,7 +645,9 @@ private:
         const auto collection = dataset.query<IRasterBandCollection>();
         std::vector<Ref<IRasterBand>> bands;
         for (int32_t i = 0; i < members_.bandCount(); ++i) check(collection->Item(i, bands.emplace_back().out()));
-        placeAnew(std::move(bands), settings_);
+        const RasterSettings said = settings_;
+        placeAnew(std::move(bands), said.xform ? said : settingsAt(place_));
+        settings_ = said;  // what a host left open follows from the next members again
     }
 
     void make() {

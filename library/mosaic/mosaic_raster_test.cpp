@@ -102,6 +102,19 @@ TEST_F(MosaicRaster, ShowsWhatCallersAskFor) {
     EXPECT_EQ(at(0, 0), 10);
     EXPECT_EQ(at(2, 1), 20);
 
+    // An extent alone cuts the mosaic at whole cells of the first member, also when its size was known before.
+    renew();
+    check(members->Append(image("e.tif", 0, 0, 6, 4, 10).get()));
+    check(members->Append(image("f.tif", 6, 0, 6, 4, 20).get()));
+    EXPECT_EQ(size(), std::pair(12, 4));
+    check(properties->put_Extent(newEnvelope({left + 20, top - 30, left + 84, top}, nullptr).get()));
+    EXPECT_EQ(size(), std::pair(6, 3));
+    Ref<IEnvelope> extent;
+    check(properties->get_Extent(extent.out()));
+    EXPECT_EQ(boxOf(extent.get()), (Box2{left + 20, top - 30, left + 80, top}));
+    EXPECT_EQ(at(3, 2), 10);
+    EXPECT_EQ(at(4, 2), 20);
+
     // The cell size is computed from those of the members, which are 20 x 10 and 10 x 20.
     renew();
     const auto cells = mosaic.query<IMosaicRaster2>();
