@@ -7,6 +7,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/products/sensor_product.h"
 #include "platform/raster_store/slices/variable_path.h"
@@ -15,6 +16,7 @@
 #include <filesystem>
 #include <fnmatch.h>
 #include <optional>
+#include <set>
 
 namespace vexa {
 namespace {
@@ -128,12 +130,14 @@ std::vector<DatasetEntry> partsOf(IDatasetName* dataset) {
     int32_t count = 0;
     check(bands->get_Count(&count));
     std::vector<DatasetEntry> entries;
+    std::set<std::string> names;
     for (int32_t i = 0; i < count; ++i) {
         Ref<IRasterBand> band;
         Bstr own;
         check(bands->Item(i, band.out()));
         check(band->get_BandName(own.out()));
-        entries.push_back({EntryKind::band, text.str() + "\\" + own.str()});
+        const bool isFirst = names.insert(own.str()).second;  // the one that this name opens
+        entries.push_back({EntryKind::band, text.str() + "\\" + (isFirst ? own.str() : numberedBand(i + 1))});
     }
     return entries;
 }

@@ -5,6 +5,7 @@
 #include "platform/core/file.h"
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_store/gdal.h"
 #include "platform/raster_store/test_folder.h"
 
 namespace vexa {
@@ -128,19 +129,35 @@ TEST_F(RasterNames, OfTheWebStandInTheFolderForTemporaryFiles) {
 }
 
 TEST_F(RasterNames, OfBandsOpenThem) {
-    const auto names = create<IRasterBandNames>(classes::RasterBandNames);
-    check(names->SetBandCollection(dataset.query<IRasterBandCollection>().get()));
-    const auto all = names.query<IEnumDatasetName>();
-    Ref<IDatasetName> one;
-    for (int32_t i = 0; i < 3; ++i) {
-        ASSERT_EQ(all->Next(one.out()), S_OK);
-        checkPersisted(one);
-        EXPECT_EQ(indexOf(opened(one)), i);
-        Ref<INativeType> type;
-        EXPECT_EQ(one.query<INativeTypeInfo>()->get_NativeType(type.out()), S_OK);
+    const auto expectThree = [](const Ref<IEnumDatasetName>& all) {
+        Ref<IDatasetName> one;
+        for (int32_t i = 0; i < 3; ++i) {
+            ASSERT_EQ(all->Next(one.out()), S_OK);
+            checkPersisted(one);
+            EXPECT_EQ(indexOf(opened(one)), i);
+            Ref<INativeType> type;
+            EXPECT_EQ(one.query<INativeTypeInfo>()->get_NativeType(type.out()), S_OK);
+        }
+        EXPECT_EQ(all->Next(one.out()), S_FALSE);
+        EXPECT_FALSE(one);
+    };
+    // In many formats, bands share their names.
+    Ref<IRasterDataset> alike;
+    std::filesystem::copy_file(path("a.tif"), path("b.tif"));
+    DatasetHandle file(GDALDataset::Open(path("b.tif").c_str(), GDAL_OF_UPDATE));
+    for (int band = 1; band <= 3; ++band) file->GetRasterBand(band)->SetDescription("rain");
+    file.reset();
+    check(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("b.tif"), alike.out()));
+    for (const Ref<IRasterDataset>& one : {dataset, alike}) {
+        const auto names = create<IRasterBandNames>(classes::RasterBandNames);
+        check(names->SetBandCollection(one.query<IRasterBandCollection>().get()));
+        expectThree(names.query<IEnumDatasetName>());
+        Ref<IName> whole;
+        Ref<IEnumDatasetName> parts;
+        check(one.query<IDataset>()->get_FullName(whole.out()));
+        check(whole.query<IDatasetName>()->get_SubsetNames(parts.out()));
+        expectThree(parts);
     }
-    EXPECT_EQ(all->Next(one.out()), S_FALSE);
-    EXPECT_FALSE(one);
 }
 
 TEST_F(RasterNames, OfSomeBandsOpenTheDatasetOrARasterOverThem) {

@@ -2,6 +2,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/formats.h"
 
 namespace vexa {
@@ -10,8 +11,9 @@ HRESULT BandCollection::get_BandIndex(BSTR name, int32_t* index) {
     if (!index) return E_POINTER;
     *index = -1;
     return guarded([&] {
+        // Where no band has the name, "Band_3" is the third band of its dataset.
         const std::string wanted = bstrToUtf8(name);
-        int32_t count = 0;
+        int32_t count = 0, numbered = -1;
         check(get_Count(&count));
         for (int32_t i = 0; i < count; ++i) {
             Ref<IRasterBand> band;
@@ -19,8 +21,11 @@ HRESULT BandCollection::get_BandIndex(BSTR name, int32_t* index) {
             check(Item(i, band.out()));
             check(band->get_BandName(own.out()));
             if (own.str() == wanted) return give(index, i);
+            int32_t inDataset = -1;
+            if (const auto known = band.query<IRasterBandImpl>()) check(known->get_BandIndex(&inDataset));
+            if (numbered < 0 && wanted == numberedBand(inDataset + 1)) numbered = i;
         }
-        return S_FALSE;
+        return numbered < 0 ? S_FALSE : give(index, numbered);
     });
 }
 

@@ -9,6 +9,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/turns.h"
 #include "raster/value_table.h"
@@ -191,8 +192,14 @@ HRESULT RasterBand::get_FullName(IName** name) {
         check(dataset->get_Workspace(workspace.out()));
         check(workspace->get_PathName(path.out()));
 
+        // Bands of many formats share their names, and a name opens the first of them. A name that a host has given the
+        // band isn't in the file.
+        const auto info = file()->info();
+        const auto named = std::ranges::find(info->bands, this->name(), &BandInfo::name) - info->bands.begin();
+        const std::string own = named == number() - 1 ? this->name() : numberedBand(number());
+
         const auto bandName = create<IDatasetName>(classes::RasterBandName);
-        const std::string text = datasetText.str() + "\\" + this->name();
+        const std::string text = datasetText.str() + "\\" + own;
         check(bandName->put_Name(Bstr(text)));
         check(bandName->put_Category(Bstr("Raster Band")));
         check(bandName.query<IRasterBandName>()->putref_RasterDatasetName(datasetName.query<IDatasetName>().get()));

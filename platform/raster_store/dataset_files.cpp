@@ -201,6 +201,7 @@ void checkKeepsParts(const std::string& path, const std::string& by) {
 }
 
 std::string nameOfBand(const std::string& path, int32_t band) { return path + ".band" + std::to_string(band); }
+std::string numberedBand(int32_t number) { return "Band_" + std::to_string(number); }
 
 std::string worldFileOf(const std::string& path) {
     const std::string extension = fs::path(path).extension().string();

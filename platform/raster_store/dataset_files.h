@@ -29,6 +29,8 @@ int64_t stampOfAll(const std::vector<FileStamp>& files);  // copies that keep th
 
 // The name under which a workspace stores the description of a band: a.tif.band2 is described in a.tif.band2.xml.
 std::string nameOfBand(const std::string& path, int32_t band);
+// "Band_3", which stands for a band that has no name, or shares it with others.
+std::string numberedBand(int32_t number);
 
 // The companion's name after the raster is renamed to `newPath`: a.tif.aux.xml becomes b.tif.aux.xml, and a.tfw becomes
 // b.tfw.

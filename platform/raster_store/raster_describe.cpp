@@ -3,6 +3,7 @@
 #include "platform/com/text.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/georeference/datum_shift.h"
 #include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/formats.h"
@@ -29,7 +30,7 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     BandInfo info;
     info.type = pixelTypeOf(band);
     info.name = textOf(band.GetDescription());
-    if (info.name.empty()) info.name = "Band_" + std::to_string(number);
+    if (info.name.empty()) info.name = numberedBand(number);
     info.noData = noDataOf(band);
     const int mask = band.GetMaskFlags();
     info.validity = mask & GMF_ALL_VALID               ? BandInfo::Validity::all
