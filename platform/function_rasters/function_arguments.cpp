@@ -21,6 +21,22 @@ bool hasOwnColors(const Ref<IRaster>& raster) {
     return said.colormap != nullptr;
 }
 
+Ref<IName> nameOf(const Ref<IDataset>& dataset) {
+    Ref<IName> name;
+    const auto band = dataset.query<IRasterBand>();
+    if (!band) return check(dataset->get_FullName(name.out())), name;
+    // Names of bands can't be written as texts, so that a band is stored by its number.
+    Ref<IRasterDataset> whole;
+    int32_t number = 0;
+    check(band->get_RasterDataset(whole.out()));
+    check(whole.query<IDataset>()->get_FullName(name.out()));
+    check(band.query<IRasterBandImpl>()->get_BandIndex(&number));
+    const auto numbered = create<IRasterBandCollectionName>(classes::RasterBandCollectionName);
+    check(numbered->putref_DatasetName(name.get()));
+    check(numbered->putref_BandIDs(newLongArray(std::vector{number}).get()));
+    return numbered.query<IName>();
+}
+
 Variant storedForm(const Variant& value) {
     const DepthGuard here;  // a list may hold itself
     const Ref<IUnknown> object = value.object();
@@ -36,9 +52,7 @@ Variant storedForm(const Variant& value) {
         if (!dataset) return storableRaster(raster.get());
     }
     if (!dataset) return value;
-    Ref<IName> name;
-    check(dataset->get_FullName(name.out()));
-    return name;
+    return nameOf(dataset);
 }
 
 }  // namespace

@@ -1079,7 +1079,8 @@ TEST_F(FunctionRasters, ChosenBandsAreSharpened) {
 // Hosts pass rasters instead of datasets, and may have changed them before.
 TEST_F(FunctionRasters, RastersAreSavedByTheNameOfTheirDataset) {
     Ref<IRaster> raster;
-    check(write("heights.tif", heights, 3).query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+    const Ref<IUnknown> dataset = write("heights.tif", heights, 3);
+    check(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()));
     const auto selection = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
     check(selection->putref_Raster(raster.get()));
     check(selection->putref_Bands(newLongArray(std::vector<int32_t>{1}).get()));
@@ -1093,6 +1094,17 @@ TEST_F(FunctionRasters, RastersAreSavedByTheNameOfTheirDataset) {
     ASSERT_EQ(file->Save(Bstr(path("half.qfr")), nullptr), S_OK);
     ASSERT_EQ(again->OpenFromFile(Bstr(path("half.qfr"))), S_OK);
     EXPECT_EQ(pixelsBehind(Variant(again))->shape()->grid.columns, 75);
+
+    Ref<IRasterBand> third;
+    check(dataset.query<IRasterBandCollection>()->Item(2, third.out()));
+    const auto ofBand = create<IRasterFunctionArguments>(classes::BandExtractionFunctionArguments);
+    check(ofBand->PutValue(Bstr("Raster"), Variant(Ref<IUnknown>(third))));
+    check(ofBand->PutValue(Bstr("Bands"), Variant(Ref<IUnknown>(newLongArray(std::vector<int32_t>{0})))));
+    const auto shown = datasetOf(classes::BandExtractionFunction, ofBand);
+    ASSERT_EQ(shown.query<IFunctionRasterFile>()->Save(Bstr(path("third.qfr")), nullptr), S_OK);
+    ASSERT_EQ(again->OpenFromFile(Bstr(path("third.qfr"))), S_OK);
+    EXPECT_EQ(differences(*pixelsBehind(Variant(again)), 150, 130, 1, [](int, Coord p) { return heights.in(3, p); }),
+              0);
 
     const auto mosaic = create<IRaster>(classes::MosaicRaster);
     check(mosaic.query<IRasterCollection>()->Append(raster.get()));
