@@ -101,6 +101,14 @@ TEST(MultibandFilter, FiltersEachBandWithItsOwn) {
     EXPECT_EQ(run({{5}, {6}}, S_OK), (std::vector<double>{51, 62}));  // the third filter has no band to work on
     EXPECT_EQ(run({{5}, {6}, {7}, {8}}, E_FAIL), (std::vector<double>{51, 62, 7, 8}));
 
+    // Codes of 4 bits stand for colours of 8.
+    const auto table = create<ILutFilter>(classes::LutFilter);
+    check(table->put_Size(16));
+    check(table->put_Value(5, 200));
+    const auto colors = create<IPixelFilterCollection>(classes::MultibandFilter);
+    colors->Add(table.query<IPixelFilter>().get());
+    EXPECT_EQ(filtered(colors, PT_U4, {5}), Pixels{200});
+
     // The filters for one band, from a chain with a plain filter and a MultibandFilter.
     const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
     chain->Add(Digit::of(9).get());

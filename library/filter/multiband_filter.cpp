@@ -1,7 +1,7 @@
 // MultibandFilter: a list with one filter for each band; member k works on band k only.
 #include "filter/filter_list.h"
 
-#include "platform/raster_core/convert.h"
+#include "platform/raster_core/owned_plane.h"
 
 namespace vexa {
 namespace {
@@ -72,11 +72,12 @@ private:
         const std::vector<Plane> planes = planesOf(block);
         const size_t count = std::min(members.size(), planes.size());
         if (count == 0) return S_OK;
-        const Ref<IPixelBlock> scratch = newPixelBlock({1, planes[0].width, planes[0].height, planes[0].type});
+        const int32_t width = planes[0].width, height = planes[0].height;
+        const Ref<IPixelBlock> scratch = newPixelBlock({1, width, height, planes[0].type});
         for (size_t i = 0; i < count; ++i) {
-            convertPlane(planes[i], planeOf(scratch.get(), 0));
+            copyPart(planes[i], 0, 0, planeOf(scratch.get(), 0), 0, 0, width, height);
             check(members[i]->Filter(scratch.get()));
-            convertPlane(planeOf(scratch.get(), 0), planes[i]);
+            copyPart(planeOf(scratch.get(), 0), 0, 0, planes[i], 0, 0, width, height);
         }
         return S_OK;
     }
