@@ -260,8 +260,9 @@ TEST_F(RasterGeometryTest, LaysGrids) {
     EXPECT_LE(size(rectified).first, columns + 4);
     EXPECT_TRUE(std::filesystem::exists(path("r.tif")));
     EXPECT_EQ(proc->Rectify(Bstr("r"), place.get(), Bstr("TIFF"), 10, nullptr, degrees.get(), rectified.out()), E_FAIL);
-    EXPECT_EQ(proc->Rectify(Bstr("s"), place.get(), Bstr("PNG"), 10, nullptr, degrees.get(), rectified.out()),
-              E_INVALIDARG);
+    for (const auto& [name, format] : {std::pair("s", "PNG"), {"", "TIFF"}})
+        EXPECT_EQ(proc->Rectify(Bstr(name), place.get(), Bstr(format), 10, nullptr, degrees.get(), rectified.out()),
+                  E_INVALIDARG);
 }
 
 TEST_F(RasterGeometryTest, MixesWhatOverlapsWhileItRectifies) {

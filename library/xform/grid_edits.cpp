@@ -109,6 +109,7 @@ HRESULT rectify(IRaster* raster, const std::string& name, IWorkspace* workspace,
                 double cellSize, ISpatialReference* reference, bool mean, Ref<IRaster>& rectified) {
     checkCell(cellSize);
     std::string file = splitPath(name).name;
+    if (file.empty()) fail(E_INVALIDARG, "The new dataset needs a name.");
     if (extensionOf(file).size() < 2 && format != "GRID") {
         if (format != "IMAGINE Image" && format != "TIFF")
             fail(E_INVALIDARG, "The name needs an extension in this format.");
