@@ -16,6 +16,7 @@
 #include <condition_variable>
 #include <cstdlib>
 #include <cstring>
+#include <dlfcn.h>
 #include <limits>
 #include <mutex>
 #include <pthread.h>
@@ -103,6 +104,21 @@ void startThreads() {
     VSIUnlink(path);
 }
 
+// The HDF5 library prints each error, also those that netCDF expects, until a thread forbids it. netCDF does so only for
+// the first thread that opens a file.
+void keepHdf5Quiet() {
+    static decltype(GDALDriver::pfnOpen) openNetcdf = nullptr;
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("netCDF");
+    if (!driver) return;
+    openNetcdf = std::exchange(driver->pfnOpen, [](GDALOpenInfo* info) {
+        using Printing = int (*)(int64_t errors, void* print, void* data);
+        static const auto setPrinting = reinterpret_cast<Printing>(::dlsym(RTLD_DEFAULT, "H5Eset_auto2"));
+        thread_local bool isQuiet = false;
+        if (setPrinting && !std::exchange(isQuiet, true)) setPrinting(0, nullptr, nullptr);
+        return openNetcdf(info);
+    });
+}
+
 }  // namespace
 
 int processNumber() { return forks; }
@@ -127,6 +143,7 @@ void setUpGdal() {
         suggest("GDAL_HTTP_LOW_SPEED_TIME", "60");
         watchWrites();
         GDALAllRegister();
+        keepHdf5Quiet();
         if (CPLGetConfigOption("GDAL_CACHEMAX", nullptr))
             room = std::numeric_limits<int64_t>::max();  // GDAL keeps to that limit itself
         else room = std::min<int64_t>(room, usableMemory() / 20), keepsToRoom = std::getenv("VEXA_OWN_PROCESS");
