@@ -1,4 +1,6 @@
+#include <vexa/function_raster.h>
 #include <vexa/metadata.h>
+#include <vexa/mosaic.h>
 
 #include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
@@ -55,6 +57,31 @@ TEST_F(Description, SaysWhatTheRasterIs) {
     check(metadata->put_Metadata(description.get()));
     ASSERT_EQ(metadata->Synchronize(SyncMissing, 0), S_OK);
     EXPECT_EQ(elementOf(dataset, "idinfo/citation/citeinfo/title"), "Ramps");
+}
+
+// The raster inside of a mosaic or a function is computed, and has no file of its own.
+TEST_F(Description, OfAComputedRasterLiesBesideItsFile) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 2);
+    const auto mosaic = create<IMosaicDatasetEdit>(classes::MosaicDataset);
+    check(mosaic->CreateOf(Bstr(path("all.qmd")), nullptr, newStringArray(std::vector{path("a.tif")}).get(), nullptr,
+                           nullptr, nullptr));
+    const auto function = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    const auto bands = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
+    check(bands->putref_Raster(dataset.query<IUnknown>().get()));
+    check(bands->putref_Bands(newLongArray(std::vector<int32_t>{1}).get()));
+    check(function->Init(create<IUnknown>(classes::BandExtractionFunction).get(), bands.get()));
+    check(function.query<IFunctionRasterFile>()->Save(Bstr(path("same.qfr")), nullptr));
+    for (const char* name : {"all.qmd", "same.qfr"}) {
+        Ref<IPropertySet> description;
+        const Ref<IRasterDataset> raster = open(name);
+        ASSERT_EQ(raster.query<IMetadata>()->Synchronize(SyncAll, 0), S_OK) << name;
+        EXPECT_EQ(elementOf(raster, "spdoinfo/rastinfo/colcount"), "60");
+        EXPECT_EQ(elementOf(raster, "idinfo/citation/citeinfo/onlink"), path(name));
+        EXPECT_TRUE(std::filesystem::exists(path(name) + ".xml"));
+        Ref<IName> full;
+        check(raster.query<IDataset>()->get_FullName(full.out()));
+        if (full.query<IMetadata>()) EXPECT_EQ(elementOf(full, "spdoinfo/rastinfo/colcount"), "60");
+    }
 }
 
 // Each band has a description of its own, which is copied and moved with its raster.

@@ -216,6 +216,7 @@ private:
     void dropBands();
     std::string ownPath() const;
     std::string ownName() const;
+    Bstr describedName();
     void take(const std::string& path, const std::string& name);
     void enterWorkspace();
     void leaveWorkspace();
