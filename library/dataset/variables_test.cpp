@@ -12,6 +12,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_source.h"
+#include "platform/raster_store/slices/variable_path.h"
 #include "platform/raster_store/test_folder.h"
 
 #include <numeric>
@@ -74,6 +75,22 @@ TEST_F(Variables, areOpenedByName) {
     makeSea({"ice"});
     EXPECT_EQ(corner(path("sea.nc/ice"), 1), text(north));
     EXPECT_EQ(corner(path("sea.nc/salt"), 1), "failed");
+}
+
+TEST_F(Variables, areTheRastersOfAGeoPackage) {
+    setUpGdal();
+    for (const std::string name : {"hills", "lakes"}) {
+        const std::string table = "RASTER_TABLE=" + name;
+        const char* const options[] = {table.c_str(), "APPEND_SUBDATASET=YES", nullptr};
+        const DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GPKG")->Create(
+            path("land.gpkg").c_str(), 20, 10, 1, GDT_Byte, const_cast<char**>(options)));
+        double place[] = {0, 1, 0, 10, 0, -1};
+        file->SetGeoTransform(place);
+        file->GetRasterBand(1)->Fill(name[0]);
+    }
+    EXPECT_EQ(variableNames(path("land.gpkg")), (std::vector<std::string>{"hills", "lakes"}));
+    EXPECT_EQ(corner(path("land.gpkg"), 1), std::to_string('h'));
+    EXPECT_EQ(corner(path("land.gpkg/lakes"), 1), std::to_string('l'));
 }
 
 TEST_F(Variables, areShownSliceBySlice) {

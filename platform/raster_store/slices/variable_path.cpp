@@ -57,7 +57,8 @@ std::vector<Part> partsOf(const std::string& path, GDALDataset& file) {
 }
 
 // Tells by the first four bytes whether a file can hold several variables. This is called for each raster that is
-// opened. `isWhole`: GRIB files don't count, because they also open as a whole.
+// opened. `isWhole`: GRIB files don't count, because they also open as a whole. The rasters of a GeoPackage are like
+// variables, but it doesn't tell their sizes: as a whole it opens as the first.
 bool mayHoldVariables(const std::string& file, bool isWhole = false) {
     char start[4] = {};
     std::error_code none;
@@ -65,7 +66,7 @@ bool mayHoldVariables(const std::string& file, bool isWhole = false) {
     std::ifstream(file, std::ios::binary).read(start, 4);
     const std::string_view bytes(start, 4);
     return bytes == "\x89HDF" || bytes == "\x0e\x03\x13\x01" || bytes.starts_with("CDF") ||
-           (bytes == "GRIB" && !isWhole);
+           (bytes == "GRIB" && !isWhole) || (bytes == "SQLi" && hasExtension(file, ".gpkg"));
 }
 
 DatasetHandle openQuietly(const std::string& file) {
