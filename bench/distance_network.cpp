@@ -34,7 +34,7 @@ void runBlocks(int size, const char* costs, int threads) {
         sources.valid[std::size_t(size / 16 + i / 8 * (size / 8)) * size + size / 16 + i % 8 * (size / 8)] = true;
     request.bind(Input::source, std::move(sources));
     request.bind(Input::cost, {std::vector<double>(cost.begin(), cost.end()), {}});
-    BlockDriver driver(request, {(size + 7) / 8, (size + 7) / 8, false, threads});
+    BlockDriver driver(request, {(size + 7) / 8, (size + 7) / 8, threads});
 
     const Stopwatch all;
     driver.run();
