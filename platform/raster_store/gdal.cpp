@@ -110,13 +110,14 @@ void keepHdf5Quiet() {
     static decltype(GDALDriver::pfnOpen) openNetcdf = nullptr;
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("netCDF");
     if (!driver) return;
-    openNetcdf = std::exchange(driver->pfnOpen, [](GDALOpenInfo* info) {
+    openNetcdf = driver->pfnOpen;
+    driver->pfnOpen = [](GDALOpenInfo* info) {
         using Printing = int (*)(int64_t errors, void* print, void* data);
         static const auto setPrinting = reinterpret_cast<Printing>(::dlsym(RTLD_DEFAULT, "H5Eset_auto2"));
         thread_local bool isQuiet = false;
         if (setPrinting && !std::exchange(isQuiet, true)) setPrinting(0, nullptr, nullptr);
         return openNetcdf(info);
-    });
+    };
 }
 
 }  // namespace
