@@ -54,12 +54,7 @@ RunReport RunDistance(Tiles& tiles, const RunRequest& request) {
     CellQueue seeds(tiles);
     const std::int64_t imported = SeedSources(tiles, request.changedNeighbours, seeds);
     tiles.takeChanges();  // discards changes that came from the neighbours themselves
-    if (request.first) {
-        seedReached(tiles, tiles.box(), seeds);
-    } else if (request.changedNeighbours.empty() || request.centre) {
-        // All other cells have made their offers in an earlier run.
-        for (const Box& seam : seamsOf(tiles, request.centre)) seedReached(tiles, seam, seeds);
-    }
+    if (request.first) seedReached(tiles, tiles.box(), seeds);
     if (seeds.empty()) return {};
 
     // With several blocks, the shortest path to a destination elsewhere may lead through this one, so the run must be

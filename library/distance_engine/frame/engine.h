@@ -12,7 +12,6 @@
 #include "distance_engine/frame/run_state.h"
 
 #include <array>
-#include <optional>
 #include <span>
 
 namespace vexa::fmm {
@@ -23,9 +22,6 @@ void CreateEngineBlock(Tiles& tiles);
 struct RunRequest {
     bool first = true;  // the first run of this block, in which its own sources spread
     std::span<const StatePixels* const> changedNeighbours;  // whose better values are taken over before the run
-    // Set if four blocks were joined into this one: the corner where they met. Cells along their former borders make
-    // their offers again.
-    std::optional<Position> centre;
 };
 
 struct RunReport {

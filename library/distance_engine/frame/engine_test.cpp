@@ -4,8 +4,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 namespace vexa::fmm {
 namespace {
 
@@ -46,25 +44,6 @@ TEST(DistanceEngine, TellsItsProgressAndCanBeCancelled) {
     ImpatientHost another(request, results);
     Tiles unread(request.settings, another, request.settings.raster);
     EXPECT_THROW(CreateEngineBlock(unread), std::runtime_error);
-}
-
-TEST(DistanceEngine, JoinedBlocksCrossTheirOldBorders) {
-    // Four blocks that haven't exchanged anything yet. Only the one with the source has results.
-    DistanceCase request = plain(40, 40);
-    DistanceResults results;
-    MemoryHost host(request, results);
-    const Box joined = Box{0, 0, 40, 40}.grown(1);
-    Tiles tiles(request.settings, host, joined);
-    CreateEngineBlock(tiles);
-    for (int row = 20; row < 40; ++row)
-        for (int column = 20; column < 40; ++column) {
-            Cell& cell = tiles.cells[tiles.indexOf(column, row)];
-            cell.value = std::hypot(column - 20, row - 20);
-            cell.source = tiles.sources.numberOf(4);
-        }
-    RunDistance(tiles, {.first = false, .centre = Position{20, 20}});
-    EXPECT_EQ(tiles.state({0, 20, 1, 1}).value[0], 20);
-    EXPECT_EQ(tiles.state({20, 0, 1, 1}).value[0], 20);
 }
 
 TEST(DistanceEngine, CellsThatHaveNoPlaceAreAnError) {

@@ -51,17 +51,4 @@ void seedReached(Tiles& tiles, const Box& wanted, CellQueue& queue) {
     });
 }
 
-std::vector<Box> seamsOf(const Tiles& tiles, std::optional<Position> centre) {
-    const int margin = tiles.settings().margin;
-    const Box inner = tiles.block().grown(-margin), core = inner.grown(-margin);
-    std::vector<Box> seams = SubtractBoxInto(inner, core);
-    if (centre) {
-        const Box along = intersection(core, {core.column, centre->row - margin, core.width, 2 * margin});
-        const Box across = intersection(core, {centre->column - margin, core.row, 2 * margin, core.height});
-        seams.push_back(along);
-        for (const Box& part : SubtractBoxInto(across, along)) seams.push_back(part);
-    }
-    return seams;
-}
-
 }  // namespace vexa::fmm

@@ -11,7 +11,4 @@ std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neigh
 // Pushes all cells in a box that have a value.
 void seedReached(Tiles& tiles, const Box& box, CellQueue& queue);
 
-// The cells along the inner edge of a block, and on both sides of the lines where joined blocks met.
-std::vector<Box> seamsOf(const Tiles& tiles, std::optional<Position> centre);
-
 }  // namespace vexa::fmm
