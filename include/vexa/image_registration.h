@@ -89,12 +89,17 @@ struct IWorkspace;
 // strongest ones in all of its parts are kept. Matches are allowed on any ground and between any pixel sizes, and are
 // found in dark land beside clouds, too. Without these parameters the search takes several times as long, misses some
 // tie points, and assumes flat ground. They suit satellite scenes and maps as well.
-inline constexpr std::pair<const char*, const char*> usualForPhotos[] = {
-    {"SampleBlockCount", "1"},      {"ExtractNativeFeatures", "1"},
-    {"CacheNativeFeatures", "1"},   {"ReduceLimit", "8192"},
-    {"BidirectionalMatching", "1"}, {"EstimatorModel", "RANSAC_Fundamental"},
-    {"EstimatorThreshold", "1"},    {"IPSLimit", "36"},
-    {"ScaleThreshold", "0"},        {"PeakThreshold", "0.0003"}};
+inline constexpr std::pair<const char*, const char*> usualForPhotos[] = {{"CorrelatorName", "SIFT"},
+                                                                         {"SampleBlockCount", "1"},
+                                                                         {"ExtractNativeFeatures", "1"},
+                                                                         {"CacheNativeFeatures", "1"},
+                                                                         {"ReduceLimit", "8192"},
+                                                                         {"BidirectionalMatching", "1"},
+                                                                         {"EstimatorModel", "RANSAC_Fundamental"},
+                                                                         {"EstimatorThreshold", "1"},
+                                                                         {"IPSLimit", "36"},
+                                                                         {"ScaleThreshold", "0"},
+                                                                         {"PeakThreshold", "0.0003"}};
 
 // The RMS error that solutions have for images which an adjustment couldn't place.
 inline constexpr double noPlaceRMS = 999;

@@ -25,6 +25,12 @@ typedef uint64_t Two __attribute__((may_alias, aligned(4)));  // reads two numbe
 struct Nearest {
     int32_t distance = INT32_MAX, next = INT32_MAX;  // squared distances of the nearest and the next nearest
     size_t index = SIZE_MAX;
+
+    void meet(int32_t other, size_t place) {
+        if (other < distance) *this = {other, distance, place};
+        else next = std::min(next, other);
+    }
+    bool isClear(double ratio) const { return distance <= ratio * next; }
 };
 
 // The first principal components of descriptors. Their distance is never more than that of the whole descriptors, so
@@ -66,8 +72,7 @@ struct Descriptors {
     }
 };
 
-// Finds for each descriptor of `from` the nearest two of `to`. Unless `ofTo` is empty, finds the nearest of `from` for
-// each of `to` as well.
+// Finds for each descriptor of `from` the nearest two of `to` and, unless `ofTo` is empty, the other way round as well.
 void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers, std::vector<Nearest>& ofFrom,
                  std::vector<Nearest>& ofTo) {
     // For each descriptor of `to`, the distance from which on a pair no longer matters.
@@ -107,12 +112,10 @@ void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers,
                             int32_t product = 0;
                             for (size_t n = 0; n < length; ++n) product += one[n] * other[n];
                             const int32_t distance = wholeA[i + s] + wholeB[k + l] - 2 * product;
-                            if (distance < nearest.distance) nearest = {distance, nearest.distance, k + l};
-                            else nearest.next = std::min(nearest.next, distance);
-                            if (ofTo && distance < ofTo[k + l].distance) {
-                                ofTo[k + l] = {distance, 0, i + s};
-                                farthest[k + l] = static_cast<float>(distance);
-                            }
+                            nearest.meet(distance, k + l);
+                            if (!ofTo) continue;
+                            ofTo[k + l].meet(distance, i + s);
+                            farthest[k + l] = static_cast<float>(ofTo[k + l].next);
                         }
                     }
                 }
@@ -154,8 +157,10 @@ std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet
     std::vector<FeatureMatch> matches;
     for (size_t i = 0; i < ofFrom.size(); ++i) {
         const Nearest& nearest = ofFrom[i];
-        if (nearest.index == SIZE_MAX || nearest.distance > options.distanceRatio * nearest.next) continue;
-        if (options.bothWays && ofTo[nearest.index].index != i) continue;
+        if (nearest.index == SIZE_MAX) continue;
+        const Nearest* const back = options.bothWays ? &ofTo[nearest.index] : nullptr;
+        if (back && back->index != i) continue;
+        if (!nearest.isClear(options.distanceRatio) && !(back && back->isClear(options.distanceRatio))) continue;
         const Feature &a = from.features[i], &b = to.features[nearest.index];
         matches.push_back({a, b, std::sqrt(nearest.distance)});
     }

@@ -11,7 +11,9 @@ namespace vexa {
 struct MatchOptions {
     // The most that the squared distance of the nearest may be, as a share of the next one's.
     double distanceRatio = 0.5;
-    bool bothWays = false;  // each feature must be the nearest of the other
+    // Each feature must be the nearest of the other. One of the two must be clearly nearer than the next one, so that
+    // the order of the images makes no difference.
+    bool bothWays = false;
     // If both images are whole photos, their width in pixels. Matches at the same pixel of both photos are then
     // dropped, with all matches beside them. 0 keeps all.
     double photoWidth = 0;
