@@ -33,9 +33,10 @@ struct ITransferFiles : IUnknown {
     virtual HRESULT put_ProcessingWorker(BSTR name) = 0;
     virtual HRESULT put_Overwrite(VARIANT_BOOL overwrite) = 0;  // false: existing files stay, and are reported
     virtual HRESULT get_Overwrite(VARIANT_BOOL* overwrite) = 0;
-    // Copies the files of all images of a mosaic dataset that don't lie in a registered store, and has the dataset read
-    // the copies. Each source folder becomes a folder in `folder`. Options: "filter", and "clientPath", the path by
-    // which `folder` is reached from here.
+    // Copies the files of all images of a mosaic dataset, except for those in registered stores and on web servers, and
+    // has the dataset read the copies. Each source folder becomes a folder in `folder`, with a number if its name is
+    // taken. Options: "filter", and "clientPath", the path by which `folder` is reached from here. Where the filter
+    // leaves out an image, the dataset goes on reading the old folder.
     virtual HRESULT TransferMosaicDatasetItems(IUnknown* mosaic, BSTR folder, IPropertySet* options,
                                                ITrackCancel* cancel) = 0;
 };

@@ -14,8 +14,9 @@
 namespace vexa {
 
 // Makes a raster of the source with the tile's reference, extent, size and resampling: "Raster", "Extent", "Width",
-// "Height", "ResamplingType". "SourceMdDef" or "MdDef" select slices, if there are any. "LOD" selects a pyramid level. With "xf" as
-// "COPY" or "DROP", the tile is in the image's own pixels, without its transform. The raster belongs to the command.
+// "Height", "ResamplingType". "SourceMdDef" selects slices, else "MdDef" if there are any. "LOD" selects a pyramid
+// level. With "xf" as "COPY" or "DROP", the tile is in the image's own pixels, without its transform. The raster belongs
+// to the command.
 inline constexpr char tileArguments[] =
     "Raster Extent Width:number Height:number [ResamplingType:-1=own|0=nearest|1=bilinear|2=cubic|3=majority|"
     "4=bilinear|5=blurred|6=blurred SourceMdDef MdDef LOD:number xf:KEEP|COPY|DROP]";

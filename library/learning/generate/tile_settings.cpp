@@ -46,8 +46,9 @@ Shape areaOnTiles(IGeometry* area, const TileRun& run) {
     if (!run.way) return shapeIn(area, run.reference.get());
     Ref<ISpatialReference> map;
     check(run.way->get_SpatialReference(map.out()));
-    const Ref<IGeometry> shown = newGeometry(shapeIn(area, map.get()), map.get());
-    return shapeOf(footprintThrough(*run.way, TransformReverse, shown.get(), 100).get());
+    const Shape shown = shapeIn(area, map.get());
+    if (shown.kind != ShapeKind::polygon || shown.isEmpty()) return shown;
+    return shapeOf(footprintThrough(*run.way, TransformReverse, newGeometry(shown).get(), 100).get());
 }
 
 Ref<IEnvelope> extentOnTiles(const Ref<IEnvelope>& extent, const TileRun& run) {
