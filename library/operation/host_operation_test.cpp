@@ -36,9 +36,9 @@ struct Plan {
     }
 };
 
-std::atomic<int32_t> calls, joined;
-std::atomic<bool> isElsewhere;  // whether it was called on another thread than that of the tests
-int32_t lastCall = -1;          // number of the call that fails
+std::atomic<int32_t> calls, joined, begun;  // `begun`: cells whose block was told that the second stage begins
+std::atomic<bool> isElsewhere;              // whether it was called on another thread than that of the tests
+int32_t lastCall = -1;                      // number of the call that fails
 const std::thread::id testThread = std::this_thread::get_id();
 
 std::vector<float> cellsIn(const std::string& folder, const Box& box) {
@@ -116,6 +116,7 @@ Ref<IPropertySet> answerTo(IPropertySet* task, const Plan& plan) {
     } else if (pass == "Assignment") {
         forEach([&, next = number("Label")](float& cell, int32_t, int32_t) mutable { cell = float(next++); });
     } else if (pass == "Iteration" && number("Stage") == 1 && property(task, "FirstCall", false)) {
+        begun += static_cast<int32_t>(box.cells());
         forEach([&](float& cell, int32_t x, int32_t y) { cell -= 1000 * valueAt(x, y); });
         isNew = true;
     }
@@ -232,7 +233,7 @@ template<class Kind> Ref<Kind> newOperation(ScratchFileHelper& scratch, int32_t 
     const Ref<Kind> operation = make<Kind>();
     operation->state = {scratch.makeFolder("host_"), type};
     std::ofstream(operation->state.folder + "/cells") << std::string(size_t(columns * rows * 4), ' ');
-    calls = joined = 0, lastCall = -1, isElsewhere = false;
+    calls = joined = begun = 0, lastCall = -1, isElsewhere = false;
     return operation;
 }
 Ref<IBellman> engineWith(int32_t workers) {
@@ -251,6 +252,7 @@ template<class Kind> void runTypes(int32_t workers, std::initializer_list<int32_
         EXPECT_TRUE(cellsIn(folder, {0, 0, columns, rows}) == expected(type));
         EXPECT_EQ(filesIn(folder), std::vector<std::string>{"cells"});
         EXPECT_EQ(joined > 0, type == 4);
+        EXPECT_EQ(begun, columns * rows);
         EXPECT_EQ(isElsewhere, (workers > 0 && !std::is_same_v<Kind, SingleOperation>));
     }
 }
