@@ -406,8 +406,8 @@ expect "they stand on nothing any more, nor on other heights of that name" 1 "no
   "$vexa" copy flight/City.qmd hiked.tif cellsize=5
 rm flight/heights.tif
 expect "and still lie somewhere" 0 'extent' "$vexa" info flight/City.qmd
-cp flight/City.qmd moved
-expect "heights moved with their catalog alone" 0 'is written' "$vexa" copy moved/City.qmd hiked.tif cellsize=5
+mkdir moved/flight && cp flight/City.qmd moved/flight
+expect "heights moved with their catalog alone" 0 'is written' "$vexa" copy moved/flight/City.qmd hiked.tif cellsize=5
 mv moved/heights.tif . && rm -r moved hiked.tif
 expect "the same again, for scripts" 0 '"adjusted": 24, "images": 24, ' "$vexa" adjust flight/City.qmd --json
 expect "two adjustments at once" 1 'Another adjustment of .*City.qmd is running' \

@@ -10,7 +10,7 @@
 
 namespace vexa {
 
-std::string lostGroundOf(const Variant& ground) {
+std::string groundPathOf(const Variant& ground) {
     const auto name = ground.object<IDatasetName>();
     Ref<IWorkspaceName> workspace;
     if (!name || name.query<IRasterDataset>()) return {};  // it is open already
@@ -19,7 +19,12 @@ std::string lostGroundOf(const Variant& ground) {
     check(name->get_Name(own.out()));
     if (workspace) check(workspace->get_PathName(folder.out()));
     const std::string path = joinPath(folder.str(), own.str());
-    if (!path.starts_with('/') || path.starts_with("/vsi") || IsDatasetURL(own.str())) return {};
+    return !path.starts_with('/') || path.starts_with("/vsi") || IsDatasetURL(own.str()) ? "" : path;
+}
+
+std::string lostGroundOf(const Variant& ground) {
+    const std::string path = groundPathOf(ground);
+    if (path.empty()) return {};
     // The raster may also be a part inside of a file: then it is the file that has to exist.
     std::filesystem::path found = ExtractFileName(path);
     std::error_code none;

@@ -7,7 +7,8 @@
 
 namespace vexa {
 
-// The path of an elevation model that is given by its name and no longer exists; empty in any other case.
-std::string lostGroundOf(const Variant& ground);
+// The path of an elevation model that is given by its name; empty if it is open already, or on a server.
+std::string groundPathOf(const Variant& ground);
+std::string lostGroundOf(const Variant& ground);  // the same path if nothing is there any more; else empty
 
 }  // namespace vexa

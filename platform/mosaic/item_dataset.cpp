@@ -89,6 +89,7 @@ public:
                 // Without its elevation model the image would get a worse place, so the row keeps the present one.
                 changed.xform = PackObject(xform.get());
             changed.function = PackObject(newTemplate(chain).get());
+            changed.storeGroundPath(place_.catalog);
             changed.properties.clear();
             Variant names, values;
             check(properties->GetAllProperties(names.out(), values.out()));
@@ -223,10 +224,10 @@ protected:
             if (const Ref<IUnknown> known = UnpackObject(record_.xform); known && !own)
                 check(chain.arguments->PutValue(Bstr("GeodataXform"), Variant(known)));
         } else {
+            record_.findGround(place_.catalog);
             const auto stored = UnpackObject(record_.function).query<IFunctionTemplate>();
             if (!stored) fail(E_FAIL, "The function of an image in " + place_.catalog + " is damaged.");
             chain = chainOf(stored.get());
-            findGround(chain.arguments);
         }
         Variant raster;
         if (chain.arguments->GetValue(Bstr("Raster"), raster.out()) != S_OK)
@@ -240,30 +241,6 @@ protected:
     }
 
 private:
-    // Finds an elevation model that was moved together with the catalog, though the images weren't.
-    void findGround(const Ref<IRasterFunctionArguments>& arguments) const {
-        Variant ground;
-        if (arguments->GetValue(Bstr("DEM"), ground.out()) != S_OK || lostGroundOf(ground).empty()) return;
-        const std::string folder = splitPath(absolutePath(place_.catalog)).folder;
-        const auto name = ground.object<IDatasetName>();
-        Bstr file;
-        Ref<IWorkspaceName> workspace;
-        check(name->get_Name(file.out()));
-        check(name->get_WorkspaceName(workspace.out()));
-        if (place_.catalog.empty() || !workspace) return;
-        // The name may be relative to the folder in which the adjustment was started: "proj/ground.tif" is "ground.tif"
-        // beside a catalog in "proj". So leading folders are dropped until a file is found. If the catalog wasn't
-        // moved, this would find an unrelated file.
-        std::string own = file.str();
-        while (!own.empty() && !fileExists(joinPath(folder, own)))
-            own = record_.liesAsBefore(place_.catalog) || own.find('/') == std::string::npos
-                      ? ""
-                      : own.substr(own.find('/') + 1);
-        if (own.empty()) return;
-        check(workspace->put_PathName(Bstr(folder)));
-        check(name->put_Name(Bstr(own)));
-    }
-
     // The bands in which statistics and tables of the row are shown. Null if the function computes new values: the
     // row's don't apply to them.
     std::shared_ptr<RasterSource> bandsOfRow() {

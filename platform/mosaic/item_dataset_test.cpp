@@ -301,6 +301,37 @@ TEST_F(ItemDatasetTest, CorrectsFilesOnlyWhereTheyLay) {
     EXPECT_EQ(points.count({.where = "Status = 1"}), 1);
 }
 
+// Elevation models may move with the catalog or by themselves, while the images stay where they are.
+TEST_F(ItemDatasetTest, FindsItsHeightsWhereTheyWereMoved) {
+    for (const char* folder : {"project/heights", "images"}) std::filesystem::create_directories(path(folder));
+    const std::string catalog = path("project/City.qmd"), ground = image("project/heights/ground.tif", 500000, 3);
+    MosaicStore::create(catalog, utm33).add({image("images/a.tif", 500000, 7)});
+    const auto item = [&](const std::string& city) {
+        const auto dataset = create<IRasterDataset>(classes::MosaicItem);
+        check(dataset->OpenFromFile(Bstr(city + "/Raster.OBJECTID=1")));
+        return dataset;
+    };
+    {
+        const auto heights = create<IRasterDataset>(classes::RasterDataset), image = item(catalog);
+        Ref<IRasterFunctionArguments> arguments;
+        check(heights->OpenFromFile(Bstr(ground)));
+        check(image.query<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()));
+        check(arguments->PutValue(Bstr("DEM"), Variant(heights)));
+        check(image.query<IMemberDatasets>()->Save());
+    }
+    const auto shown = [&](const std::string& city) {
+        Ref<IStringArray> files;
+        check(item(city).query<IDatasetFiles>()->get_Files(files.out()));
+        std::vector<std::string> all = valuesOf(files.get());
+        std::ranges::sort(all);
+        return all;
+    };
+    EXPECT_EQ(shown(catalog), (std::vector{path("images/a.tif"), ground}));
+    std::filesystem::rename(path("project"), path("moved"));
+    const std::string moved = path("moved/City.qmd");
+    EXPECT_EQ(shown(moved), (std::vector{path("images/a.tif"), path("moved/heights/ground.tif")}));
+}
+
 // There are three kinds: those from before the image was added, those that its file has got since, and those that were
 // computed from the item.
 TEST_F(ItemDatasetTest, TellsStatisticsOfItsRow) {

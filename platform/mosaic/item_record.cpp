@@ -228,9 +228,9 @@ std::string nameInRow(const std::string& image) {
     return fromAnyFolder(fileExists(file) ? file : image);
 }
 
-// Updates the paths in a stored function or transform, above all that of the elevation model, after the image's folder
-// has moved.
-void updatePaths(Variant& stored, const std::string& from, const std::string& to) {
+// Updates the paths in a stored function or transform, above all that of the elevation model, after a folder has moved.
+// False if there are none.
+bool updatePaths(Variant& stored, const std::string& from, const std::string& to) {
     const std::vector<uint8_t> bytes = stored.empty() ? std::vector<uint8_t>() : stored.list<uint8_t>();
     const std::u16string wide = toUtf16(from), within = toUtf16(splitPath(from).name + "/");  // "proj/ground.tif"
     const auto mentions = [&](const void* text, size_t size) {
@@ -239,9 +239,10 @@ void updatePaths(Variant& stored, const std::string& from, const std::string& to
     };
     if (!mentions(from.data(), from.size()) && !mentions(wide.data(), 2 * wide.size()) &&
         !mentions(within.data(), 2 * within.size()))
-        return;
+        return false;
     const MovedFolder moved(from, to);
-    stored = PackObject(UnpackObject(stored).get());
+    const Variant before = std::exchange(stored, PackObject(UnpackObject(stored).get()));
+    return !(stored == before);
 }
 
 // True for a file, and for a part of a file or product that is named by a path.
@@ -251,6 +252,11 @@ bool isThere(const std::string& path) {
 
 std::string pathFrom(const std::string& catalog, const std::string& file) {
     return std::filesystem::path(file).lexically_relative(splitPath(absolutePath(catalog)).folder).string();
+}
+
+std::string pathBeside(const std::string& catalog, const std::string& relative) {
+    const std::string folder = splitPath(absolutePath(catalog)).folder;
+    return std::filesystem::path(joinPath(folder, relative)).lexically_normal().string();
 }
 
 int64_t timeOf(const std::string& file) {
@@ -384,15 +390,17 @@ void ItemRecord::storeRelativePath(const std::string& catalog) {
     const std::string file = ExtractFileName(raster.path);
     seenFrom = isThere(file) ? pathFrom(catalog, file) : "";
 }
-bool ItemRecord::liesAsBefore(const std::string& catalog) const {
-    return seenFrom == pathFrom(catalog, ExtractFileName(raster.path));
+void ItemRecord::storeGroundPath(const std::string& catalog) {
+    const Variant now = ground();
+    const std::string path = groundPathOf(now);
+    if (path.empty()) groundFrom.clear();
+    else if (lostGroundOf(now).empty()) groundFrom = pathFrom(catalog, path);
 }
 
 void ItemRecord::findFrom(const std::string& catalog) {
     if (seenFrom.empty() || catalog.empty()) return;
     // Compares paths first: the disk is accessed only if the catalog was moved.
-    const std::string folder = splitPath(absolutePath(catalog)).folder,
-                      path = std::filesystem::path(joinPath(folder, seenFrom)).lexically_normal().string();
+    const std::string path = pathBeside(catalog, seenFrom);
     if (path == raster.path) return;
     const std::string file = ExtractFileName(raster.path);
     if (path == file || !isThere(path)) return;
@@ -400,12 +408,31 @@ void ItemRecord::findFrom(const std::string& catalog) {
     moveTo(moved.replace(moved.find(file), file.size(), path));
 }
 
+void ItemRecord::findGround(const std::string& catalog) {
+    if (groundFrom.empty() || catalog.empty()) return;
+    if (const std::string lost = lostGroundOf(ground()); !lost.empty())
+        followFolder(splitPath(lost).folder, splitPath(pathBeside(catalog, groundFrom)).folder);
+}
+
 void ItemRecord::moveTo(const std::string& path) {
     std::filesystem::path from = ExtractFileName(raster.path), to = ExtractFileName(path);
     raster.path = path;
     while (from.has_relative_path() && from.filename() == to.filename())
         from = from.parent_path(), to = to.parent_path();
-    for (Variant* stored : {&xform, &function}) updatePaths(*stored, from.string(), to.string());
+    followFolder(from.string(), to.string());
+}
+
+bool ItemRecord::followFolder(const std::string& from, const std::string& to) {
+    const bool isPlaced = updatePaths(xform, from, to);
+    return updatePaths(function, from, to) || isPlaced;
+}
+
+Variant ItemRecord::ground() const {
+    const auto stored = UnpackObject(function).query<IFunctionTemplate>();
+    const auto arguments = stored ? chainOf(stored.get()).arguments : nullptr;
+    Variant ground;
+    if (arguments) arguments->GetValue(Bstr("DEM"), ground.out());
+    return ground;
 }
 
 std::vector<uint8_t> ItemRecord::pack() const {
@@ -417,10 +444,11 @@ std::vector<uint8_t> ItemRecord::pack() const {
     passRecord(saver, copy);
     // Older versions of this library ignore all that follows. One of them reads a number here to recognise the image
     // by; a 0 makes it use the stamp instead. Another one reads a list and a number behind the time.
-    if (time != 0) {
+    if (time != 0 || !groundFrom.empty()) {
         for (const int64_t number : {int64_t{0}, content, time}) out.put(number);
         out.count(0);
         out.put(int64_t{0});
+        if (!groundFrom.empty()) out.text(groundFrom);
     }
     const uint8_t* bytes = nullptr;
     uint32_t count = 0;
@@ -438,15 +466,19 @@ ItemRecord ItemRecord::unpack(std::span<const uint8_t> bytes) {
     StreamLoader loader(in, version);
     ItemRecord record;
     passRecord(loader, record);
-    uint64_t end = 0;
-    check(stream->Seek(0, IStream::FromCurrent, &end));
-    if (end < bytes.size()) in.get<int64_t>();
-    if (end + sizeof(int64_t) < bytes.size()) {
+    const auto hasMore = [&] {
+        uint64_t place = 0;
+        check(stream->Seek(0, IStream::FromCurrent, &place));
+        return place < bytes.size();
+    };
+    if (hasMore()) in.get<int64_t>();
+    if (hasMore()) {
         record.content = in.get<int64_t>();
         record.time = in.get<int64_t>();
         for (int32_t former = in.get<int32_t>(); former > 0; --former) in.text(), in.get<int64_t>();
         in.get<int64_t>();
     }
+    if (hasMore()) record.groundFrom = in.text();
     return record;
 }
 

@@ -24,7 +24,8 @@ struct ItemRecord {
     // The raster function that places the image, packed. Empty until it is changed. Its raster is the image, unless the
     // arguments name another one.
     Variant function;
-    Colors colors;                          // the palette of an image with a single band
+    std::string groundFrom;  // the path of the function's elevation model relative to the folder of the catalog
+    Colors colors;           // the palette of an image with a single band
     std::vector<Description> descriptions;  // of the image, then of each band; empty in older rows
     // The stamp of the image's files when they were described. 0: changes of the files can't be detected by it.
     int64_t stamp = 0;
@@ -57,9 +58,15 @@ struct ItemRecord {
     // moved or copied together with it; images that weren't moved are found where they were.
     void storeRelativePath(const std::string& catalog);
     void findFrom(const std::string& catalog);
-    bool liesAsBefore(const std::string& catalog) const;  // relative to the catalog
+    // The same for the function's elevation model. This takes longer, as the function has to be unpacked.
+    void storeGroundPath(const std::string& catalog);
+    void findGround(const std::string& catalog);
 
     void moveTo(const std::string& path);  // files that the transform or function names in the same folder move along
+    // Corrects the paths of files that the transform or function names in a folder that has moved. False if there are
+    // none.
+    bool followFolder(const std::string& from, const std::string& to);
+    Variant ground() const;  // the function's elevation model
 
     std::vector<uint8_t> pack() const;
     static ItemRecord unpack(std::span<const uint8_t> bytes);  // raises E_FAIL for a damaged record

@@ -169,19 +169,13 @@ Variant functionWithoutCorrection(const ItemRecord& image) {
     return PackObject(newTemplate({create<IUnknown>(classes::GeometricFunction), arguments}).get());
 }
 
-bool hasLostGround(const ItemRecord& image) {
-    const auto stored = UnpackObject(image.function).query<IFunctionTemplate>();
-    const auto arguments = stored ? chainOf(stored.get()).arguments : nullptr;
-    Variant ground;
-    return arguments && arguments->GetValue(Bstr("DEM"), ground.out()) == S_OK && !lostGroundOf(ground).empty();
-}
-
 // Applies the correction of an image's place in the catalog to its new file, and returns the place. A correction leads
 // from the file's former place to the map. If the file was georeferenced anew, the correction would misplace it: then
 // the result is empty.
 std::optional<Place> correctAsBefore(ItemRecord& now, const ItemRecord& before, const SpatialReference& catalog) {
     ItemRecord corrected = now;
     corrected.function = before.function;
+    corrected.groundFrom = before.groundFrom;
     Ref<IGeodataXform> xform;
     check(newItemDataset(corrected, {}).query<IGeoDataset2>()->get_GeodataXform(xform.out()));
     corrected.xform = PackObject(xform.get());
@@ -560,6 +554,7 @@ private:
         there_.erase(image.raster.path);
         image.moveTo(moved.path);
         image.storeRelativePath(store_.path_);
+        image.storeGroundPath(store_.path_);
         image.content = now.content;
         image.time = now.time;
         moved.row.id = id;
@@ -572,7 +567,8 @@ private:
         Row& row = image.row;
         row.id = id;
         const ItemRecord before = store_.item(id);
-        if (hasLostGround(before)) return;  // without its elevation model the image can't be placed anew
+        if (!lostGroundOf(before.ground()).empty())
+            return;  // without its elevation model the image can't be placed anew
         std::vector<int> changed{static_cast<int>(raster_), static_cast<int>(lowest_), static_cast<int>(highest_)};
         if (taken_ >= 0 && !isNull(row.values[static_cast<size_t>(taken_)]) &&
             !isCorrected(rows_.get(id)->values[static_cast<size_t>(taken_)], before))
