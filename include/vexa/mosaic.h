@@ -84,8 +84,8 @@ struct IMosaicDatasetEdit : IUnknown {
     // failure or cancellation. If the file exists, or somebody else creates it first, the images are added to it.
     virtual HRESULT CreateOf(BSTR path, ISpatialReference* reference, IStringArray* images, ITrackCancel* cancel,
                              IStringArray** refused, IStringArray** reasons) = 0;
-    // Corrects the paths of images that were moved: folder i of `from` becomes folder i of `to`. If several folders
-    // match a path, the longest one counts. Either all images are changed or none.
+    // Corrects the paths of images that were moved, and of elevation models below them: folder i of `from` becomes
+    // folder i of `to`. If several folders match a path, the longest one counts. Either all images are changed or none.
     virtual HRESULT ReplaceFolders(IStringArray* from, IStringArray* to, ITrackCancel* cancel) = 0;
     // Removes images whose files are gone, and gives their paths. Images on servers stay.
     virtual HRESULT RemoveMissing(IStringArray** removed) = 0;

@@ -330,6 +330,13 @@ TEST_F(ItemDatasetTest, FindsItsHeightsWhereTheyWereMoved) {
     std::filesystem::rename(path("project"), path("moved"));
     const std::string moved = path("moved/City.qmd");
     EXPECT_EQ(shown(moved), (std::vector{path("images/a.tif"), path("moved/heights/ground.tif")}));
+
+    std::filesystem::create_directory(path("copies"));
+    std::filesystem::copy(path("moved/heights/ground.tif"), path("copies/ground.tif"));
+    EXPECT_EQ(MosaicStore::open(moved).replaceFolders({{path("moved/heights"), path("copies")}}), 1);
+    EXPECT_EQ(shown(moved), (std::vector{path("copies/ground.tif"), path("images/a.tif")}));
+    std::filesystem::rename(path("copies"), path("away"));
+    EXPECT_EQ(shown(moved), std::vector{path("images/a.tif")}) << "those that were copied still exist";
 }
 
 // There are three kinds: those from before the image was added, those that its file has got since, and those that were

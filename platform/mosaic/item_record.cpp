@@ -229,8 +229,7 @@ std::string nameInRow(const std::string& image) {
 }
 
 // Updates the paths in a stored function or transform, above all that of the elevation model, after a folder has moved.
-// False if there are none.
-bool updatePaths(Variant& stored, const std::string& from, const std::string& to) {
+void updatePaths(Variant& stored, const std::string& from, const std::string& to) {
     const std::vector<uint8_t> bytes = stored.empty() ? std::vector<uint8_t>() : stored.list<uint8_t>();
     const std::u16string wide = toUtf16(from), within = toUtf16(splitPath(from).name + "/");  // "proj/ground.tif"
     const auto mentions = [&](const void* text, size_t size) {
@@ -239,10 +238,9 @@ bool updatePaths(Variant& stored, const std::string& from, const std::string& to
     };
     if (!mentions(from.data(), from.size()) && !mentions(wide.data(), 2 * wide.size()) &&
         !mentions(within.data(), 2 * within.size()))
-        return false;
+        return;
     const MovedFolder moved(from, to);
-    const Variant before = std::exchange(stored, PackObject(UnpackObject(stored).get()));
-    return !(stored == before);
+    stored = PackObject(UnpackObject(stored).get());
 }
 
 // True for a file, and for a part of a file or product that is named by a path.
@@ -422,9 +420,8 @@ void ItemRecord::moveTo(const std::string& path) {
     followFolder(from.string(), to.string());
 }
 
-bool ItemRecord::followFolder(const std::string& from, const std::string& to) {
-    const bool isPlaced = updatePaths(xform, from, to);
-    return updatePaths(function, from, to) || isPlaced;
+void ItemRecord::followFolder(const std::string& from, const std::string& to) {
+    for (Variant* stored : {&xform, &function}) updatePaths(*stored, from, to);
 }
 
 Variant ItemRecord::ground() const {

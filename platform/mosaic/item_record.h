@@ -63,9 +63,8 @@ struct ItemRecord {
     void findGround(const std::string& catalog);
 
     void moveTo(const std::string& path);  // files that the transform or function names in the same folder move along
-    // Corrects the paths of files that the transform or function names in a folder that has moved. False if there are
-    // none.
-    bool followFolder(const std::string& from, const std::string& to);
+    // Corrects the paths of files that the transform or function names in a folder that has moved.
+    void followFolder(const std::string& from, const std::string& to);
     Variant ground() const;  // the function's elevation model
 
     std::vector<uint8_t> pack() const;

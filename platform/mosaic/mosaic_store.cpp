@@ -735,6 +735,9 @@ bool MosaicStore::followImages(bool waits) {
 int64_t MosaicStore::replaceFolders(std::vector<std::pair<std::string, std::string>> folders, ITrackCancel* cancel) {
     for (auto& [from, to] : folders) from = joinPath(absolutePath(from), ""), to = joinPath(absolutePath(to), "");
     std::ranges::sort(folders, std::greater(), [](const auto& folder) { return folder.first.size(); });
+    const auto folderOf = [&](const std::string& file) {
+        return std::ranges::find_if(folders, [&](const auto& one) { return file.starts_with(one.first); });
+    };
 
     Table rows = catalog();
     const int raster = rows.schema().findRaster();
@@ -747,12 +750,16 @@ int64_t MosaicStore::replaceFolders(std::vector<std::pair<std::string, std::stri
         Value& value = row.values.at(static_cast<size_t>(raster));
         if (isNull(value)) continue;
         ItemRecord item = recordIn(std::get<Blob>(value));
+        item.findGround(path_);
         std::string& path = item.raster.path;
         const std::string file = ExtractFileName(path);  // the file may no longer exist
-        const auto found = std::ranges::find_if(folders, [&](const auto& one) { return file.starts_with(one.first); });
-        if (found == folders.end()) continue;
-        path.replace(path.find(file), found->first.size(), found->second);
+        const auto found = folderOf(file), ground = folderOf(groundPathOf(item.ground()));
+        if (found == folders.end() && ground == folders.end()) continue;
+        if (found != folders.end()) path.replace(path.find(file), found->first.size(), found->second);
+        if (ground != folders.end())  // its new file has to exist
+            item.followFolder(ground->first.substr(0, ground->first.size() - 1), ground->second);
         item.storeRelativePath(path_);
+        item.storeGroundPath(path_);
         value = item.pack();
         rows.update(row, {raster});
         ++changed;

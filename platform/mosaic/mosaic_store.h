@@ -64,8 +64,9 @@ public:
     // False when another writer is busy and `waits` is false.
     bool followImages(bool waits = true);
 
-    // Changes the paths of images that were moved. Each pair is an old folder and its new path; the longest old folder
-    // that matches a path is replaced. All rows change or none. Returns the number of changed rows.
+    // Changes the paths of images that were moved, and of elevation models below them. Each pair is an old folder and its
+    // new path; the longest old folder that matches a path is replaced. All rows change or none. Returns the number of
+    // changed rows.
     int64_t replaceFolders(std::vector<std::pair<std::string, std::string>> folders, ITrackCancel* cancel = nullptr);
 
     const std::string& name() const { return name_; }  // "City"
