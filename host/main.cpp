@@ -191,6 +191,7 @@ The programs are found beside the library, or on PATH.
   method=METHOD                 how heights between points are interpolated: triangles (default), natural
                                 (neighbours) or distances
   fill=RASTER                   an elevation model with the heights where there are no points, and around them
+                                Its heights count in the unit of its vertical reference, or else of its map
   ground=yes                    use only laser points that are classified as ground
 )"},
     {"tiepoints", "CATALOG.qmd [KEY=VALUE ...]", "find tie points: places that several images of a mosaic dataset show",
