@@ -80,7 +80,9 @@ TEST_F(Description, OfAComputedRasterLiesBesideItsFile) {
         EXPECT_TRUE(std::filesystem::exists(path(name) + ".xml"));
         Ref<IName> full;
         check(raster.query<IDataset>()->get_FullName(full.out()));
-        if (full.query<IMetadata>()) EXPECT_EQ(elementOf(full, "spdoinfo/rastinfo/colcount"), "60");
+        if (full.query<IMetadata>()) {
+            EXPECT_EQ(elementOf(full, "spdoinfo/rastinfo/colcount"), "60");
+        }
     }
 }
 
