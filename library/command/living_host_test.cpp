@@ -78,7 +78,7 @@ protected:
 
 }  // namespace
 
-TEST_F(LivingHostTest, DISABLED_anotherProcess) {
+TEST_F(LivingHostTest, DISABLED_AnotherProcess) {
     const char *value = std::getenv("VEXA_VALUE"), *folder = std::getenv("VEXA_VALUE_FOLDER");
     if (value && folder) makeAnew(folder, std::atoi(value));
 }
@@ -110,7 +110,7 @@ TEST_F(LivingHostTest, ShowsWhatIsThereNow) {
                 ASSERT_EQ(std::system(("VEXA_VALUE=" + std::to_string(own) + " VEXA_VALUE_FOLDER='" + place +
                                        "' /proc/" + std::to_string(::getpid()) +
                                        "/exe --gtest_also_run_disabled_tests --gtest_brief=1 "
-                                       "--gtest_filter=LivingHostTest.DISABLED_anotherProcess > /dev/null")
+                                       "--gtest_filter=LivingHostTest.DISABLED_AnotherProcess > /dev/null")
                                           .c_str()),
                           0);
         }

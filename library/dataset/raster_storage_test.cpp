@@ -13,7 +13,7 @@ using namespace vexa;
 
 class RasterStorageTest : public RampFolder {};
 
-TEST_F(RasterStorageTest, tellsAndChangesHowADatasetIsStored) {
+TEST_F(RasterStorageTest, TellsAndChangesHowADatasetIsStored) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     const auto storage = dataset.query<IRasterStorage>();
     ASSERT_TRUE(storage);
@@ -59,7 +59,7 @@ TEST_F(RasterStorageTest, tellsAndChangesHowADatasetIsStored) {
 }
 
 // An edited copy replaces the dataset's file, and rasters over the dataset go on with it.
-TEST_F(RasterStorageTest, isReplacedByACopy) {
+TEST_F(RasterStorageTest, IsReplacedByACopy) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     const Ref<IRaster> raster = full(dataset);
     make("copy.tif");
@@ -75,7 +75,7 @@ TEST_F(RasterStorageTest, isReplacedByACopy) {
     EXPECT_EQ(value, valueAt(3, 2));
 }
 
-TEST_F(RasterStorageTest, keepsObjectsAmongItsKeyProperties) {
+TEST_F(RasterStorageTest, KeepsObjectsAmongItsKeyProperties) {
     make("a.tif");
     const auto properties = open("a.tif").query<IRasterKeyProperties>();
     check(properties->SetProperty(Bstr("log"), Variant(newJsonObject(Json::parse(R"({"passes":[1,2]})")))));

@@ -62,7 +62,7 @@ struct Variables : TestFolder {
     }
 };
 
-TEST_F(Variables, areOpenedByName) {
+TEST_F(Variables, AreOpenedByName) {
     makeSea({"depth", "temp", "salt"});
     const size_t north = cells - columns;
     const auto text = [](size_t value) { return std::to_string(value); };
@@ -77,7 +77,7 @@ TEST_F(Variables, areOpenedByName) {
     EXPECT_EQ(corner(path("sea.nc/salt"), 1), "failed");
 }
 
-TEST_F(Variables, areTheRastersOfAGeoPackage) {
+TEST_F(Variables, AreTheRastersOfAGeoPackage) {
     setUpGdal();
     for (const std::string name : {"hills", "lakes"}) {
         const std::string table = "RASTER_TABLE=" + name;
@@ -93,7 +93,7 @@ TEST_F(Variables, areTheRastersOfAGeoPackage) {
     EXPECT_EQ(corner(path("land.gpkg/lakes"), 1), std::to_string('l'));
 }
 
-TEST_F(Variables, areShownSliceBySlice) {
+TEST_F(Variables, AreShownSliceBySlice) {
     makeSea({"temp"});
     const auto sea = create<IRasterDataset>(classes::RasterDataset);
     check(sea->OpenFromFile(Bstr(path("sea.nc/temp"))));
@@ -126,7 +126,7 @@ TEST_F(Variables, areShownSliceBySlice) {
     EXPECT_EQ(means, (std::vector<double>{9.5, 29.5, 49.5}));
 }
 
-TEST_F(Variables, areListed) {
+TEST_F(Variables, AreListed) {
     makeSea({"temp", "salt"});
     Ref<IWorkspace> workspace;
     Ref<IEnumDatasetName> files, variables, bands;
@@ -162,7 +162,7 @@ TEST_F(Variables, areListed) {
     EXPECT_TRUE(opened.query<IRasterBand>());
 }
 
-TEST_F(Variables, haveAPlaceAndPropertiesOfTheirOwn) {
+TEST_F(Variables, HaveAPlaceAndPropertiesOfTheirOwn) {
     makeSea({"temp", "salt"});
     const auto opened = [&](const char* name) {
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);
@@ -200,7 +200,7 @@ TEST_F(Variables, haveAPlaceAndPropertiesOfTheirOwn) {
     EXPECT_EQ(levels, Variant(3));
 }
 
-TEST_F(Variables, areDescribedInTheirFileAndMoveWithIt) {
+TEST_F(Variables, AreDescribedInTheirFileAndMoveWithIt) {
     makeSea({"temp", "salt"});
     const auto workspaceOf = [](const std::string& folder) {
         Ref<IWorkspace> workspace;
@@ -276,7 +276,7 @@ TEST_F(Variables, areDescribedInTheirFileAndMoveWithIt) {
     EXPECT_TRUE(name.str().ends_with(":salt"));
 }
 
-TEST_F(Variables, ofForecastsAreRastersOfTheirOwn) {
+TEST_F(Variables, OfForecastsAreRastersOfTheirOwn) {
     setUpGdal();
     const DatasetHandle memory(
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", columns, rows, 2, GDT_Float64, nullptr));

@@ -99,7 +99,7 @@ protected:
     static inline const SpatialReference degrees = SpatialReference::fromCode(4326);
 };
 
-TEST_F(WholeEarthTest, cellsAreWhereTheirPlacesLie) {
+TEST_F(WholeEarthTest, CellsAreWhereTheirPlacesLie) {
     const Area areas[]{
         {"from -180 on", "EPSG:4326", {-180, -90, 180, 90}, 4},
         {"from 0 on", "EPSG:4326", {0, -90, 360, 90}, 4},

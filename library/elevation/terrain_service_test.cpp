@@ -32,7 +32,7 @@ SourceBands slope(const GridGeometry& grid, int code, int verticalCode = 0) {
     return {source, 1, 1};
 }
 
-TEST(ElevationSource, heightsAreAboveTheEllipsoid) {
+TEST(ElevationSource, HeightsAreAboveTheEllipsoid) {
     struct Case {
         const char* name;
         GridGeometry grid;
@@ -82,7 +82,7 @@ private:
     const std::shared_ptr<const PixelSource> stored_;
 };
 
-TEST(ElevationSource, heightsAreThoseThatNumbersStandFor) {
+TEST(ElevationSource, HeightsAreThoseThatNumbersStandFor) {
     const GridGeometry grid{10, 46, second, second, 600, 600};
     const auto stored = slope(grid, 4326, SpatialReference::ellipsoidalHeights).source;
     const Coord middle = grid.extent().centre();
@@ -92,7 +92,7 @@ TEST(ElevationSource, heightsAreThoseThatNumbersStandFor) {
     EXPECT_NEAR(ground.GetHeight(middle), 90, 0.1);
 }
 
-TEST(ElevationSource, goesOnOverTheDateLine) {
+TEST(ElevationSource, GoesOnOverTheDateLine) {
     const SourceBands earth = slope({-180, 90, 0.5, 0.5, 720, 360}, 4326, SpatialReference::ellipsoidalHeights);
     for (const double middle : {-180, 180}) {
         double cellSize = 0.1;
@@ -106,7 +106,7 @@ TEST(ElevationSource, goesOnOverTheDateLine) {
     EXPECT_TRUE(std::isfinite(ground.GetHeight({179.9, 0}) + ground.GetHeight({-179.9, 0})));
 }
 
-TEST(ElevationSource, refusesWhatIsNoDem) {
+TEST(ElevationSource, RefusesWhatIsNoDem) {
     const SourceBands dem = slope({10, 46, second, second, 600, 600}, 4326);
     const auto failureFor = [](const SourceBands& dem, const Box2& area) {
         double cellSize = second;
@@ -125,7 +125,7 @@ TEST(ElevationSource, refusesWhatIsNoDem) {
         << "its geoid isn't installed";
 }
 
-TEST(ElevationSource, countsHeightsThatAreNone) {
+TEST(ElevationSource, CountsHeightsThatAreNone) {
     const GridGeometry grid{10, 46, second, second, 400, 400};
     const auto dem = [&](int32_t every) {  // every n-th cell is not-a-number, though marked as valid
         const SourceBands made = slope(grid, 4326);
@@ -140,7 +140,7 @@ TEST(ElevationSource, countsHeightsThatAreNone) {
     EXPECT_TRUE(std::isfinite(ground.GetElevationRange().first));
 }
 
-TEST(TerrainService, sharesTheGroundOfOneDem) {
+TEST(TerrainService, SharesTheGroundOfOneDem) {
     const int32_t before = thisModule.live;
     const GridGeometry grid{10, 46, second, second, 600, 600};
     const SourceBands dem = slope(grid, 4326);
@@ -166,7 +166,7 @@ TEST(TerrainService, sharesTheGroundOfOneDem) {
     EXPECT_EQ(thisModule.live, before) << "the thread that looks after them has ended, too";
 }
 
-TEST(TerrainCache, keepsWhatWasUsedLast) {
+TEST(TerrainCache, KeepsWhatWasUsedLast) {
     TerrainCache cache;
     const auto add = [&] {
         return cache.findOrMake([](const TerrainHelper&) { return false; },

@@ -24,7 +24,7 @@ TerrainPosts hills(const GridGeometry& grid, bool mercator, double relief,
     return posts;
 }
 
-TEST(TerrainPosts, heightsAreThoseOfTheTriangles) {
+TEST(TerrainPosts, HeightsAreThoseOfTheTriangles) {
     const double web = 111319.49079327357;
     struct Case {
         double left, top, cell;
@@ -79,7 +79,7 @@ std::pair<double, double> distanceTo(const Vector3& a, const Vector3& b, const V
     return {distance, inside};
 }
 
-TEST(TerrainTree, raysMeetTheNearestTriangle) {
+TEST(TerrainTree, RaysMeetTheNearestTriangle) {
     const GridGeometry grid{10, 46, 1 / 3600.0, 1 / 3600.0, 70, 53};
     const TerrainPosts posts = hills(grid, false, 60, {20, 22});
     std::vector<std::array<Vector3, 3>> triangles;
@@ -142,7 +142,7 @@ TEST(TerrainTree, raysMeetTheNearestTriangle) {
     }
 }
 
-TEST(TerrainHelper, tellsWhatIsBelowAndWhatIsHidden) {
+TEST(TerrainHelper, TellsWhatIsBelowAndWhatIsHidden) {
     const GridGeometry grid{10, 46, 1 / 3600.0, 1 / 3600.0, 70, 53};
     const TerrainHelper ground({hills(grid, false, 20), {300, 700}});
     const Coord middle = grid.extent().centre();
@@ -164,7 +164,7 @@ TEST(TerrainHelper, tellsWhatIsBelowAndWhatIsHidden) {
     EXPECT_EQ(ground.Intersect(from, {0, 0, 0}), infinity);
 }
 
-TEST(TerrainHelper, outlinesWhatAnImageShows) {
+TEST(TerrainHelper, OutlinesWhatAnImageShows) {
     const GridGeometry grid{10, 46, 1 / 3600.0, 1 / 3600.0, 120, 120};
     const TerrainHelper ground({hills(grid, false, 0), {300, 700}});
     const Coord middle = grid.extent().centre();

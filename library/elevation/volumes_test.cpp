@@ -76,7 +76,7 @@ Shape circle(Coord middle, double radius) {
 
 constexpr double pi = std::numbers::pi;
 
-TEST(ZoneVolume, knowsSolidsByTheirFormulas) {
+TEST(ZoneVolume, KnowsSolidsByTheirFormulas) {
     const auto cone = surface(
         800, 0.5, 0, [](double x, double y) { return std::max(0.0, 50 - std::hypot(x - 200, y - 200) / 2) + 10; });
     const auto pyramid = surface(800, 0.5, 0, [](double x, double y) {
@@ -150,7 +150,7 @@ TEST(ZoneVolume, knowsSolidsByTheirFormulas) {
 
 // A zone whose sides follow cell edges contains exactly these cells, also after it was projected from another
 // reference.
-TEST(ZoneVolume, countsTheCellsWhoseCentresLieInside) {
+TEST(ZoneVolume, CountsTheCellsWhoseCentresLieInside) {
     const auto step = surface(100, 1, 32633, [](double x, double) { return x < 50 ? 10 : -10; });
     for (const double off : {0.0, 1e-7, -1e-7, 0.3, -0.3}) {
         const ZoneVolume volume =
@@ -160,7 +160,7 @@ TEST(ZoneVolume, countsTheCellsWhoseCentresLieInside) {
     }
 }
 
-TEST(ZoneVolume, bridgesHolesBelowTheBoundary) {
+TEST(ZoneVolume, BridgesHolesBelowTheBoundary) {
     const auto plane = [](double x, double y) { return 100 + 0.1 * x - 0.05 * y; };
     const auto holed = surface(
         400, 1, 0, [&](double x, double y) { return std::hypot(x - 100, y - 180) < 15 ? std::nan("") : plane(x, y); });
@@ -176,7 +176,7 @@ TEST(ZoneVolume, bridgesHolesBelowTheBoundary) {
     EXPECT_EQ(none.differences.cells, 0);
 }
 
-TEST(CutFill, cellsLieOverWholeBlocks) {
+TEST(CutFill, CellsLieOverWholeBlocks) {
     EXPECT_EQ(cellsOver({0, 0, 10.25, 10.125}, 1, 1), (GridGeometry{0, 10.125, 1, 1, 11, 10}));
     EXPECT_EQ(cellsOver({130, -300, 300, -130}, 1, 1, {{0, 0}, 128, 128}), (GridGeometry{128, -128, 1, 1, 256, 256}));
     EXPECT_EQ(cellsOver({128, -256, 256, -128}, 1, 1, {{0, 0}, 128, 128}), (GridGeometry{128, -128, 1, 1, 128, 128}));
@@ -190,7 +190,7 @@ Json volumes(const Variant& surface, const Variant& zones, double height, int32_
     return jsonOf(results.get());
 }
 
-TEST(VolumeCalculator, countsInMetres) {
+TEST(VolumeCalculator, CountsInMetres) {
     // In feet: the side of a map cell is 0.3048 m long.
     const auto feet = surface(200, 1, 2225, [](double x, double) { return x; });
     const Ref<IEnvelope> zone = newEnvelope({50, 50, 150, 150}, newReference(SpatialReference::fromCode(2225)).get());
@@ -216,7 +216,7 @@ TEST(VolumeCalculator, countsInMetres) {
     EXPECT_EQ(volumes(objectOf(feet), Variant(newJsonArray(Json::array({json}))), 40, 0), of);
 }
 
-TEST(VolumeCalculator, findsZonesOfTheOtherTurnOfLongitudes) {
+TEST(VolumeCalculator, FindsZonesOfTheOtherTurnOfLongitudes) {
     const auto degrees = surface(200, 0.01, 4326, [](double x, double) { return x; });
     const auto over = [&](double turn) {
         const Ref<IEnvelope> zone =
@@ -227,7 +227,7 @@ TEST(VolumeCalculator, findsZonesOfTheOtherTurnOfLongitudes) {
     EXPECT_NEAR(over(360), over(0), 1e-6);
 }
 
-TEST(VolumeCalculator, comparesTwoSurfaces) {
+TEST(VolumeCalculator, ComparesTwoSurfaces) {
     const auto wave = [](double x, double y) { return std::sin(x / 7) * std::cos(y / 5); };
     const auto first = surface(500, 1, 0, [&](double x, double y) { return wave(x, y) + 3; }),
                second = surface(400, 1, 0, [&](double x, double y) { return 3 + wave(y, x); });
@@ -256,7 +256,7 @@ TEST(VolumeCalculator, comparesTwoSurfaces) {
     EXPECT_NEAR(volumes(objectOf(low), objectOf(high), 0, VolumeOtherSurface)[0]["fill"].get<double>(), -2e4, 1);
 }
 
-TEST(VolumeCalculator, tellsFailures) {
+TEST(VolumeCalculator, TellsFailures) {
     const auto plane = surface(100, 1, 0, [](double, double) { return 1; });
     const auto calculator = create<IVolumeCalculator>(classes::VolumeCalculator);
     const Ref<IEnvelope> zone = newEnvelope({0, 0, 400, 400});

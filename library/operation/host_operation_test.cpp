@@ -257,7 +257,7 @@ template<class Kind> void runTypes(int32_t workers, std::initializer_list<int32_
     }
 }
 
-TEST(OperationsOfHosts, have_one_result_however_they_run) {
+TEST(OperationsOfHosts, Have_one_result_however_they_run) {
     runTypes<SingleOperation>(0, {1, 2, 4, 5, 0});
     const int32_t alone = calls;
     runTypes<SingleOperation>(4, {0});
@@ -305,7 +305,7 @@ struct Teller final : Object<Teller, IBellmanOperation> {
     }
 };
 
-TEST(OperationsOfHosts, tell_the_neighbour_on_the_side_that_news_are_for) {
+TEST(OperationsOfHosts, Tell_the_neighbour_on_the_side_that_news_are_for) {
     const auto expectHeard = [](int32_t from, const Box& box, int32_t direction, bool wraps, int32_t heardBy) {
         const Ref<Teller> teller = make<Teller>();
         teller->from = from, teller->box = box, teller->direction = direction, teller->wraps = wraps;
@@ -355,13 +355,13 @@ template<class Kind> void endEarly(int32_t workers) {
     }
 }
 
-TEST(OperationsOfHosts, leave_nothing_when_they_fail_or_are_stopped) {
+TEST(OperationsOfHosts, Leave_nothing_when_they_fail_or_are_stopped) {
     endEarly<SingleOperation>(0);
     endEarly<SharedOperation>(4);
     endEarly<StoredOperation>(4);
 }
 
-TEST(OperationsOfHosts, end_as_all_operations_do) {
+TEST(OperationsOfHosts, End_as_all_operations_do) {
     ScratchFileHelper scratch;
     const Ref<SharedOperation> operation = newOperation<SharedOperation>(scratch, 0);
     const std::string path = operation->state.folder + "/result.tif";
@@ -390,7 +390,7 @@ TEST(OperationsOfHosts, end_as_all_operations_do) {
     EXPECT_EQ(engineWith(0)->Execute(operation.get(), nullptr, cancel.get()), E_ABORT);
 }
 
-TEST(OperationsOfHosts, have_the_statistics_of_their_cells) {
+TEST(OperationsOfHosts, Have_the_statistics_of_their_cells) {
     ScratchFileHelper scratch;
     const std::string path = scratch.makeFolder("host_") + "/result.tif";
     Raster slope{100, 100, std::vector<double>(10000, -1)};

@@ -74,7 +74,7 @@ Raster filled(const Raster& surface) {
     return levels;
 }
 
-TEST(Operations, filling_raises_each_cell_to_where_its_water_spills) {
+TEST(Operations, Filling_raises_each_cell_to_where_its_water_spills) {
     for (const rstPixelType type : {PT_S16, PT_F32, PT_F64}) {
         const Raster surface = landscape(150, 110, type == PT_S16 ? 1 : 0.125);
         const Raster expected = filled(surface);
@@ -85,7 +85,7 @@ TEST(Operations, filling_raises_each_cell_to_where_its_water_spills) {
     }
 }
 
-TEST(Operations, what_is_no_number_is_no_data) {
+TEST(Operations, What_is_no_number_is_no_data) {
     const Raster surface = landscape(60, 50, 0.125);
     Raster unmarked = surface;
     for (double& cell : unmarked.cells)
@@ -94,7 +94,7 @@ TEST(Operations, what_is_no_number_is_no_data) {
               filled(surface));
 }
 
-TEST(Operations, rows_of_a_file_are_read_once) {
+TEST(Operations, Rows_of_a_file_are_read_once) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("rows_");
     for (const auto& [tiled, width] : {std::pair("TILED=YES", 1024), {"TILED=NO", 5000}}) {
@@ -124,7 +124,7 @@ std::optional<std::pair<int32_t, int32_t>> endOfWay(const Raster& codes, int32_t
     return std::nullopt;
 }
 
-TEST(Operations, water_on_a_filled_surface_always_finds_its_way_off) {
+TEST(Operations, Water_on_a_filled_surface_always_finds_its_way_off) {
     const Raster surface = filled(landscape(90, 70, 1));
     const Raster codes = runOperation(classes::FlowDirectionOperation, {{"Surface", object(surface, PT_F32)}},
                                       {"Direction"})["Direction"];
@@ -143,7 +143,7 @@ TEST(Operations, water_on_a_filled_surface_always_finds_its_way_off) {
         }
 }
 
-TEST(Operations, the_slope_of_a_plane_has_its_angle_and_its_drop) {
+TEST(Operations, The_slope_of_a_plane_has_its_angle_and_its_drop) {
     for (int degrees = 0; degrees < 360; degrees += 20) {
         const double cosine = std::cos(degrees * M_PI / 180), sine = std::sin(degrees * M_PI / 180);
         Raster plane{9, 9, {}};
@@ -161,7 +161,7 @@ TEST(Operations, the_slope_of_a_plane_has_its_angle_and_its_drop) {
     }
 }
 
-TEST(Operations, water_takes_the_steepest_way_between_oblong_cells) {
+TEST(Operations, Water_takes_the_steepest_way_between_oblong_cells) {
     const Raster ground = landscape(60, 40, 0.001, 3);
     for (const auto& [width, height] : {std::pair(10.0, 30.0), {30.0, 10.0}, {10.0, 10.0}}) {
         auto results = runOperation(classes::FlowDirectionOperation,
@@ -185,7 +185,7 @@ TEST(Operations, water_takes_the_steepest_way_between_oblong_cells) {
     }
 }
 
-TEST(Operations, what_drains_into_a_cell_is_counted_and_named) {
+TEST(Operations, What_drains_into_a_cell_is_counted_and_named) {
     Raster codes = runOperation(classes::FlowDirectionOperation, {{"Surface", object(landscape(80, 60, 1), PT_F32)}},
                                 {"Direction"})["Direction"];
     for (int i = 0; i < 4; ++i) codes.at(40 + (i == 1 || i == 2), 30 + i / 2) = std::array{1, 4, 16, 64}[size_t(i)];
@@ -234,7 +234,7 @@ Raster patches(int32_t width, int32_t height) {
     return raster;
 }
 
-TEST(Operations, cells_take_the_value_of_the_nearest_source) {
+TEST(Operations, Cells_take_the_value_of_the_nearest_source) {
     const Raster zones = patches(60, 45);
     Raster mask{60, 45, std::vector<double>(2700, none)};
     for (int i = 0; i < 40; ++i) mask.at(i * 53 % 60, i * 31 % 45) = 1;
@@ -270,7 +270,7 @@ TEST(Operations, cells_take_the_value_of_the_nearest_source) {
                   expands ? grown : shrunk);
 }
 
-TEST(Operations, distances_lead_straight_to_the_nearest_source) {
+TEST(Operations, Distances_lead_straight_to_the_nearest_source) {
     Raster sources{70, 50, std::vector<double>(3500, none)};
     for (int i = 0; i < 25; ++i) sources.at(i * 53 % 70, i * 31 % 50) = i * 7 % 25 + 1;
     for (const double height : {10.0, 30.0, 4.7})
@@ -302,7 +302,7 @@ TEST(Operations, distances_lead_straight_to_the_nearest_source) {
             }
 }
 
-TEST(Operations, distances_on_the_ground_know_no_seam) {
+TEST(Operations, Distances_on_the_ground_know_no_seam) {
     // A raster from 0 to 360 degrees, with sources on both sides of its seam.
     Raster sources{36, 18, std::vector<double>(648, none)};
     for (const auto& [x, y, value] : {std::tuple{1, 8, 1}, {33, 7, 2}, {17, 13, 3}, {19, 3, 4}, {18, 3, 5}})
@@ -336,7 +336,7 @@ TEST(Operations, distances_on_the_ground_know_no_seam) {
               nothing);
 }
 
-TEST(Operations, costs_accumulate_around_the_world) {
+TEST(Operations, Costs_accumulate_around_the_world) {
     Raster sources{180, 90, std::vector<double>(16200, none)}, costs{180, 90, std::vector<double>(16200, 3)};
     sources.at(2, 30) = 1, sources.at(100, 50) = 2;
     const GridGeometry grid{0, 90, 2, 2, 180, 90};
@@ -357,7 +357,7 @@ TEST(Operations, costs_accumulate_around_the_world) {
     }
 }
 
-TEST(Operations, accumulated_costs_are_those_of_the_cheapest_way) {
+TEST(Operations, Accumulated_costs_are_those_of_the_cheapest_way) {
     std::mt19937 random(3);
     Raster costs = landscape(90, 70, 1), sources{90, 70, std::vector<double>(6300, none)}, least = sources;
     for (double& cost : costs.cells)
@@ -406,7 +406,7 @@ TEST(Operations, accumulated_costs_are_those_of_the_cheapest_way) {
     }
 }
 
-TEST(Operations, cleaned_boundaries_lose_what_is_thin) {
+TEST(Operations, Cleaned_boundaries_lose_what_is_thin) {
     const auto clean = [](double around, double inside, int32_t size, Arguments more = {}) {
         Raster raster{15, 15, std::vector<double>(225, around)};
         for (int32_t y = 5; y < 5 + size; ++y)
@@ -427,7 +427,7 @@ TEST(Operations, cleaned_boundaries_lose_what_is_thin) {
     EXPECT_THROW(clean(10, 30, 1, sorted), Failure);
 }
 
-TEST(Operations, depressions_are_found_measured_and_connected) {
+TEST(Operations, Depressions_are_found_measured_and_connected) {
     // Three conical pits in an inclined plane. The smallest one is filtered out.
     Raster surface{120, 80, {}};
     struct Pit {
@@ -503,7 +503,7 @@ TEST(Operations, depressions_are_found_measured_and_connected) {
     }
 }
 
-TEST(Operations, depressions_tell_what_was_left_out) {
+TEST(Operations, Depressions_tell_what_was_left_out) {
     const Variant ground = object(landscape(100, 80, 1), PT_F32);
     const struct {
         Arguments limits;
@@ -539,7 +539,7 @@ TEST(Operations, depressions_tell_what_was_left_out) {
     }
 }
 
-TEST(Operations, what_is_missing_has_its_code) {
+TEST(Operations, What_is_missing_has_its_code) {
     const Variant raster = object(landscape(9, 9, 1), PT_F32);
     const struct {
         Guid operation;
@@ -560,7 +560,7 @@ TEST(Operations, what_is_missing_has_its_code) {
     }
 }
 
-TEST(Operations, depressions_dont_depend_on_how_the_raster_is_cut) {
+TEST(Operations, Depressions_dont_depend_on_how_the_raster_is_cut) {
     const Variant ground = object(landscape(300, 200, 1), PT_F32);
     std::string first;
     Raster whole;
@@ -585,7 +585,7 @@ TEST(Operations, depressions_dont_depend_on_how_the_raster_is_cut) {
 }
 
 // The shares of divided flow look like direction codes.
-TEST(Operations, split_flow_is_followed_or_refused) {
+TEST(Operations, Split_flow_is_followed_or_refused) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("split_") + "/", weights = folder + "weights.tif",
                       parts = folder + "parts.tif";
@@ -600,7 +600,7 @@ TEST(Operations, split_flow_is_followed_or_refused) {
 }
 
 // Height values must not be mistaken for direction codes.
-TEST(Operations, heights_are_no_directions) {
+TEST(Operations, Heights_are_no_directions) {
     Raster heights = landscape(30, 20, 0.5), ways{30, 20, std::vector<double>(600, 1)};
     for (double& cell : heights.cells) cell = cell == none ? none : cell + 300;
     Raster codes = ways, sums = ways;
@@ -640,7 +640,7 @@ TEST(Operations, heights_are_no_directions) {
     }
 }
 
-TEST(Operations, a_raster_without_a_place_gives_results_without_one) {
+TEST(Operations, A_raster_without_a_place_gives_results_without_one) {
     ScratchFileHelper scratch;
     for (const bool isPlaced : {false, true}) {  // in degrees, while the other raster has pixel coordinates
         const std::string folder = scratch.makeFolder("unplaced_"), path = folder + "/heights.tif";
@@ -658,7 +658,7 @@ TEST(Operations, a_raster_without_a_place_gives_results_without_one) {
 }
 
 // Compares runs with a single block, with small blocks, on several threads, and with all state in files.
-TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
+TEST(Operations, Results_dont_depend_on_how_the_raster_is_cut) {
     const Raster ground = landscape(300, 200, 1), fine = landscape(300, 200, 0.001, 7);
     const Variant surface = object(ground, PT_S16), smooth = object(fine, PT_F32);
     auto flow = runOperation(classes::FlowDirectionOperation, {{"Surface", smooth}}, {"Direction", "Dinfinity"});
@@ -745,7 +745,7 @@ TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
     }
 }
 
-TEST(Operations, each_run_follows_its_arguments) {
+TEST(Operations, Each_run_follows_its_arguments) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("again_") + "/";
     Raster zones{9, 9, std::vector<double>(81, 1)};
@@ -766,7 +766,7 @@ TEST(Operations, each_run_follows_its_arguments) {
     }
 }
 
-TEST(Operations, one_set_binds_several_before_they_run) {
+TEST(Operations, One_set_binds_several_before_they_run) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("bound_") + "/";
     const Ref<IPropertySet> arguments = newPropertySet();
@@ -801,7 +801,7 @@ public:
     HRESULT get_Position(int32_t* value) override { return give(value, positions.back()); }
 };
 
-TEST(Operations, bars_go_on_from_where_they_stand) {
+TEST(Operations, Bars_go_on_from_where_they_stand) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("bars_") + "/";
     const Raster ground = landscape(300, 200, 1);
@@ -862,7 +862,7 @@ public:
     }
 };
 
-TEST(Operations, messages_and_labels_are_stored) {
+TEST(Operations, Messages_and_labels_are_stored) {
     const auto message = create<IBellmanMessage>(classes::BellmanMessage);
     const Ref<Notes> notes = make<Notes>();
     check(message->put_Text(Bstr("100 % of %s")));
@@ -922,7 +922,7 @@ private:
     const std::function<void()> whenRead_;
 };
 
-TEST(Operations, callers_allow_threads) {
+TEST(Operations, Callers_allow_threads) {
     ScratchFileHelper scratch;
     std::mutex mutex;
     std::set<std::thread::id> readers;
@@ -945,7 +945,7 @@ TEST(Operations, callers_allow_threads) {
     EXPECT_GT(readers.size(), 1);
 }
 
-TEST(Operations, what_fails_or_is_stopped_leaves_nothing) {
+TEST(Operations, What_fails_or_is_stopped_leaves_nothing) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("broken_"), temporary = folder + "/temporary",
                       result = folder + "/out.tif";
@@ -1001,7 +1001,7 @@ TEST(Operations, what_fails_or_is_stopped_leaves_nothing) {
     unsetenv("TMPDIR");
 }
 
-TEST(Operations, extents_may_lie_in_another_reference) {
+TEST(Operations, Extents_may_lie_in_another_reference) {
     const SpatialReference utm = SpatialReference::fromCode(32633);
     const auto degrees = newReference(SpatialReference::fromCode(4326));
     const auto arguments = newPropertySet();
@@ -1020,7 +1020,7 @@ TEST(Operations, extents_may_lie_in_another_reference) {
 }
 
 // If writing the tables fails, the finished rasters must be deleted.
-TEST(Operations, rasters_dont_stay_without_their_tables) {
+TEST(Operations, Rasters_dont_stay_without_their_tables) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("tables_"), path = folder + "/found.gpkg";
     std::once_flag once;

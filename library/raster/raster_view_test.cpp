@@ -286,7 +286,7 @@ TEST(RasterView, ProjectsAsGdalDoes) {
 
 // Readers of elevations interpolate between the pixels of a file, although its raster uses nearest neighbour by
 // default.
-TEST(RasterView, mixesPixelsForWhoeverAsks) {
+TEST(RasterView, MixesPixelsForWhoeverAsks) {
     const GridGeometry grid{500000, 5500000, 10, 10, 60, 60};
     const auto source = rampIn(grid, "EPSG:32633");
     for (const char* target : {"EPSG:32633", "EPSG:32632"}) {
@@ -306,7 +306,7 @@ TEST(RasterView, mixesPixelsForWhoeverAsks) {
 }
 
 // Alpha that is interpolated beyond the edge of the colours would show as a black rim.
-TEST(RasterView, endsOpacityWithTheColors) {
+TEST(RasterView, EndsOpacityWithTheColors) {
     const std::string path = "/vsimem/seen.tif";
     setUpGdal();
     {
@@ -335,7 +335,7 @@ TEST(RasterView, endsOpacityWithTheColors) {
 }
 
 // Cells near the centre of a pixel must have more weight than with a plain mean.
-TEST(RasterView, blursByABell) {
+TEST(RasterView, BlursByABell) {
     const GridGeometry grid{0, 64, 1, 1, 64, 64};
     const auto shareOf = [&](int32_t cell, rstResamplingTypes method) {
         const auto source = std::make_shared<MemorySource>(SourceShape{grid, {}, {{PT_F32}}, {}});
@@ -352,7 +352,7 @@ TEST(RasterView, blursByABell) {
 }
 
 // The best datum transformation changes with the region: at this border the two differ by twelve metres.
-TEST(RasterView, leavesNoGapBetweenWaysFromDatumToDatum) {
+TEST(RasterView, LeavesNoGapBetweenWaysFromDatumToDatum) {
     const auto source = rampIn({440000, 5700000, 1000, 1000, 40, 40}, "EPSG:32633");
     const RasterView view({{-740000, -900000, 1000, 1000, 30, 25}, SpatialReference::fromCode(5514), nullptr},
                           {{{source, 1, 1}, {}}}, PT_F32);
@@ -362,7 +362,7 @@ TEST(RasterView, leavesNoGapBetweenWaysFromDatumToDatum) {
 }
 
 // Global grids often name no reference. They are then read in the reference of the view.
-TEST(RasterView, leavesNoGapAtTheDateLine) {
+TEST(RasterView, LeavesNoGapAtTheDateLine) {
     for (const char* own : {"EPSG:4326", ""}) {
         const auto source = rampIn({-180, 90, 10, 10, 36, 18}, own);
         for (const double longitude : {-186.0, -184.0, -180.1, 180.1, 184.0, 186.0}) {
@@ -377,7 +377,7 @@ TEST(RasterView, leavesNoGapAtTheDateLine) {
 }
 
 // A mosaic of images on both sides of the date line covers slightly more than all longitudes, and most of it is empty.
-TEST(RasterView, readsLittleAcrossTheDateLine) {
+TEST(RasterView, ReadsLittleAcrossTheDateLine) {
     struct Wide final : PixelSource {
         Origin originOf(int32_t) const override { return {}; }
         std::shared_ptr<const SourceShape> shape() const override {

@@ -46,7 +46,7 @@ double worstOff(const RpcModel& model, const Pairs& pairs) {
     return worst;
 }
 
-TEST(RpcModel, fitsAScannerAndLeadsBack) {
+TEST(RpcModel, FitsAScannerAndLeadsBack) {
     const struct {
         int side, levels;
         double within;
@@ -78,7 +78,7 @@ TEST(RpcModel, fitsAScannerAndLeadsBack) {
     EXPECT_LT(worstOff(RpcModel::fit(measured.ground, measured.image), between), 3);
 }
 
-TEST(RpcModel, refusesWhatSettlesNoModel) {
+TEST(RpcModel, RefusesWhatSettlesNoModel) {
     Pairs given = pairs(7, 2, 500);
     const auto codeOf = [](const Pairs& pairs) {
         try {
@@ -103,7 +103,7 @@ TEST(RpcModel, refusesWhatSettlesNoModel) {
     EXPECT_EQ(codeOf(narrow), E_INVALIDARG);
 }
 
-TEST(RpcModel, readsPublishedCoefficientsAsOthersDo) {
+TEST(RpcModel, ReadsPublishedCoefficientsAsOthersDo) {
     const Pairs given = pairs(7, 4, 1000);
     const RpcModel model = RpcModel::fit(given.ground, given.image);
     const double* v = model.values.data();

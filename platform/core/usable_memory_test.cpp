@@ -12,7 +12,7 @@
 namespace vexa {
 namespace {
 
-TEST(UsableMemory, is_no_more_than_the_process_may_have) {
+TEST(UsableMemory, Is_no_more_than_the_process_may_have) {
     rlimit before{};
     ASSERT_EQ(getrlimit(RLIMIT_AS, &before), 0);
     const int64_t whole = usableMemory(), half = whole / 2;

@@ -7,7 +7,7 @@
 
 using namespace vexa;
 
-TEST(GridGeometry, countsCells) {
+TEST(GridGeometry, CountsCells) {
     struct Case {
         double length, cell;
         int32_t nearest, whole, covering;
@@ -28,7 +28,7 @@ TEST(GridGeometry, countsCells) {
     for (const double cell : {0.0, -1.0, 1e-12}) EXPECT_THROW(cellsIn(10, cell), Failure) << cell;
 }
 
-TEST(GridGeometry, fitsSquaresAndSnaps) {
+TEST(GridGeometry, FitsSquaresAndSnaps) {
     const auto grid = GridGeometry::divided({100, 0, 400, 200}, 10, 10);  // cells of 30 by 20
     EXPECT_EQ(grid.withSquareCells(), (GridGeometry{100, 200, 20, 20, 15, 10}));
     const GridGeometry moved = GridGeometry{3.1, 9, 2, 2, 5, 5}.snappedTo(0, 0);
@@ -36,7 +36,7 @@ TEST(GridGeometry, fitsSquaresAndSnaps) {
     EXPECT_EQ(moved.top, 8);
 }
 
-TEST(GridGeometry, findsCells) {
+TEST(GridGeometry, FindsCells) {
     const GridGeometry grid{100, 50, 10, 5, 4, 10};
     EXPECT_EQ(grid.window({100, 0, 140, 50}), (CellWindow{0, 0, 4, 10}));
     EXPECT_EQ(grid.window({115, 38, 121, 44}), (CellWindow{1, 1, 2, 2}));
@@ -49,7 +49,7 @@ TEST(GridGeometry, findsCells) {
 }
 
 // A mosaic 5,000 km wide in cells of 2 cm, in which the number of smaller cells exceeds 32 bits.
-TEST(SeenCells, lieInTheirGridHoweverFineTheyAre) {
+TEST(SeenCells, LieInTheirGridHoweverFineTheyAre) {
     const GridGeometry wide{0, 100, 0.02, 0.02, 250'000'000, 5000};
     for (const double share : {4.0, 1.0, 0.05}) {
         const CellArea area{200'000'000, 1000, 400 * share, 200 * share};

@@ -8,7 +8,7 @@ class PixelSourceTest : public TestFolder {};
 
 // The same raster in memory and in a file must give the same pixels at any resolution, across its edges and around
 // invalid pixels.
-TEST_F(PixelSourceTest, readsAlikeFromMemoryAndFromFiles) {
+TEST_F(PixelSourceTest, ReadsAlikeFromMemoryAndFromFiles) {
     constexpr int32_t columns = 70, rows = 50;
     const auto memory = std::make_shared<MemorySource>(
         SourceShape{{100, 900, 2, 3, columns, rows}, SpatialReference::fromCode(32633), {{PT_S16}, {PT_S16}}});

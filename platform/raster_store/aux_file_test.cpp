@@ -19,7 +19,7 @@ using namespace vexa;
 class AuxFileTest : public TestFolder {};
 
 // The file contains both GDAL's statistics and the system's own elements, whichever was written first.
-TEST_F(AuxFileTest, ownElementsAndStatisticsLiveTogether) {
+TEST_F(AuxFileTest, OwnElementsAndStatisticsLiveTogether) {
     const std::string name = path("a.tif"), element = "<GeodataXform a=\"1\">\n  <B>&lt;2&gt;</B>\n</GeodataXform>\n";
     const auto source = RasterWriter(name, formatNamed("TIFF"), {.columns = 4, .rows = 4}).finish();
     EXPECT_EQ(auxElement(name, "GeodataXform"), std::nullopt);
@@ -45,7 +45,7 @@ TEST_F(AuxFileTest, ownElementsAndStatisticsLiveTogether) {
     EXPECT_THROW(setAuxElement(name, "GeodataXform", element), Failure);
 }
 
-TEST_F(AuxFileTest, elementsLieInStores) {
+TEST_F(AuxFileTest, ElementsLieInStores) {
     const TestStore store;
     const std::string name = "s3://store/a.tif", element = "<GeodataXform a=\"1\" />\n";
     setAuxElement(name, "GeodataXform", element);
@@ -55,7 +55,7 @@ TEST_F(AuxFileTest, elementsLieInStores) {
 }
 
 // GDAL drops the elements of parts when it writes the file for the whole.
-TEST_F(AuxFileTest, allPartsOfAFileKeepWhatIsToldOfThem) {
+TEST_F(AuxFileTest, AllPartsOfAFileKeepWhatIsToldOfThem) {
     const std::string name = path("a.tif"),
                       parts =
                           "<Part name=\"GTIFF_DIR:2:\"><A/></Part><Part name=\"GTIFF_DIR:3:\"><B/></Part>"
@@ -70,7 +70,7 @@ TEST_F(AuxFileTest, allPartsOfAFileKeepWhatIsToldOfThem) {
 
 // NITF headers store few digits, so the exact geotransform is in the companion. It is ignored after another program has
 // moved the raster.
-TEST_F(AuxFileTest, rastersInNitfFilesLieWhereTheirHeaderMeans) {
+TEST_F(AuxFileTest, RastersInNitfFilesLieWhereTheirHeaderMeans) {
     for (const int code : {4326, 32632}) {
         const double cell = code == 4326 ? 0.000123 : 2.5, move = 500 * cell;
         std::array<double, 6> place{code == 4326 ? 10.1234567 : 500000.37, cell, 0, 50.7654321, 0, -cell}, seen;
@@ -104,7 +104,7 @@ TEST_F(AuxFileTest, rastersInNitfFilesLieWhereTheirHeaderMeans) {
 }
 
 // Companions may belong to another user who has closed them. The raster opens nevertheless, and they aren't deleted.
-TEST_F(AuxFileTest, closedCompanionsAreLeftOutAndStay) {
+TEST_F(AuxFileTest, ClosedCompanionsAreLeftOutAndStay) {
     std::filesystem::permissions(path(""), std::filesystem::perms::all);
     const std::string name = path("a.tif");
     RasterWriter(name, formatNamed("TIFF"), {.columns = 400, .rows = 400}).finish();

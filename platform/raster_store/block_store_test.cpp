@@ -42,7 +42,7 @@ uint16_t valueAt(int x, int y) { return static_cast<uint16_t>(1 + x + 100 * y); 
 
 }  // namespace
 
-TEST_F(BlockStoreTest, isOpenToTheSamePeopleWhoeverFillsIt) {
+TEST_F(BlockStoreTest, IsOpenToTheSamePeopleWhoeverFillsIt) {
     const BlockStore store = make();
     std::filesystem::permissions(path, std::filesystem::perms{0770});
     const mode_t usual = ::umask(077);
@@ -59,7 +59,7 @@ TEST_F(BlockStoreTest, isOpenToTheSamePeopleWhoeverFillsIt) {
 
 // Tests the whole path from an open raster to its files. Windows of 7 x 5 cells cross the edges of blocks, so every
 // block has many writers.
-TEST_F(BlockStoreTest, keepsWhatEightProcessesWriteAtOnce) {
+TEST_F(BlockStoreTest, KeepsWhatEightProcessesWriteAtOnce) {
     make();
     std::vector<pid_t> writers;
     for (int writer = 0; writer < 8; ++writer)
@@ -96,7 +96,7 @@ TEST_F(BlockStoreTest, keepsWhatEightProcessesWriteAtOnce) {
     EXPECT_EQ(wrong, 0);
 }
 
-TEST_F(BlockStoreTest, aKilledWriterLeavesWholeBlocks) {
+TEST_F(BlockStoreTest, AKilledWriterLeavesWholeBlocks) {
     make();
     const pid_t writer = ::fork();
     if (!writer) {
@@ -121,7 +121,7 @@ TEST_F(BlockStoreTest, aKilledWriterLeavesWholeBlocks) {
     store.write(1, 0, 0, Pixels(100, 70).plane);  // checks that no lock remains
 }
 
-TEST_F(BlockStoreTest, keepsValidityWithAndWithoutAValueForIt) {
+TEST_F(BlockStoreTest, KeepsValidityWithAndWithoutAValueForIt) {
     for (const std::optional<double> noData : {std::optional<double>(), std::optional(9.0)}) {
         std::filesystem::remove_all(path);
         BlockStore store = make(noData);
@@ -140,7 +140,7 @@ TEST_F(BlockStoreTest, keepsValidityWithAndWithoutAValueForIt) {
     }
 }
 
-TEST_F(BlockStoreTest, refusesWhatIsDamagedOrOutside) {
+TEST_F(BlockStoreTest, RefusesWhatIsDamagedOrOutside) {
     BlockStore store = make();
     EXPECT_THROW(store.write(1, 90, 0, Pixels(20, 1).plane), Failure);
     EXPECT_THROW(make(), Failure);  // it exists

@@ -55,7 +55,7 @@ protected:
     }
 };
 
-TEST_F(FaithfulCopyTest, landsWhereTheOriginalLies) {
+TEST_F(FaithfulCopyTest, LandsWhereTheOriginalLies) {
     const std::array<double, 6> places[] = {{500000, 20, 0, 4600000, 0, -20},
                                             {500000, 20, 5, 4600000, 4, -20},  // rotated
                                             {500000, 20, 0, 4600000, 0, 20},   // rows run north
@@ -103,7 +103,7 @@ TEST_F(FaithfulCopyTest, landsWhereTheOriginalLies) {
 }
 
 // Some drivers flip rasters without a geotransform.
-TEST_F(FaithfulCopyTest, staysUprightWithoutAPlace) {
+TEST_F(FaithfulCopyTest, StaysUprightWithoutAPlace) {
     for (const bool hasPoints : {false, true}) {
         const auto source = RasterSource::open(make("a.tif", GDT_Int16, 1, {}, [&](GDALDataset& dataset) {
             if (hasPoints)
@@ -126,7 +126,7 @@ TEST_F(FaithfulCopyTest, staysUprightWithoutAPlace) {
 
 // Some drivers forget the unit, replace the ellipsoid by a sphere, or write a file that only names an unknown
 // reference.
-TEST_F(FaithfulCopyTest, namesTheMapSoThatOthersFindThePlace) {
+TEST_F(FaithfulCopyTest, NamesTheMapSoThatOthersFindThePlace) {
     const std::pair<const char*, Coord> maps[]{{"EPSG:32633", {500000, 5500000}},
                                                {"EPSG:2263", {1000000, 200000}},
                                                {"EPSG:3857", {1000000, 6000000}},
@@ -182,7 +182,7 @@ TEST_F(FaithfulCopyTest, namesTheMapSoThatOthersFindThePlace) {
 }
 
 // IMAGINE files store datum parameters with each reference, which must not make it a different one.
-TEST_F(FaithfulCopyTest, ofImagineFilesTakesAnyReference) {
+TEST_F(FaithfulCopyTest, OfImagineFilesTakesAnyReference) {
     const auto copy =
         saveRaster(*RasterSource::open(make("a.tif", GDT_Byte, 1, {})), path("b.img"), formatNamed("IMG"));
     for (const int code : {25833, 23033, 3035, 31468}) {
@@ -195,7 +195,7 @@ TEST_F(FaithfulCopyTest, ofImagineFilesTakesAnyReference) {
 }
 
 // For text grids the reference is in a .prj file, which other rasters with the same stem may read.
-TEST_F(FaithfulCopyTest, learnsItsMapLater) {
+TEST_F(FaithfulCopyTest, LearnsItsMapLater) {
     const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}));
     const auto copy = saveRaster(*source, path("b.asc"), formatNamed("ASC"));
     copy->setReference(SpatialReference::fromCode(25832));
@@ -210,7 +210,7 @@ TEST_F(FaithfulCopyTest, learnsItsMapLater) {
     EXPECT_EQ(RasterSource::open(path("b.bil"))->info()->reference.code(), 25832);
 }
 
-TEST_F(FaithfulCopyTest, keepsTheHolesOfEachBand) {
+TEST_F(FaithfulCopyTest, KeepsTheHolesOfEachBand) {
     const auto source = RasterSource::open(make("a.tif", GDT_Byte, 3, {}));
     source->setNoData(2, 17);
     source->setNoData(3, 18);
@@ -240,7 +240,7 @@ TEST_F(FaithfulCopyTest, keepsTheHolesOfEachBand) {
 }
 
 // Some programs write a NoData value that the pixel type can't have. It must not mark any pixel.
-TEST_F(FaithfulCopyTest, losesNoPixelsToAValueThatNoneHas) {
+TEST_F(FaithfulCopyTest, LosesNoPixelsToAValueThatNoneHas) {
     const auto tellsOne = [](GDALDataset& dataset) { dataset.GetRasterBand(1)->SetNoDataValue(-99999); };
     const auto bytes = RasterSource::open(make("a.tif", GDT_Byte, 1, {}, tellsOne)),
                numbers = RasterSource::open(make("b.tif", GDT_Int16, 1, {}, tellsOne));
@@ -251,7 +251,7 @@ TEST_F(FaithfulCopyTest, losesNoPixelsToAValueThatNoneHas) {
     }
 }
 
-TEST_F(FaithfulCopyTest, keepsHolesInHeaders) {
+TEST_F(FaithfulCopyTest, KeepsHolesInHeaders) {
     const auto masked = [](GDALDataset& dataset) {
         dataset.CreateMaskBand(GMF_PER_DATASET);
         std::vector<uint8_t> mask(width * height, 255);
@@ -285,7 +285,7 @@ TEST_F(FaithfulCopyTest, keepsHolesInHeaders) {
 }
 
 // Units must be read before the new file replaces the old one.
-TEST_F(FaithfulCopyTest, keepsUnitsOfARasterThatReplacesItself) {
+TEST_F(FaithfulCopyTest, KeepsUnitsOfARasterThatReplacesItself) {
     for (const rstPixelType type : {PT_U8, PT_S16}) {
         const std::string name = make("a.tif", GDT_Int16, 2, {}, [](GDALDataset& dataset) {
             EXPECT_EQ(dataset.GetRasterBand(2)->SetUnitType("m"), CE_None);
@@ -299,7 +299,7 @@ TEST_F(FaithfulCopyTest, keepsUnitsOfARasterThatReplacesItself) {
 }
 
 // Without their scale the numbers would be wrong, so otherwise no copy is made.
-TEST_F(FaithfulCopyTest, keepsTheScaleOfNumbers) {
+TEST_F(FaithfulCopyTest, KeepsTheScaleOfNumbers) {
     make("a.tif", GDT_Byte, 1, {});
     const Description told{.items = {{"WAVELENGTH", "450"}}, .name = "Height", .unit = "m", .scale = 0.1, .offset = 50};
     writeDescriptions({{}, told}, path("a.tif"));
@@ -321,7 +321,7 @@ TEST_F(FaithfulCopyTest, keepsTheScaleOfNumbers) {
         }
 }
 
-TEST_F(FaithfulCopyTest, tellsStatisticsOfItsOwnPixelsAlone) {
+TEST_F(FaithfulCopyTest, TellsStatisticsOfItsOwnPixelsAlone) {
     const auto source = RasterSource::open(make("a.tif", GDT_Byte, 3, {"PHOTOMETRIC=RGB"}));
     source->setStatistics({{1, {.minimum = 1, .maximum = 249, .mean = 80, .standardDeviation = 9}, std::nullopt}});
     for (const auto& [format, option, keeps] :
@@ -347,7 +347,7 @@ TEST_F(FaithfulCopyTest, tellsStatisticsOfItsOwnPixelsAlone) {
 }
 
 // The test covers copies with and without a change of the pixel type, which are made in different ways.
-TEST_F(FaithfulCopyTest, keepsTheRolesOfBands) {
+TEST_F(FaithfulCopyTest, KeepsTheRolesOfBands) {
     for (const int bands : {3, 4, 5})
         for (const GDALDataType type : {GDT_Byte, GDT_UInt16}) {
             SCOPED_TRACE(std::to_string(bands) + " bands of type " + std::to_string(type));
@@ -367,7 +367,7 @@ TEST_F(FaithfulCopyTest, keepsTheRolesOfBands) {
         }
 }
 
-TEST_F(FaithfulCopyTest, fillsOpacityWithNothingWhereThereIsNoData) {
+TEST_F(FaithfulCopyTest, FillsOpacityWithNothingWhereThereIsNoData) {
     RasterWriter writer(
         path("a.tif"), formatNamed("TIFF"),
         {.columns = 4, .rows = 1, .bands = 4, .noData = 255, .hasAlpha = true, .colorRoles = {3, 4, 5, 6}});
@@ -388,7 +388,7 @@ TEST_F(FaithfulCopyTest, fillsOpacityWithNothingWhereThereIsNoData) {
     EXPECT_TRUE(opacity.plane().valid.allValid());
 }
 
-TEST_F(FaithfulCopyTest, cutsWhatFewBitsCannotHold) {
+TEST_F(FaithfulCopyTest, CutsWhatFewBitsCannotHold) {
     const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}));
     for (const auto& [type, most] : {std::pair(PT_U1, 1), {PT_U2, 3}, {PT_U4, 15}}) {
         const auto copy = saveRaster(*source, path("copy.tif"), formatNamed("TIFF"), {.type = type, .replace = true});
@@ -398,7 +398,7 @@ TEST_F(FaithfulCopyTest, cutsWhatFewBitsCannotHold) {
     }
 }
 
-TEST_F(FaithfulCopyTest, seesNoDataBelowZeroInSignedBytes) {
+TEST_F(FaithfulCopyTest, SeesNoDataBelowZeroInSignedBytes) {
     const auto source =
         RasterSource::open(make("a.tif", GDT_Byte, 1, {"PIXELTYPE=SIGNEDBYTE"},
                                 [](GDALDataset& dataset) { dataset.GetRasterBand(1)->SetNoDataValue(-128); }));
@@ -422,7 +422,7 @@ TEST_F(FaithfulCopyTest, seesNoDataBelowZeroInSignedBytes) {
 }
 
 // If the format can't hold the palette, the pixels are written without it.
-TEST_F(FaithfulCopyTest, writesPixelsWhoseColoursHaveNoPlace) {
+TEST_F(FaithfulCopyTest, WritesPixelsWhoseColoursHaveNoPlace) {
     const auto source = RasterSource::open(make("a.tif", GDT_UInt16, 1, {}, [](GDALDataset& dataset) {
         GDALColorTable colors;
         const GDALColorEntry red{255, 0, 0, 255};
@@ -439,7 +439,7 @@ TEST_F(FaithfulCopyTest, writesPixelsWhoseColoursHaveNoPlace) {
 }
 
 // GDAL's own copying would need minutes and gigabytes for this file.
-TEST_F(FaithfulCopyTest, needsNoTransferFunctionOfRealNumbers) {
+TEST_F(FaithfulCopyTest, NeedsNoTransferFunctionOfRealNumbers) {
     const auto source =
         RasterSource::open(make("a.tif", GDT_Float32, 1,
                                 {"SOURCE_PRIMARIES_RED=0.64,0.33,1.0", "SOURCE_PRIMARIES_GREEN=0.3,0.6,1.0",
@@ -450,7 +450,7 @@ TEST_F(FaithfulCopyTest, needsNoTransferFunctionOfRealNumbers) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
 }
 
-TEST_F(FaithfulCopyTest, refusesHalfAFile) {
+TEST_F(FaithfulCopyTest, RefusesHalfAFile) {
     const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}));
     for (const char* format : {"JPEG", "JP2", "PNG", "TIFF", "IMG"}) {
         SCOPED_TRACE(format);
@@ -467,7 +467,7 @@ TEST_F(FaithfulCopyTest, refusesHalfAFile) {
 }
 
 // A thumbnail before the pixels has an end marker of its own, and phones append whole videos.
-TEST_F(FaithfulCopyTest, knowsWherePhotosEnd) {
+TEST_F(FaithfulCopyTest, KnowsWherePhotosEnd) {
     saveRaster(*RasterSource::open(make("a.tif", GDT_Byte, 1, {})), path("a.jpg"), formatNamed("JPEG"));
     std::string photo = readFile(path("a.jpg"));
     photo.insert(2, std::string("\xFF\xE5\x00\x08 \xFF\xD9 --", 10));
@@ -492,7 +492,7 @@ void fillAsOthersDo(const std::string& imagine) {
     replaceFile(imagine, content);
 }
 
-TEST_F(FaithfulCopyTest, tilesAreWantedAndReadWhateverTheSize) {
+TEST_F(FaithfulCopyTest, TilesAreWantedAndReadWhateverTheSize) {
     const std::string original = make("a.tif", GDT_Byte, 1, {});
     {
         const DatasetHandle source = openRasterFile(original);
@@ -508,7 +508,7 @@ TEST_F(FaithfulCopyTest, tilesAreWantedAndReadWhateverTheSize) {
 }
 
 // GDAL's drivers return zeros or grey for the missing pixels of truncated files, or search for them forever.
-TEST_F(FaithfulCopyTest, refusesWhatWasCutOff) {
+TEST_F(FaithfulCopyTest, RefusesWhatWasCutOff) {
     const std::string original = make("a.tif", GDT_Byte, 1, {});
     for (const auto& [driver, option, pixels] : {std::tuple("ENVI", "", "cut.ENVI"),
                                                  {"netCDF", "", "cut.netCDF"},

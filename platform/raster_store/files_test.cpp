@@ -22,7 +22,7 @@ std::vector<std::string> namesIn(const std::string& folder, bool withFolders) {
 
 class FilesTest : public TestFolder {};
 
-TEST_F(FilesTest, serveTheDiskAndVirtualFilesAlike) {
+TEST_F(FilesTest, ServeTheDiskAndVirtualFilesAlike) {
     const std::string large = [] {
         std::string text;
         for (int i = 0; i < 2'000'000; ++i) text += std::to_string(i);
@@ -60,7 +60,7 @@ TEST_F(FilesTest, serveTheDiskAndVirtualFilesAlike) {
     EXPECT_EQ(listing(), std::set<std::string>());
 }
 
-TEST_F(FilesTest, stayInAStoreThatTakesNoNewOnes) {
+TEST_F(FilesTest, StayInAStoreThatTakesNoNewOnes) {
     TestStore store;
     store.files["a"] = "old";
     store.isFull = true;

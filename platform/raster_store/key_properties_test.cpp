@@ -12,7 +12,7 @@ using namespace vexa;
 
 class KeyPropertiesTest : public TestFolder {};
 
-TEST_F(KeyPropertiesTest, comeBackAsTheyWere) {
+TEST_F(KeyPropertiesTest, ComeBackAsTheyWere) {
     const auto source =
         RasterWriter(path("a.tif"), formatNamed("TIFF"), {.columns = 4, .rows = 4, .bands = 2}).finish();
     const std::pair<const char*, Variant> values[] = {{"SensorName", Variant("a <sensor> & \"more\"")},

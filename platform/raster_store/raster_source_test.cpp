@@ -56,7 +56,7 @@ double valueOf(const Plane& plane, int x, int y) {
 class RasterSourceTest : public TestFolder {};
 
 // The results are compared with GDAL's own reads and masks, inside of the raster, across its edges and beyond.
-TEST_F(RasterSourceTest, readsWhatGdalReads) {
+TEST_F(RasterSourceTest, ReadsWhatGdalReads) {
     struct Case {
         const char *name, *format;
         GDALDataType type;
@@ -133,7 +133,7 @@ TEST_F(RasterSourceTest, readsWhatGdalReads) {
     }
 }
 
-TEST_F(RasterSourceTest, buildsTheSamePyramidsInWhateverOrderItsBandsLie) {
+TEST_F(RasterSourceTest, BuildsTheSamePyramidsInWhateverOrderItsBandsLie) {
     std::map<std::string, std::vector<double>> found;
     for (const char* order : {"INTERLEAVE=PIXEL", "INTERLEAVE=BAND"}) {
         const std::string name = path(std::string(order + 11) + ".tif");
@@ -156,7 +156,7 @@ TEST_F(RasterSourceTest, buildsTheSamePyramidsInWhateverOrderItsBandsLie) {
 }
 
 // With so many bands, GDAL would decompress each block again for each band.
-TEST_F(RasterSourceTest, readsManyBandsTogether) {
+TEST_F(RasterSourceTest, ReadsManyBandsTogether) {
     for (const char* order : {"INTERLEAVE=PIXEL", "INTERLEAVE=BAND"}) {
         SCOPED_TRACE(order);
         const std::string name = path(std::string(order + 11) + ".tif");
@@ -176,7 +176,7 @@ TEST_F(RasterSourceTest, readsManyBandsTogether) {
 }
 
 // Cells of several sizes and positions. Nearest neighbour follows a formula, and interpolation keeps a linear ramp.
-TEST_F(RasterSourceTest, readsAtAnySize) {
+TEST_F(RasterSourceTest, ReadsAtAnySize) {
     for (const bool pyramids : {false, true}) {
         const std::string name = path(pyramids ? "with.tif" : "without.tif");
         makeFile(name, "GTiff", GDT_Float32, 1, {}, [](GDALDataset& dataset) {
@@ -214,7 +214,7 @@ TEST_F(RasterSourceTest, readsAtAnySize) {
     }
 }
 
-TEST_F(RasterSourceTest, keepsHolesWhenItMixesPixels) {
+TEST_F(RasterSourceTest, KeepsHolesWhenItMixesPixels) {
     makeFile(path("holes.tif"), "GTiff", GDT_Int16, 1, {}, [](GDALDataset& dataset) {
         std::vector<int16_t> values(width * height, 100);
         for (int i = 0; i < width * height; ++i)
@@ -244,7 +244,7 @@ TEST_F(RasterSourceTest, keepsHolesWhenItMixesPixels) {
 
 // Scripts write GDAL's default geotransform into files. It means that there is no georeference, except in degrees,
 // where a raster may begin at 0.
-TEST_F(RasterSourceTest, knowsNumbersThatTellNoPlace) {
+TEST_F(RasterSourceTest, KnowsNumbersThatTellNoPlace) {
     const auto placeOf = [&](const char* name, int code, bool hasPoints) {
         makeFile(path(name), "GTiff", GDT_Byte, 1, {}, [&](GDALDataset& dataset) {
             double untold[] = {0, 1, 0, 0, 0, 1};
@@ -264,7 +264,7 @@ TEST_F(RasterSourceTest, knowsNumbersThatTellNoPlace) {
     EXPECT_EQ(placeOf("degrees.tif", 4326, false), std::tuple(true, 4326, 0u));
 }
 
-TEST_F(RasterSourceTest, tellsWhatTheFileTells) {
+TEST_F(RasterSourceTest, TellsWhatTheFileTells) {
     makeFile(path("map.tif"), "GTiff", GDT_Byte, 1, {}, [](GDALDataset& dataset) {
         double transform[6] = {500000, 30, 0, 4600000, 0, -20};
         dataset.SetGeoTransform(transform);
@@ -306,7 +306,7 @@ TEST_F(RasterSourceTest, tellsWhatTheFileTells) {
 }
 
 // A program replaces an image, but leaves its companion, whose statistics describe the old pixels.
-TEST_F(RasterSourceTest, believesNoStatisticsOfEarlierFiles) {
+TEST_F(RasterSourceTest, BelievesNoStatisticsOfEarlierFiles) {
     makeFile(path("map.tif"), "GTiff", GDT_Byte, 1);
     const StoredStatistics old{1, 99, 40, 5}, fresh{7, 95, 50, 9};
     RasterSource::open(path("map.tif"))->setStatistics(1, old, BandHistogram{-0.5, 2.5, {3, 4, 5}});
@@ -324,7 +324,7 @@ TEST_F(RasterSourceTest, believesNoStatisticsOfEarlierFiles) {
     EXPECT_EQ(source->info()->bands[0].statistics, fresh);
 }
 
-TEST_F(RasterSourceTest, mixesNoClassesInPyramids) {
+TEST_F(RasterSourceTest, MixesNoClassesInPyramids) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     const auto source = RasterSource::open(path("a.tif"));
     source->setClassNames(1, {"none", "forest"});
@@ -335,7 +335,7 @@ TEST_F(RasterSourceTest, mixesNoClassesInPyramids) {
 }
 
 // The pixels are in another file with a relative path.
-TEST_F(RasterSourceTest, describesVirtualRastersInTheirPlace) {
+TEST_F(RasterSourceTest, DescribesVirtualRastersInTheirPlace) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     std::ofstream(path("b.vrt"))
         << "<VRTDataset rasterXSize=\"90\" rasterYSize=\"70\"><VRTRasterBand dataType=\"Byte\" "
@@ -356,7 +356,7 @@ TEST_F(RasterSourceTest, describesVirtualRastersInTheirPlace) {
 }
 
 // The file contains the name of its pixels, and wouldn't find them after a rename.
-TEST_F(RasterSourceTest, virtualRastersStayWithTheirOwnPixels) {
+TEST_F(RasterSourceTest, VirtualRastersStayWithTheirOwnPixels) {
     std::ofstream(path("a.pixels")) << std::string(90 * 70, 'x');
     std::ofstream(path("a.vrt"))
         << "<VRTDataset rasterXSize=\"90\" rasterYSize=\"70\"><VRTRasterBand dataType=\"Byte\" band=\"1\" "
@@ -372,7 +372,7 @@ TEST_F(RasterSourceTest, virtualRastersStayWithTheirOwnPixels) {
 }
 
 // GDAL's ILWIS driver doesn't tell which file has the pixels.
-TEST_F(RasterSourceTest, rastersStayWithThePixelsOfTheirName) {
+TEST_F(RasterSourceTest, RastersStayWithThePixelsOfTheirName) {
     makeFile(path("a.mpr"), "ILWIS", GDT_Byte, 1);
     const auto before = listing();
     EXPECT_THROW(moveRasterFiles(path("a.mpr"), path("b.mpr")), Failure);
@@ -382,7 +382,7 @@ TEST_F(RasterSourceTest, rastersStayWithThePixelsOfTheirName) {
 }
 
 // The raster "dem" has no extension, and so the stem of dem.tif.
-TEST_F(RasterSourceTest, leavesTheCompanionsOfOthersWithItsStem) {
+TEST_F(RasterSourceTest, LeavesTheCompanionsOfOthersWithItsStem) {
     makeFile(path("dem.tif"), "GTiff", GDT_Byte, 1);
     for (const char* name : {"dem.prj", "dem.xml"}) std::ofstream(path(name)) << "of dem.tif";
     const auto before = listing();
@@ -394,7 +394,7 @@ TEST_F(RasterSourceTest, leavesTheCompanionsOfOthersWithItsStem) {
     }
 }
 
-TEST_F(RasterSourceTest, servesManyThreadsAndOneWriter) {
+TEST_F(RasterSourceTest, ServesManyThreadsAndOneWriter) {
     makeFile(path("shared.tif"), "GTiff", GDT_UInt16, 1,
              {"TILED=YES", "BLOCKXSIZE=16", "BLOCKYSIZE=16", "COMPRESS=LZW"});
     const auto source = RasterSource::open(path("shared.tif"));
@@ -435,7 +435,7 @@ TEST_F(RasterSourceTest, servesManyThreadsAndOneWriter) {
 }
 
 // After a flush, reads use other datasets than the writer's. None of them may return old pixels.
-TEST_F(RasterSourceTest, showsNewPixelsWhileItFlushes) {
+TEST_F(RasterSourceTest, ShowsNewPixelsWhileItFlushes) {
     makeFile(path("counter.tif"), "GTiff", GDT_UInt16, 1, {"COMPRESS=DEFLATE"});
     const auto source = RasterSource::open(path("counter.tif"));
     std::atomic<int> written = 0, older = 0;
@@ -465,7 +465,7 @@ TEST_F(RasterSourceTest, showsNewPixelsWhileItFlushes) {
 
 // The HDF5 library can't open a file for changes while it is open for reading. Because of the .hdr file, GDAL would
 // then take it for raw pixels.
-TEST_F(RasterSourceTest, changesNoFileByAnotherDriver) {
+TEST_F(RasterSourceTest, ChangesNoFileByAnotherDriver) {
     makeFile(path("sea.nc"), "netCDF", GDT_Int16, 1, {"FORMAT=NC4"});
     files::write(path("sea.hdr"), "NROWS 70\nNCOLS 90\nNBANDS 1\nNBITS 16\nPIXELTYPE SIGNEDINT\nBYTEORDER I\n");
     const OwnedPlane pixels(width, height, PT_S16), found(width, height, PT_S16);
@@ -486,7 +486,7 @@ TEST_F(RasterSourceTest, changesNoFileByAnotherDriver) {
 }
 
 // A source must not read a file with other cells that has replaced its own.
-TEST_F(RasterSourceTest, readsNoOtherFileThatTakesItsPlace) {
+TEST_F(RasterSourceTest, ReadsNoOtherFileThatTakesItsPlace) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     makeFile(path("b.tif"), "GTiff", GDT_Int16, 1);
     const auto source = RasterSource::open(path("a.tif"));
@@ -499,7 +499,7 @@ TEST_F(RasterSourceTest, readsNoOtherFileThatTakesItsPlace) {
 }
 
 // The clock of the file system advances in steps, so two changes may have the same time.
-TEST_F(RasterSourceTest, noticesChangesOfOneTime) {
+TEST_F(RasterSourceTest, NoticesChangesOfOneTime) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     const auto source = RasterSource::open(path("a.tif"));
     const auto time = std::filesystem::file_time_type::clock::now() + std::chrono::milliseconds(300);
@@ -516,7 +516,7 @@ TEST_F(RasterSourceTest, noticesChangesOfOneTime) {
 }
 
 // GDAL writes pyramids in place, and returns zeros for blocks that aren't written yet.
-TEST_F(RasterSourceTest, waitsForPyramidsThatOthersBuild) {
+TEST_F(RasterSourceTest, WaitsForPyramidsThatOthersBuild) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     const auto zoomed = [](const RasterSource& source) {
         const OwnedPlane pixel(1, 1, PT_U8);
@@ -543,7 +543,7 @@ TEST_F(RasterSourceTest, waitsForPyramidsThatOthersBuild) {
 }
 
 // If GDAL's threads fail to decompress a block, it stays in the cache as if it were valid.
-TEST_F(RasterSourceTest, tellsOfDamagedBlocksEachTime) {
+TEST_F(RasterSourceTest, TellsOfDamagedBlocksEachTime) {
     constexpr int32_t columns = 1100, rows = 1000;
     NewRaster shape{.columns = columns, .rows = rows, .hasHoles = false};
     shape.options = {"TILED=YES", "COMPRESS=DEFLATE"};
@@ -567,7 +567,7 @@ TEST_F(RasterSourceTest, tellsOfDamagedBlocksEachTime) {
         EXPECT_THROW(source->read(1, {500, 500, 90, 90}, OwnedPlane(90, 90, PT_U8).plane()), Failure);
 }
 
-TEST_F(RasterSourceTest, continuesFilesThatWereCut) {
+TEST_F(RasterSourceTest, ContinuesFilesThatWereCut) {
     makeFile(path("whole.tif"), "GTiff", GDT_Byte, 1);
     const OwnedPlane whole(width, height, PT_U8), found(width, height, PT_U8);
     RasterSource::open(path("whole.tif"))->read(1, {0, 0, width, height}, whole.plane());
@@ -590,7 +590,7 @@ TEST_F(RasterSourceTest, continuesFilesThatWereCut) {
 
 // Lost pixels never become valid zeros. The file only grows by the pixels that are written, even if its directory is
 // damaged.
-TEST_F(RasterSourceTest, showsWhatWasLostAsHoles) {
+TEST_F(RasterSourceTest, ShowsWhatWasLostAsHoles) {
     struct Case {
         std::vector<const char*> options;  // in addition to those for tiles
         int bands = 1;
@@ -676,7 +676,7 @@ TEST_F(RasterSourceTest, showsWhatWasLostAsHoles) {
 }
 
 // New pixels must not be written where the truncated mask continues.
-TEST_F(RasterSourceTest, continuesMasksThatWereCut) {
+TEST_F(RasterSourceTest, ContinuesMasksThatWereCut) {
     std::mt19937 random(1);
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1, {"TILED=YES", "BLOCKXSIZE=64", "BLOCKYSIZE=64", "COMPRESS=DEFLATE"},
              [&](GDALDataset& dataset) {
@@ -704,7 +704,7 @@ TEST_F(RasterSourceTest, continuesMasksThatWereCut) {
     EXPECT_TRUE(std::ranges::equal(pixels(found), pixels(written)));
 }
 
-TEST_F(RasterSourceTest, keepsMasksThatWereMadeAfterPyramids) {
+TEST_F(RasterSourceTest, KeepsMasksThatWereMadeAfterPyramids) {
     for (const bool changesPixels : {true, false}) {
         const std::string file = path(changesPixels ? "changed.tif" : "freed.tif");
         makeFile(file, "GTiff", GDT_Byte, 1, {}, [](GDALDataset& dataset) {
@@ -729,7 +729,7 @@ TEST_F(RasterSourceTest, keepsMasksThatWereMadeAfterPyramids) {
     }
 }
 
-TEST_F(RasterSourceTest, refusesChangesThatWouldEndTheProcess) {
+TEST_F(RasterSourceTest, RefusesChangesThatWouldEndTheProcess) {
     constexpr size_t pixels = 62, rows = 8;
     std::string file("BM\x7e\0\0\0\0\0\0\0\x3e\0\0\0\x28\0\0\0\x08\0\0\0\x08\0\0\0\x01\0\x01\0", 30);
     file.resize(pixels + 4 * rows);
@@ -757,7 +757,7 @@ TEST_F(RasterSourceTest, refusesChangesThatWouldEndTheProcess) {
 }
 
 // The first image of a .ovr file is marked as a pyramid level. It may still be used as a raster.
-TEST_F(RasterSourceTest, keepsAFirstImageThatIsMarkedAsPyramids) {
+TEST_F(RasterSourceTest, KeepsAFirstImageThatIsMarkedAsPyramids) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     RasterSource::open(path("a.tif"))->buildPyramids(Resampling::nearest, 2);
     std::filesystem::rename(path("a.tif.ovr"), path("half.tif"));
@@ -772,7 +772,7 @@ TEST_F(RasterSourceTest, keepsAFirstImageThatIsMarkedAsPyramids) {
 }
 
 // The mask is added to a file that has got pixels since it was opened.
-TEST_F(RasterSourceTest, takesItsFirstHoleLate) {
+TEST_F(RasterSourceTest, TakesItsFirstHoleLate) {
     for (const char* packing : {"COMPRESS=NONE", "COMPRESS=LZW"}) {
         makeFile(path("a.tif"), "GTiff", GDT_Byte, 1, {packing});
         const auto source = RasterSource::open(path("a.tif"));
@@ -791,7 +791,7 @@ TEST_F(RasterSourceTest, takesItsFirstHoleLate) {
     }
 }
 
-TEST_F(RasterSourceTest, endsPyramidsAtOneCell) {
+TEST_F(RasterSourceTest, EndsPyramidsAtOneCell) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     const auto source = RasterSource::open(path("a.tif"));
     source->buildPyramids(Resampling::nearest, 1000);
@@ -806,7 +806,7 @@ TEST_F(RasterSourceTest, endsPyramidsAtOneCell) {
 }
 
 // The thumbnail of a photo isn't a pyramid level if it has another aspect ratio.
-TEST_F(RasterSourceTest, takesNoPreviewForAPyramid) {
+TEST_F(RasterSourceTest, TakesNoPreviewForAPyramid) {
     const DatasetHandle photo(
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 900, 700, 1, GDT_Byte, nullptr));
     for (const char* height : {"35", "60"}) {
@@ -822,7 +822,7 @@ TEST_F(RasterSourceTest, takesNoPreviewForAPyramid) {
 }
 
 // The pyramids are built here and by GDAL, with masks inside and outside of the file.
-TEST_F(RasterSourceTest, keepsHolesInPyramids) {
+TEST_F(RasterSourceTest, KeepsHolesInPyramids) {
     struct Case {
         const char* name;
         bool isInside, byOthers;
@@ -869,7 +869,7 @@ TEST_F(RasterSourceTest, keepsHolesInPyramids) {
 }
 
 // JPEG changes NoData values, which would leave dark specks around NoData areas.
-TEST_F(RasterSourceTest, packsLevelsWithoutLossWhereValuesTellOfHoles) {
+TEST_F(RasterSourceTest, PacksLevelsWithoutLossWhereValuesTellOfHoles) {
     for (const bool hasHoles : {true, false}) {
         const std::string name = path(hasHoles ? "holes.tif" : "whole.tif");
         makeFile(name, "GTiff", GDT_Byte, 1, {"COMPRESS=JPEG"}, [&](GDALDataset& dataset) {
@@ -882,7 +882,7 @@ TEST_F(RasterSourceTest, packsLevelsWithoutLossWhereValuesTellOfHoles) {
 }
 
 // Some formats compute pyramid levels themselves, others store them inside. A variable of a file can't have any.
-TEST_F(RasterSourceTest, buildsPyramidsWhateverTheFormat) {
+TEST_F(RasterSourceTest, BuildsPyramidsWhateverTheFormat) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1, {"COMPRESS=LZW"}, [](GDALDataset& dataset) {
         double place[] = {0, 1, 0, height, 0, -1};
         dataset.SetGeoTransform(place);
@@ -910,7 +910,7 @@ TEST_F(RasterSourceTest, buildsPyramidsWhateverTheFormat) {
     EXPECT_EQ(listing(), before);
 }
 
-TEST_F(RasterSourceTest, refusesWhatIsNoRaster) {
+TEST_F(RasterSourceTest, RefusesWhatIsNoRaster) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     RasterSource::open(path("a.tif"))->buildPyramids(Resampling::nearest, 1);
     std::ofstream(path("text.tif")) << "no pixels here";

@@ -32,7 +32,7 @@ protected:
     }
 };
 
-TEST_F(RasterStampTest, seesWhatAServerHasRenewed) {
+TEST_F(RasterStampTest, SeesWhatAServerHasRenewed) {
     std::optional<std::string> served = raster(1);
     TestService service(
         [&](const std::string& name, const std::string&) { return name == "/a.tif" ? served : std::nullopt; });
@@ -59,7 +59,7 @@ TEST_F(RasterStampTest, seesWhatAServerHasRenewed) {
     }
 }
 
-TEST_F(RasterStampTest, waitsOnceForAServerThatFallsSilent) {
+TEST_F(RasterStampTest, WaitsOnceForAServerThatFallsSilent) {
     const std::string served = raster(1);
     std::atomic<bool> isSilent = false;
     TestService service([&](const std::string&, const std::string&) {
@@ -75,7 +75,7 @@ TEST_F(RasterStampTest, waitsOnceForAServerThatFallsSilent) {
     isSilent = false;
 }
 
-TEST_F(RasterStampTest, seesTheImagesThatAnItemShowsNow) {
+TEST_F(RasterStampTest, SeesTheImagesThatAnItemShowsNow) {
     std::string served = raster(1);
     TestService service([&](const std::string& name, const std::string&) -> std::optional<std::string> {
         if (name == "/a.tif") return served;
@@ -92,7 +92,7 @@ TEST_F(RasterStampTest, seesTheImagesThatAnItemShowsNow) {
     for (const double row : {0, 599}) EXPECT_EQ(valueOf(*source, row), 2);
 }
 
-TEST_F(RasterStampTest, seesWhatAnArchiveHoldsNow) {
+TEST_F(RasterStampTest, SeesWhatAnArchiveHoldsNow) {
     const std::string zip = path("z.zip"), packed = "/vsigzip/" + path("a.tif.gz"), whole = path("whole.bin");
     const std::string size = std::to_string(raster(1).size());
     const auto pack = [&](uint8_t value) {

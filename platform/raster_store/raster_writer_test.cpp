@@ -87,7 +87,7 @@ protected:
 // To make room in GDAL's cache, a thread writes blocks of others. The cache is much too small here, as with many bands,
 // and each part ends within compressed blocks. In some files a valid pixel with the NoData value comes late, so that a
 // mask replaces the value.
-TEST_F(RasterWriterTest, writersAtOnceLoseNothingWhileOthersRead) {
+TEST_F(RasterWriterTest, WritersAtOnceLoseNothingWhileOthersRead) {
     constexpr int32_t columns = 4000, rows = 300;
     const auto valueAt = [](int number, int32_t row, int32_t column) {
         const bool isLate = number > 0 && row == 200 && column == 0;
@@ -140,7 +140,7 @@ TEST_F(RasterWriterTest, writersAtOnceLoseNothingWhileOthersRead) {
 }
 
 // The same for squares that overlap several blocks and are written one after the other.
-TEST_F(RasterWriterTest, editorsAtOnceLoseNothing) {
+TEST_F(RasterWriterTest, EditorsAtOnceLoseNothing) {
     constexpr int32_t side = 1200, step = 100, steps = side / step;
     NewRaster shape = plain;
     shape.columns = shape.rows = side, shape.hasHoles = false;
@@ -171,7 +171,7 @@ TEST_F(RasterWriterTest, editorsAtOnceLoseNothing) {
 }
 
 // Some formats write past the cache.
-TEST_F(RasterWriterTest, writesAllFormatsWhileTheCacheIsFull) {
+TEST_F(RasterWriterTest, WritesAllFormatsWhileTheCacheIsFull) {
     write("read.tif", "TIFF", plain);
     const DatasetHandle host(GDALDataset::Open(path("read.tif").c_str()));
     const GIntBig room = GDALGetCacheMax64();
@@ -185,7 +185,7 @@ TEST_F(RasterWriterTest, writesAllFormatsWhileTheCacheIsFull) {
 
 // Most formats have one mask for all bands. Holes of single bands then need a value that no pixel has, in a larger type
 // if necessary.
-TEST_F(RasterWriterTest, bandsKeepTheirOwnHoles) {
+TEST_F(RasterWriterTest, BandsKeepTheirOwnHoles) {
     struct Case {
         const char* format;
         rstPixelType type, stored;
@@ -227,7 +227,7 @@ TEST_F(RasterWriterTest, bandsKeepTheirOwnHoles) {
 }
 
 // Lossy compression would change NoData values, so these files have a mask.
-TEST_F(RasterWriterTest, filesThatChangePixelsKeepOneMask) {
+TEST_F(RasterWriterTest, FilesThatChangePixelsKeepOneMask) {
     for (const auto& [format, option] : {std::pair("TIFF", "COMPRESS=JPEG"),
                                          {"TIFF", "COMPRESS=WEBP"},
                                          {"COG", "COMPRESS=JPEG"},
@@ -253,7 +253,7 @@ TEST_F(RasterWriterTest, filesThatChangePixelsKeepOneMask) {
 }
 
 // A format keeps every pixel and its validity, or refuses the raster and leaves no file.
-TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
+TEST_F(RasterWriterTest, FormatsKeepAllOrRefuse) {
     const std::map<std::string, int> kept{
         // The number of kept combinations. There are 15 pixel types, each with one band and a mask, or with three bands
         // and a NoData value.
@@ -292,7 +292,7 @@ TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
     }
 }
 
-TEST_F(RasterWriterTest, createsRastersWithLongRowsAndNoPixelsYet) {
+TEST_F(RasterWriterTest, CreatesRastersWithLongRowsAndNoPixelsYet) {
     NewRaster shape = plain;
     shape.columns = 25000;
     for (const char* name : {"TIFF", "ENVI", "BIL", "BIP", "BSQ", "BMP", "CRF"}) {
@@ -304,7 +304,7 @@ TEST_F(RasterWriterTest, createsRastersWithLongRowsAndNoPixelsYet) {
 
 // If a format has a NoData value in its header, other programs don't look for a mask file. A raster without invalid
 // pixels gets neither.
-TEST_F(RasterWriterTest, tellsHolesWhereOthersLook) {
+TEST_F(RasterWriterTest, TellsHolesWhereOthersLook) {
     for (const auto& [format, type] : {std::pair("IMAGINE Image", PT_F32),
                                        {"BIL", PT_S32},
                                        {"BIL", PT_F32},
@@ -338,7 +338,7 @@ TEST_F(RasterWriterTest, tellsHolesWhereOthersLook) {
 }
 
 // GDAL at most warns when values are clipped or rounded, or when a band makes others transparent.
-TEST_F(RasterWriterTest, refusesWhatComesBackChanged) {
+TEST_F(RasterWriterTest, RefusesWhatComesBackChanged) {
     NewRaster two = plain, wide = plain;
     two.bands = 2, wide.type = PT_U16;
     const auto source = write("two.tif", "TIFF", two, false, false), large = write("wide.tif", "TIFF", wide);
@@ -356,7 +356,7 @@ TEST_F(RasterWriterTest, refusesWhatComesBackChanged) {
     }
 }
 
-TEST_F(RasterWriterTest, heightsStayExactInGrib) {
+TEST_F(RasterWriterTest, HeightsStayExactInGrib) {
     NewRaster heights = plain;
     heights.type = PT_F32;
     const auto source = write("a.tif", "TIFF", heights, false, false),
@@ -364,7 +364,7 @@ TEST_F(RasterWriterTest, heightsStayExactInGrib) {
     EXPECT_EQ(differences(readAll(*source, 1).plane(), readAll(*saved, 1, PT_F32).plane()), 0);
 }
 
-TEST_F(RasterWriterTest, newPhotosAreInColor) {
+TEST_F(RasterWriterTest, NewPhotosAreInColor) {
     NewRaster photo = plain;
     photo.bands = 3;
     std::vector<int32_t> roles;
@@ -373,7 +373,7 @@ TEST_F(RasterWriterTest, newPhotosAreInColor) {
     EXPECT_EQ(roles, (std::vector<int32_t>{GCI_RedBand, GCI_GreenBand, GCI_BlueBand}));
 }
 
-TEST_F(RasterWriterTest, savesWhatItReads) {
+TEST_F(RasterWriterTest, SavesWhatItReads) {
     NewRaster shape = plain;
     shape.type = PT_U8;
     shape.colors = {{0, 0, 0}, {255, 0, 0}, {0, 255, 0}};
@@ -438,7 +438,7 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
 }
 
 // With tiles of 256 x 256 cells, the file would be 256 times as large.
-TEST_F(RasterWriterTest, savesLongRastersWithoutFilling) {
+TEST_F(RasterWriterTest, SavesLongRastersWithoutFilling) {
     for (const auto& [columns, rows, most] : {std::tuple(1, 3000000, 3100000), {3000000, 1, 49000000}}) {
         NewRaster shape = plain;
         shape.columns = columns, shape.rows = rows;
@@ -457,7 +457,7 @@ TEST_F(RasterWriterTest, savesLongRastersWithoutFilling) {
 }
 
 // GDAL can neither add a mask nor change pixels if the file is a single long strip.
-TEST_F(RasterWriterTest, keepsTheHolesOfLongProfiles) {
+TEST_F(RasterWriterTest, KeepsTheHolesOfLongProfiles) {
     for (const auto& [columns, rows] : {std::pair(1, 2001), {20, 3000}, {2, 32769}}) {
         NewRaster shape = plain;
         shape.columns = columns, shape.rows = rows;
@@ -476,7 +476,7 @@ TEST_F(RasterWriterTest, keepsTheHolesOfLongProfiles) {
 }
 
 // If blocks contained all bands, reading or changing one would affect all.
-TEST_F(RasterWriterTest, keepsManyBandsApart) {
+TEST_F(RasterWriterTest, KeepsManyBandsApart) {
     for (const auto& [bands, layout] : {std::pair(3, "PIXEL"), {300, "BAND"}}) {
         NewRaster shape = plain;
         shape.bands = bands;
@@ -487,7 +487,7 @@ TEST_F(RasterWriterTest, keepsManyBandsApart) {
 
 // The error names the compression, and comes before anything is written. Another file that is being written isn't
 // reported as damaged.
-TEST_F(RasterWriterTest, refusesPackingsThatCantHoldThePixels) {
+TEST_F(RasterWriterTest, RefusesPackingsThatCantHoldThePixels) {
     std::optional<RasterWriter> other(std::in_place, path("other.tif"), formatNamed("TIFF"), plain);
     other->write(0, 0, std::array{pattern(PT_U8, 0).plane()});
     NewRaster shape = plain;
@@ -515,7 +515,7 @@ TEST_F(RasterWriterTest, refusesPackingsThatCantHoldThePixels) {
 }
 
 // A SAGA grid always has a NoData value.
-TEST_F(RasterWriterTest, keepsAllValuesInAGrid) {
+TEST_F(RasterWriterTest, KeepsAllValuesInAGrid) {
     const OwnedPlane all = pattern(PT_U8, 0);
     for (const bool hasHole : {false, true}) {
         all.plane().valid.setAll();
@@ -537,7 +537,7 @@ TEST_F(RasterWriterTest, keepsAllValuesInAGrid) {
 
 // Some formats always have a geotransform. Their drivers choose one, flip the raster or refuse it, unless the transform
 // of its pixel coordinates is written.
-TEST_F(RasterWriterTest, keepsRastersWithoutAPlaceWhereFormatsAlwaysHaveOne) {
+TEST_F(RasterWriterTest, KeepsRastersWithoutAPlaceWhereFormatsAlwaysHaveOne) {
     NewRaster shape = plain;
     shape.type = PT_S16, shape.reference = {};
     const GridGeometry cells{-0.5, 0.5, 1, 1, width, height};
@@ -561,7 +561,7 @@ TEST_F(RasterWriterTest, keepsRastersWithoutAPlaceWhereFormatsAlwaysHaveOne) {
 }
 
 // A value that is NoData in one band is valid in another.
-TEST_F(RasterWriterTest, copiesBandsOfDifferentNoData) {
+TEST_F(RasterWriterTest, CopiesBandsOfDifferentNoData) {
     NewRaster shape = plain;
     shape.bands = 2;
     const auto source = write("a.crf", "CRF", shape);
@@ -570,7 +570,7 @@ TEST_F(RasterWriterTest, copiesBandsOfDifferentNoData) {
     for (int32_t band : {1, 2}) EXPECT_EQ(differences(readAll(*source, band).plane(), readAll(*copy, band).plane()), 0);
 }
 
-TEST_F(RasterWriterTest, keepsTheValuesOfBandsOfSeveralTypes) {
+TEST_F(RasterWriterTest, KeepsTheValuesOfBandsOfSeveralTypes) {
     NewRaster floats = plain;
     floats.type = PT_F32;
     write("1.tif", "TIFF", plain, false, false), write("2.tif", "TIFF", floats, false, false);
@@ -591,7 +591,7 @@ TEST_F(RasterWriterTest, keepsTheValuesOfBandsOfSeveralTypes) {
 }
 
 // Invalid pixels stay invalid, even if the type can't have the NoData value, or the file has no mask.
-TEST_F(RasterWriterTest, keepsHolesWhereNothingMarksThem) {
+TEST_F(RasterWriterTest, KeepsHolesWhereNothingMarksThem) {
     NewRaster shape = plain;
     shape.type = PT_F32;
     shape.noData = -9999;
@@ -617,7 +617,7 @@ TEST_F(RasterWriterTest, keepsHolesWhereNothingMarksThem) {
 
 // Only the second band has invalid pixels. Either its NoData value is valid in the first band, or it has no such value
 // and the only invalid pixel is the last one.
-TEST_F(RasterWriterTest, marksHolesInOneBandAlone) {
+TEST_F(RasterWriterTest, MarksHolesInOneBandAlone) {
     for (const bool hasValue : {true, false}) {
         NewRaster shape = plain;
         shape.bands = 2, shape.columns = 100, shape.rows = 700;
@@ -637,7 +637,7 @@ TEST_F(RasterWriterTest, marksHolesInOneBandAlone) {
 }
 
 // The last of four bands is only opacity if it is declared as such.
-TEST_F(RasterWriterTest, tellsOpacityFromAFourthBand) {
+TEST_F(RasterWriterTest, TellsOpacityFromAFourthBand) {
     NewRaster shape = plain;
     shape.bands = 4;
     for (const bool alpha : {false, true}) {
@@ -656,7 +656,7 @@ TEST_F(RasterWriterTest, tellsOpacityFromAFourthBand) {
 
 // All bands share a mask, which is created when the second band gets the first invalid pixel. The first band stays
 // complete.
-TEST_F(RasterWriterTest, sharesAMaskThatALaterBandNeeds) {
+TEST_F(RasterWriterTest, SharesAMaskThatALaterBandNeeds) {
     NewRaster shape = plain;
     shape.bands = 2;
     shape.hasHoles = false;
@@ -667,7 +667,7 @@ TEST_F(RasterWriterTest, sharesAMaskThatALaterBandNeeds) {
 }
 
 // A NoData value is used until a valid pixel has it, in any part of the raster.
-TEST_F(RasterWriterTest, leavesAValueThatALaterPartHas) {
+TEST_F(RasterWriterTest, LeavesAValueThatALaterPartHas) {
     NewRaster shape = plain;
     shape.bands = 2, shape.noData = 200, shape.noDataMayGo = true;
     for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}, {"a.crf", "CRF"}}) {
@@ -685,7 +685,7 @@ TEST_F(RasterWriterTest, leavesAValueThatALaterPartHas) {
 }
 
 // The NoData value comes from a raster with a larger type, and doesn't fit into this one.
-TEST_F(RasterWriterTest, hasNoValueThatItsTypeCantHold) {
+TEST_F(RasterWriterTest, HasNoValueThatItsTypeCantHold) {
     NewRaster shape = plain;
     shape.noData = -9999, shape.noDataMayGo = true, shape.hasHoles = false;
     for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}}) {
@@ -700,7 +700,7 @@ TEST_F(RasterWriterTest, hasNoValueThatItsTypeCantHold) {
 
 // Palettes for 16 bits are padded with black. One format needs different colours, and the other has 8-bit palettes
 // only.
-TEST_F(RasterWriterTest, keepsCodesOfLongPalettes) {
+TEST_F(RasterWriterTest, KeepsCodesOfLongPalettes) {
     NewRaster shape = plain;
     shape.colors.assign(1 << 16, {0, 0, 0, 255});
     for (const char* format : {"GPKG", "PNG"})
@@ -712,14 +712,14 @@ TEST_F(RasterWriterTest, keepsCodesOfLongPalettes) {
         }
 }
 
-TEST_F(RasterWriterTest, takesNothingFromAnEarlierRasterOfItsName) {
+TEST_F(RasterWriterTest, TakesNothingFromAnEarlierRasterOfItsName) {
     for (const char* file : {"a.tif.aux.xml", "a.tif.ovr", "a.tif.msk", "a.tiff"}) std::ofstream(path(file)) << "old";
     write("a.tif", "TIFF", plain);
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tiff"}));
 }
 
 // Cloud stores only take complete files. GDAL's memory file system behaves like one.
-TEST_F(RasterWriterTest, sendsWhatGoesIntoAStore) {
+TEST_F(RasterWriterTest, SendsWhatGoesIntoAStore) {
     const std::string target = "/vsimem/bucket/a.png";
     const auto send = [&](bool replace) {
         RasterWriter writer(target, formatNamed("PNG"), plain, replace);
@@ -736,7 +736,7 @@ TEST_F(RasterWriterTest, sendsWhatGoesIntoAStore) {
     files::remove("/vsimem/bucket");
 }
 
-TEST_F(RasterWriterTest, savesOverItsOwnSource) {
+TEST_F(RasterWriterTest, SavesOverItsOwnSource) {
     const auto source = write("a.tif", "TIFF", plain);
     const OwnedPlane original = readAll(*source, 1);
     source->setStatistics(1, {7, 8, 9, 10});
@@ -749,7 +749,7 @@ TEST_F(RasterWriterTest, savesOverItsOwnSource) {
 }
 
 // A process runs out of disk space, lacks access rights or is killed. The old raster stays as it was.
-TEST_F(RasterWriterTest, losesNothingInTrouble) {
+TEST_F(RasterWriterTest, LosesNothingInTrouble) {
     NewRaster large = plain;
     large.columns = large.rows = 1500;
     for (const auto& [file, format] : {std::pair("old.tif", "TIFF"),
@@ -797,7 +797,7 @@ TEST_F(RasterWriterTest, losesNothingInTrouble) {
 }
 
 // GDAL reports no error when it could write only half of a companion.
-TEST_F(RasterWriterTest, aFullDiskKeepsTheOldStatistics) {
+TEST_F(RasterWriterTest, AFullDiskKeepsTheOldStatistics) {
     const auto source = write("a.tif", "TIFF", plain);
     source->setStatistics(1, {1, 2, 3, 4});
     const pid_t child = ::fork();
@@ -818,7 +818,7 @@ TEST_F(RasterWriterTest, aFullDiskKeepsTheOldStatistics) {
     EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->bands[0].statistics, (StoredStatistics{1, 2, 3, 4}));
 }
 
-TEST_F(RasterWriterTest, aKilledSaveLeavesTheOldOrTheNew) {
+TEST_F(RasterWriterTest, AKilledSaveLeavesTheOldOrTheNew) {
     write("a.tif", "TIFF", plain);
     for (int turn = 0; turn < 12; ++turn) {
         const pid_t child = ::fork();
@@ -835,7 +835,7 @@ TEST_F(RasterWriterTest, aKilledSaveLeavesTheOldOrTheNew) {
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));
 }
 
-TEST_F(RasterWriterTest, editsACopyAndKeepsWhatOthersWriteMeanwhile) {
+TEST_F(RasterWriterTest, EditsACopyAndKeepsWhatOthersWriteMeanwhile) {
     const auto source = write("a.tif", "TIFF", plain);
     const auto put = [](RasterSource& target, int32_t column, uint8_t value) {
         const OwnedPlane pixel(1, 1, PT_U8);
@@ -858,7 +858,7 @@ TEST_F(RasterWriterTest, editsACopyAndKeepsWhatOthersWriteMeanwhile) {
 
 // A raster is saved beside another one with the same stem. It is either refused, or the other raster still reads the
 // same.
-TEST_F(RasterWriterTest, leavesOtherRastersTheirCompanions) {
+TEST_F(RasterWriterTest, LeavesOtherRastersTheirCompanions) {
     NewRaster first = plain, second = plain;
     second.reference = SpatialReference::fromCode(32632), second.rows = 40;
     const struct {
@@ -885,7 +885,7 @@ TEST_F(RasterWriterTest, leavesOtherRastersTheirCompanions) {
     }
 }
 
-TEST_F(RasterWriterTest, movesAllFilesOfARaster) {
+TEST_F(RasterWriterTest, MovesAllFilesOfARaster) {
     const auto make = [&](const std::string& name) {
         write(name, "TIFF", plain)->setStatistics(1, {1, 2, 3, 4});
         for (const char* end : {".xml", ".vat.dbf"}) std::ofstream(path(name + end)) << end;

@@ -94,7 +94,7 @@ protected:
     }
 };
 
-TEST_F(SharedFileTest, keepsTheEditsOfAllNames) {
+TEST_F(SharedFileTest, KeepsTheEditsOfAllNames) {
     make("a.tif");
     std::filesystem::create_directory_symlink(path("."), path("link"));
     std::filesystem::create_symlink("a.tif", path("b.tif"));
@@ -106,7 +106,7 @@ TEST_F(SharedFileTest, keepsTheEditsOfAllNames) {
     for (int32_t i = 0; i < 4; ++i) EXPECT_EQ(valueIn(*RasterSource::open(names[i]), 10 + i), 1000 + i);
 }
 
-TEST_F(SharedFileTest, keepsTheEditsOfAllProcesses) {
+TEST_F(SharedFileTest, KeepsTheEditsOfAllProcesses) {
     for (const std::string file : {"a.tif", "c.crf"}) {
         SCOPED_TRACE(file);
         const auto source = file == "a.tif" ? make(file) : make(file, "CRF", {});
@@ -117,7 +117,7 @@ TEST_F(SharedFileTest, keepsTheEditsOfAllProcesses) {
                 const std::string command = "VEXA_EDIT=" + std::to_string(p) + " VEXA_EDIT_FILE='" + path(file) +
                                             "' /proc/" + std::to_string(::getpid()) +
                                             "/exe --gtest_also_run_disabled_tests --gtest_brief=1 "
-                                            "--gtest_filter=SharedFileTest.DISABLED_anotherProcess > /dev/null";
+                                            "--gtest_filter=SharedFileTest.DISABLED_AnotherProcess > /dev/null";
                 EXPECT_EQ(std::system(command.c_str()), 0);
             });
         for (std::thread& process : processes) process.join();
@@ -125,7 +125,7 @@ TEST_F(SharedFileTest, keepsTheEditsOfAllProcesses) {
     }
 }
 // Runs in another process: changes every fourth row, with a flush after each.
-TEST_F(SharedFileTest, DISABLED_anotherProcess) {
+TEST_F(SharedFileTest, DISABLED_AnotherProcess) {
     const char *turn = std::getenv("VEXA_EDIT"), *file = std::getenv("VEXA_EDIT_FILE");
     if (!turn || !file) return;
     const auto source = RasterSource::open(file);
@@ -136,7 +136,7 @@ TEST_F(SharedFileTest, DISABLED_anotherProcess) {
 }
 
 // The file is replaced in several ways. Sources that were open raise errors, and opening the name gives the new raster.
-TEST_F(SharedFileTest, showsNothingOfARasterWithOtherCells) {
+TEST_F(SharedFileTest, ShowsNothingOfARasterWithOtherCells) {
     const auto other = [&](const std::string& name) {
         RasterWriter writer(path(name), formatNamed("TIFF"), {.columns = 90, .rows = 70, .type = PT_U16}, true);
         const OwnedPlane plane(90, 70, PT_U16);
@@ -173,7 +173,7 @@ TEST_F(SharedFileTest, showsNothingOfARasterWithOtherCells) {
 }
 
 // Statistics and pyramids of the old pixels disappear for this process, for new ones and for GDAL.
-TEST_F(SharedFileTest, newPixelsTakeAwayWhatWasFoundInTheOld) {
+TEST_F(SharedFileTest, NewPixelsTakeAwayWhatWasFoundInTheOld) {
     for (const auto& [file, format] :
          {std::pair("a.tif", "TIFF"), {"b.img", "IMG"}, {"c.crf", "CRF"}, {"d.dat", "ENVI"}, {"e.bil", "BIL"}})
         for (const bool noData : {false, true}) {
@@ -203,7 +203,7 @@ TEST_F(SharedFileTest, newPixelsTakeAwayWhatWasFoundInTheOld) {
 }
 
 // Only rasters with a header have statistics in a .stx file.
-TEST_F(SharedFileTest, newPixelsLeaveFilesOfOtherPrograms) {
+TEST_F(SharedFileTest, NewPixelsLeaveFilesOfOtherPrograms) {
     const auto source = make("a.tif");
     std::ofstream(path("a.stx")) << "not ours";
     writeRow(*source, 0, 9);
@@ -211,7 +211,7 @@ TEST_F(SharedFileTest, newPixelsLeaveFilesOfOtherPrograms) {
     EXPECT_TRUE(fileExists(path("a.stx")));
 }
 
-TEST_F(SharedFileTest, storesStatisticsOfManyThreadsAndProcesses) {
+TEST_F(SharedFileTest, StoresStatisticsOfManyThreadsAndProcesses) {
     make("a.tif");
     std::atomic<int> failures = 0;
     std::vector<std::thread> threads;
@@ -230,7 +230,7 @@ TEST_F(SharedFileTest, storesStatisticsOfManyThreadsAndProcesses) {
 }
 
 // A forked process has no threads of GDAL, and shares the file positions of its parent.
-TEST_F(SharedFileTest, aForkedChildReadsPackedFiles) {
+TEST_F(SharedFileTest, AForkedChildReadsPackedFiles) {
     const auto source = make("a.tif", "TIFF", {"COMPRESS=DEFLATE", "TILED=YES", "BLOCKXSIZE=16", "BLOCKYSIZE=16"});
     const auto sum = [&] {
         const OwnedPlane all(width, height, PT_U16);
@@ -243,7 +243,7 @@ TEST_F(SharedFileTest, aForkedChildReadsPackedFiles) {
     EXPECT_EQ(sum(), expected);
 }
 
-TEST_F(SharedFileTest, changesTheFileBehindALink) {
+TEST_F(SharedFileTest, ChangesTheFileBehindALink) {
     RasterWriter(path("real.tif"), formatNamed("TIFF"), {.columns = 4, .rows = 3, .noData = 7}).finish();
     std::filesystem::create_symlink("real.tif", path("a.tif"));
     RasterSource::open(path("a.tif"))->setNoData(1, std::nullopt);  // the NoData value is in the file itself
@@ -251,7 +251,7 @@ TEST_F(SharedFileTest, changesTheFileBehindALink) {
     EXPECT_EQ(RasterSource::open(path("real.tif"))->info()->bands[0].noData, std::nullopt);
 }
 
-TEST_F(SharedFileTest, pixelsWrittenThroughALinkLeaveNothingThatTellsOfOldOnes) {
+TEST_F(SharedFileTest, PixelsWrittenThroughALinkLeaveNothingThatTellsOfOldOnes) {
     std::filesystem::create_directory(path("store"));
     struct Case {
         const char *file, *link, *format;
@@ -285,7 +285,7 @@ TEST_F(SharedFileTest, pixelsWrittenThroughALinkLeaveNothingThatTellsOfOldOnes) 
 }
 
 // The reference or NoData value is changed on a full disk. The raster and its pixels stay complete.
-TEST_F(SharedFileTest, aFullDiskLeavesTheRasterAsItWas) {
+TEST_F(SharedFileTest, AFullDiskLeavesTheRasterAsItWas) {
     for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}, {"a.dat", "ENVI"}}) {
         SCOPED_TRACE(file);
         const auto source = make(file, format, {});
@@ -328,7 +328,7 @@ TEST_F(SharedFileTest, aFullDiskLeavesTheRasterAsItWas) {
 
 // A compressed block that has grown is appended to the file, for which there is no room. The old pixels are still
 // there.
-TEST_F(SharedFileTest, aFullDiskLosesNoPackedPixels) {
+TEST_F(SharedFileTest, AFullDiskLosesNoPackedPixels) {
     const std::tuple<const char*, const char*, std::vector<std::string>> kinds[] = {
         {"a.tif", "TIFF", {"COMPRESS=DEFLATE", "BLOCKYSIZE=16"}}, {"a.img", "IMAGINE Image", {"COMPRESSED=YES"}}};
     for (const auto& [name, format, options] : kinds)
@@ -354,7 +354,7 @@ TEST_F(SharedFileTest, aFullDiskLosesNoPackedPixels) {
 
 // A process is killed at any time while it replaces a raster. Afterwards the companions describe the pixels that are
 // there.
-TEST_F(SharedFileTest, aKilledReplacementKeepsNothingOfTheOldRaster) {
+TEST_F(SharedFileTest, AKilledReplacementKeepsNothingOfTheOldRaster) {
     const auto complete = [&](uint16_t value) {
         const auto source = make("a.tif", "TIFF", {}, value);
         source->setStatistics(1, {static_cast<double>(value), 2, 3, 4});
@@ -391,7 +391,7 @@ TEST_F(SharedFileTest, aKilledReplacementKeepsNothingOfTheOldRaster) {
 }
 
 // The first flush writes the pixels of all threads. If it fails, each of them gets the error.
-TEST_F(SharedFileTest, aLossIsToldToAllWhoWrote) {
+TEST_F(SharedFileTest, ALossIsToldToAllWhoWrote) {
     make("a.tif", "TIFF", {});
     EXPECT_EQ(inAnotherProcess([&] {
                   const auto source = RasterSource::open(path("a.tif"));
@@ -414,7 +414,7 @@ TEST_F(SharedFileTest, aLossIsToldToAllWhoWrote) {
 }
 
 // A file with two variables is replaced while both are open. Their statistics disappear as well.
-TEST_F(SharedFileTest, variablesAreThoseOfTheFileThatIsThere) {
+TEST_F(SharedFileTest, VariablesAreThoseOfTheFileThatIsThere) {
     const auto write = [&](const char* name, double value) {
         constexpr size_t counts[2] = {4, 10};
         constexpr GUInt64 first[2] = {};
@@ -453,7 +453,7 @@ TEST_F(SharedFileTest, variablesAreThoseOfTheFileThatIsThere) {
 
 // `mv`, `cp -p`, `rsync -a` and `unzip` keep the time of a file, so a new raster may be older than the statistics of
 // the one that it replaces.
-TEST_F(SharedFileTest, statisticsGoWithARasterThatIsOlderThanThey) {
+TEST_F(SharedFileTest, StatisticsGoWithARasterThatIsOlderThanThey) {
     make("a.tif", "TIFF", {}), make("older.tif", "TIFF", {});
     const auto hour = std::chrono::hours(1);
     const auto now = std::filesystem::file_time_type::clock::now();

@@ -288,7 +288,7 @@ TEST_F(Strangers, ShowNothingOfThisMachine) {
 }
 
 // GDAL also tries the name of a part as the name of a file in the current folder.
-TEST_F(Strangers, partsOfFilesCanBeChangedFromElsewhere) {
+TEST_F(Strangers, PartsOfFilesCanBeChangedFromElsewhere) {
     writeSea(path("data/sea.nc"));
     EXPECT_NO_THROW(openRasterFile("NETCDF:\"" + path("data/sea.nc") + "\":temp", FileUse::change));
 }

@@ -11,7 +11,7 @@
 namespace vexa {
 
 // Runs in a process of its own, as the locks are set up once per process.
-TEST(DatabaseLocks, DISABLED_comeLater) {
+TEST(DatabaseLocks, DISABLED_ComeLater) {
     const char* const journal = std::getenv("VEXA_JOURNAL");
     if (!journal) GTEST_SKIP();
     const std::string path = testing::TempDir() + "vexa_locks_" + std::to_string(::getpid()) + ".db";
@@ -40,7 +40,7 @@ TEST(DatabaseLocks, LetAHostCommitWhatItBeganBefore) {
     for (const char* host : {"VEXA_JOURNAL=DELETE", "VEXA_JOURNAL=DELETE VEXA_MANY=1", "VEXA_JOURNAL=WAL"})
         EXPECT_EQ(std::system((std::string(host) + " /proc/" + std::to_string(::getpid()) +
                                "/exe --gtest_also_run_disabled_tests --gtest_brief=1 "
-                               "--gtest_filter=DatabaseLocks.DISABLED_comeLater")
+                               "--gtest_filter=DatabaseLocks.DISABLED_ComeLater")
                                   .c_str()),
                   0)
             << host;

@@ -39,14 +39,14 @@ protected:
     const std::string path = scratch.makeFolder("sources_") + "/sources.tif";
 };
 
-TEST_F(SourceTable, filters_choose_sources) {
+TEST_F(SourceTable, Filters_choose_sources) {
     const Raster found =
         runOperation(classes::DistanceOperation, {{"Source", path}, {"Source.QueryFilter", "Kind = 'well'"}},
                      {"Allocation"})["Allocation"];
     for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(found.at(x, 0), x <= 11 ? 1 : 3) << x;
 }
 
-TEST_F(SourceTable, sources_are_known_by_any_field) {
+TEST_F(SourceTable, Sources_are_known_by_any_field) {
     const auto field = create<IFieldEdit>(classes::Field);
     check(field->put_Name(Bstr("Zone")));
     for (const Variant& zone : {Variant("zone"), Variant(Ref<IUnknown>(field.get()))}) {
@@ -78,7 +78,7 @@ TEST_F(SourceTable, sources_are_known_by_any_field) {
     for (int32_t x = 20; x < 30; ++x) EXPECT_EQ(usual.at(x, 0), 2 * (x - 20)) << x;
 }
 
-TEST_F(SourceTable, goes_along_with_the_values_of_sources) {
+TEST_F(SourceTable, Goes_along_with_the_values_of_sources) {
     writeDescriptions({{}, {.scale = 0.1, .offset = 5}}, path);
     const Variant even = object(Raster{30, 1, std::vector<double>(30, 1)}, PT_U8);
     const std::string folder = scratch.makeFolder("values_");
@@ -99,7 +99,7 @@ TEST_F(SourceTable, goes_along_with_the_values_of_sources) {
     }
 }
 
-TEST_F(SourceTable, is_asked_by_all_operations) {
+TEST_F(SourceTable, Is_asked_by_all_operations) {
     const Variant east = object(Raster{30, 1, std::vector<double>(30, 1)}, PT_U8);
     const std::string basins = scratch.makeFolder("basins_") + "/basins.tif";
     runOperation(classes::WatershedOperation,

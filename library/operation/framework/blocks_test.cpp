@@ -13,7 +13,7 @@
 namespace vexa {
 namespace {
 
-TEST(Operations, blocks_hand_over_their_cells_and_keep_them_in_files) {
+TEST(Operations, Blocks_hand_over_their_cells_and_keep_them_in_files) {
     const auto block = create<IBellmanBlock>(classes::BellmanBlock);
     check(block->Create(10, 20, 5, 4, 1, PT_S16));
     Ref<IPixelBlock> pixels;
@@ -51,7 +51,7 @@ TEST(Operations, blocks_hand_over_their_cells_and_keep_them_in_files) {
     EXPECT_EQ(block->CreateSubBlock(0, 0, 2, 2, 0, part.out()), E_PENDING);
 }
 
-TEST(Operations, large_blocks_hold_their_edges_alone) {
+TEST(Operations, Large_blocks_hold_their_edges_alone) {
     const auto block = create<IBellmanBlockWithSharedRaster>(classes::BellmanBlockWithSharedRaster);
     EXPECT_EQ(block->Create(0, 0, 3, 10, 1, PT_U8, 2, 2), E_INVALIDARG);
     check(block->Create(100, 50, 10, 8, 1, PT_U8, 2, 1));
@@ -73,7 +73,7 @@ TEST(Operations, large_blocks_hold_their_edges_alone) {
     checkPersisted(block);
 }
 
-TEST(Operations, tasks_travel_with_their_operation) {
+TEST(Operations, Tasks_travel_with_their_operation) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("task_"), input = folder + "/in.tif", output = folder + "/out.tif";
     // Arguments are passed as names, so the input may be the result of another operation.

@@ -22,7 +22,7 @@ const char* const file = R"json({
   "rigs": [{"name": "Five"}]
 })json";
 
-TEST(CameraDatabase, comparesNames) {
+TEST(CameraDatabase, ComparesNames) {
     EXPECT_EQ(cameraName("NIKON CORPORATION", "NIKON D850"), "NIKON D850");
     EXPECT_EQ(cameraName("Kappa", "Z 5D"), "Kappa Z 5D");
     EXPECT_EQ(cameraName("Kappa", " "), "");
@@ -34,7 +34,7 @@ TEST(CameraDatabase, comparesNames) {
     EXPECT_EQ(likeness("Kappa Z 5D", "Lumo Z 5D"), 0);
 }
 
-TEST(CameraDatabase, findsTheCameraOfAnImage) {
+TEST(CameraDatabase, FindsTheCameraOfAnImage) {
     const CameraDatabase all(file);
     EXPECT_EQ(all.cameras().size(), 5u);
     EXPECT_EQ(all.names().size(), 4u);
@@ -73,7 +73,7 @@ TEST(CameraDatabase, findsTheCameraOfAnImage) {
     }
 }
 
-TEST(CameraDatabase, refusesADamagedFile) {
+TEST(CameraDatabase, RefusesADamagedFile) {
     const std::pair<const char*, const char*> cases[] = {
         {"{", "Failed to parse the cameara database file."},
         {R"({"cameras": []})", "Failed to validate the camera database."},

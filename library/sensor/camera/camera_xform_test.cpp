@@ -39,7 +39,7 @@ WKSPointZ moved(const Ref<IGeodataXform>& xform, vexaTransformDirection directio
 }
 
 // A FrameXform with the same camera, in metres east, north and up of the platform, gives the same places.
-TEST(CameraXform, agreesWithTheFrameCamera) {
+TEST(CameraXform, AgreesWithTheFrameCamera) {
     const View views[] = {{{11, 47}, 1500, 0, 8, -12, 75, -90}, {{-70, -45}, 900, 0, -20, 15, -130, -90}};
     for (const View& view : views) {
         const Ref<ICameraXform> camera = cameraOf(view);
@@ -67,7 +67,7 @@ TEST(CameraXform, agreesWithTheFrameCamera) {
     }
 }
 
-TEST(CameraXform, leadsToTheGroundAndBack) {
+TEST(CameraXform, LeadsToTheGroundAndBack) {
     const View views[] = {{{0, 0}, 1000, 0, 0, 0, 0, -90},
                           {{179.999, 52}, 3000, 200, 3, 5, 20, -50},
                           {{-60, -45}, 8000, -75, -10, 30, 0, -70},
@@ -89,7 +89,7 @@ TEST(CameraXform, leadsToTheGroundAndBack) {
     EXPECT_LT(moved(cameraOf(turned), TransformForward, {900, -407, 0}).y, -0.001);
 }
 
-TEST(CameraXform, seesNeitherTheSkyNorWhatIsBehind) {
+TEST(CameraXform, SeesNeitherTheSkyNorWhatIsBehind) {
     const Ref<ICameraXform> camera = cameraOf({{10, 0}, 1000, 0, 0, 0, 0, -5});  // looks north, nearly level
     WKSPoint points[] = {{500, 0}, {500, -800}};
     ASSERT_EQ(camera->Transform(TransformForward, 2, points), S_OK);
@@ -114,7 +114,7 @@ TEST(CameraXform, seesNeitherTheSkyNorWhatIsBehind) {
     EXPECT_GT(boxOf(extent.get()).yMax, 0.8 * horizon);
 }
 
-TEST(CameraXform, measuresWhatStandsUpright) {
+TEST(CameraXform, MeasuresWhatStandsUpright) {
     const Ref<ICameraXform> camera = cameraOf({{8, 50}, 500, 30, 2, -3, 10, -35});
     const WKSPointZ foot = moved(camera, TransformForward, {450, -500, 0});
     const WKSPointZ top = moved(camera, TransformReverse, {foot.x, foot.y, 25});
@@ -127,7 +127,7 @@ TEST(CameraXform, measuresWhatStandsUpright) {
     EXPECT_EQ(camera->MeasureHeight(&from, &outside, &height, &exactness), E_INVALIDARG);
 }
 
-TEST(CameraXform, takesOnlyWhatIsPossible) {
+TEST(CameraXform, TakesOnlyWhatIsPossible) {
     const auto camera = create<ICameraXform>(classes::CameraXform);
     WKSPoint any{1, 1};
     EXPECT_EQ(camera->Transform(TransformForward, 1, &any), E_FAIL);
@@ -155,7 +155,7 @@ TEST(CameraXform, takesOnlyWhatIsPossible) {
     EXPECT_THROW(topRowsWithGround(damaged, [](std::span<WKSPointZ>) {}), Failure);
 }
 
-TEST(CameraXform, isStoredWithAllThatFollows) {
+TEST(CameraXform, IsStoredWithAllThatFollows) {
     const Ref<ICameraXform> camera = cameraOf({{-60, -45}, 8000, -75, -10, 30, 0, -70});
     const double radii[] = {1, 2, 3};
     ASSERT_EQ(camera->SetRadialDistortions(radii, radii, 3), S_OK);

@@ -54,7 +54,7 @@ const Values wide{{"Model", "OpenCV Perspective"},
                   {"p1", 0.0011},
                   {"p2", -0.0007}};
 
-TEST(DistortionXform, agreesWithOpenCv) {
+TEST(DistortionXform, AgreesWithOpenCv) {
     // The corners and two more pixels, with the places that OpenCV's projectPoints gives for them.
     const WKSPoint ideal[] = {{0, 0}, {3999, -2999}, {1200, -2500}, {3000, -100}};
     const WKSPoint raw[] = {{236.216824, -159.001185},
@@ -68,7 +68,7 @@ TEST(DistortionXform, agreesWithOpenCv) {
     }
 }
 
-TEST(DistortionXform, bothWaysMeetOnFilmsOfAllTurns) {
+TEST(DistortionXform, BothWaysMeetOnFilmsOfAllTurns) {
     for (const double turn : {1.0, 2.0, 3.0, 4.0, 5.0})
         for (const double direction : {0.0, 1.0}) {
             const Ref<IDistortionXform> lens = lensOf({{"Model", "Vexa Perspective"},
@@ -109,7 +109,7 @@ TEST(DistortionXform, bothWaysMeetOnFilmsOfAllTurns) {
     expectNear(shifted(1, 2, TransformReverse, {2000, -2900}), {2000, -2899}, 1e-9);
 }
 
-TEST(DistortionXform, refusesWhatIsNoLens) {
+TEST(DistortionXform, RefusesWhatIsNoLens) {
     const auto lens = create<IDistortionXform>(classes::DistortionXform);
     Ref<IPropertySet> kept;
     EXPECT_TRUE(isIdentity(lens));
@@ -141,7 +141,7 @@ TEST(DistortionXform, refusesWhatIsNoLens) {
     EXPECT_TRUE(isIdentity(lens));
 }
 
-TEST(DistortionXform, isStoredWithItsLens) {
+TEST(DistortionXform, IsStoredWithItsLens) {
     const Ref<IDistortionXform> lens = lensOf(wide);
     checkPersisted(lens);
     const auto loaded = fromRecord(recordOf(lens.get())).query<IDistortionXform>();

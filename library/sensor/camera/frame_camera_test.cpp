@@ -12,7 +12,7 @@
 namespace vexa {
 namespace {
 
-TEST(KonradyLens, undoesItselfWhicheverWayItIsTold) {
+TEST(KonradyLens, UndoesItselfWhicheverWayItIsTold) {
     const KonradyLens::Terms terms{0, -8e-6, 3e-10,
                                    0, 2e-6,  -1e-6};  // about 20 pixels in the corners of a 36 x 24 mm film
     const Box2 frame{-18, -12, 18, 12};
@@ -38,7 +38,7 @@ TEST(KonradyLens, undoesItselfWhicheverWayItIsTold) {
     }
 }
 
-TEST(KonradyLens, showsNothingTwice) {
+TEST(KonradyLens, ShowsNothingTwice) {
     const Box2 frame{-10, -8, 10, 8};
     for (const bool adds : {false, true}) {
         const KonradyLens lens({0, 8e-4, 0, 0, 0, 0}, adds, frame, 0.01);
@@ -51,7 +51,7 @@ TEST(KonradyLens, showsNothingTwice) {
     }
 }
 
-TEST(FrameCamera, anglesComeBack) {
+TEST(FrameCamera, AnglesComeBack) {
     for (const bool clockwise : {true, false}) {
         const OrientationAngles angles = anglesOf(rotationOf(12, -34, 156, clockwise), clockwise);
         EXPECT_NEAR(angles.omega, 12, 1e-12);
@@ -97,7 +97,7 @@ void expectBack(const PreparedCamera& camera, double within = 1e-3) {
     }
 }
 
-TEST(FrameCamera, imageAndMapLeadToEachOther) {
+TEST(FrameCamera, ImageAndMapLeadToEachOther) {
     PreparedCamera plain = camera();
     expectBack(plain);
     PreparedCamera rolling = plain;
@@ -113,7 +113,7 @@ TEST(FrameCamera, imageAndMapLeadToEachOther) {
     expectBack(air, 0.01);
 }
 
-TEST(FrameCamera, seesNothingBehindItself) {
+TEST(FrameCamera, SeesNothingBehindItself) {
     const PreparedCamera looking = camera();
     std::vector<WKSPointZ> points{{500000, 5200000, 2500}, {500000, 5200000, 300}};
     looking.toImage(points);
@@ -124,7 +124,7 @@ TEST(FrameCamera, seesNothingBehindItself) {
     EXPECT_TRUE(std::isnan(pixel[0].x));
 }
 
-TEST(FrameCamera, findsItsPlaceFromControlPoints) {
+TEST(FrameCamera, FindsItsPlaceFromControlPoints) {
     const PreparedCamera real = camera();
     std::vector<WKSPointZ> map = pixels();
     std::vector<Coord> image;

@@ -50,7 +50,7 @@ Json listed(const Ref<IFrameInfos>& all, const char* which) {
     return jsonOf(json.get());
 }
 
-TEST(FrameInfo, tellsItsCameraAndItsPlace) {
+TEST(FrameInfo, TellsItsCameraAndItsPlace) {
     const Ref<IFrameInfo> info = frame(7, camera("Cam"));
     EXPECT_EQ(told(info, shape("c")), Json::parse(R"({"id": "Cam", "make": "", "model": "", "focalLength": 35.0,
         "pixelSize": 0.006, "rows": 4001, "cols": 5995})"));
@@ -73,7 +73,7 @@ TEST(FrameInfo, tellsItsCameraAndItsPlace) {
     EXPECT_EQ(told(frame(1, create<IGeodataXform>(classes::PolynomialXform)), shape("f"), E_FAIL), Json::object());
 }
 
-TEST(FrameInfo, isStoredWithItsCamera) {
+TEST(FrameInfo, IsStoredWithItsCamera) {
     const Ref<IFrameInfo> info = frame(7, camera("Cam"));
     EXPECT_EQ(info->putref_Center(newPoint({3, 4}).get()), S_OK);
     EXPECT_EQ(info->putref_Properties(shape("any").get()), S_OK);
@@ -83,7 +83,7 @@ TEST(FrameInfo, isStoredWithItsCamera) {
     EXPECT_EQ(equal, VARIANT_FALSE);
 }
 
-TEST(FrameInfos, listImagesAndTheirCameras) {
+TEST(FrameInfos, ListImagesAndTheirCameras) {
     const auto all = create<IFrameInfos>(classes::FrameInfos);
     for (const char* id : {"B", "A", "B"}) ASSERT_EQ(all->Add(frame(1, camera(id)).get()), S_OK);
     ASSERT_EQ(all->Add(frame(9, nullptr).get()), S_OK);

@@ -33,7 +33,7 @@ WKSPoint moved(const Ref<IFrameXform5>& camera, vexaTransformDirection direction
     return point;
 }
 
-TEST(FrameXform, seesTheGroundBelowIt) {
+TEST(FrameXform, SeesTheGroundBelowIt) {
     const Ref<IFrameXform5> camera = vertical();
     const WKSPoint ground = moved(camera, TransformForward, {100, 0});
     EXPECT_NEAR(ground.x, 100, 1e-9);
@@ -50,7 +50,7 @@ TEST(FrameXform, seesTheGroundBelowIt) {
     EXPECT_EQ(create<IGeodataXform>(classes::FrameXform)->Transform(TransformForward, 1, &any), E_FAIL);
 }
 
-TEST(FrameXform, seesAsMuchOnAMapInFeet) {
+TEST(FrameXform, SeesAsMuchOnAMapInFeet) {
     constexpr double feet = 3937.0 / 1200;
     const auto seen = [](const std::string& unit, double by) {
         const Ref<IFrameXform5> camera = vertical();
@@ -67,7 +67,7 @@ TEST(FrameXform, seesAsMuchOnAMapInFeet) {
 }
 
 // Oblique views with lens distortion. The expected pixels come from OpenCV's projectPoints.
-TEST(FrameXform, agreesWithOpenCv) {
+TEST(FrameXform, AgreesWithOpenCv) {
     struct View {
         double omega, phi, kappa, focalLength;
         WKSPoint principalPoint;
@@ -135,7 +135,7 @@ TEST(FrameXform, agreesWithOpenCv) {
 }
 
 // A camera tilted by 75 degrees sees the horizon. The footprint ends where rays fall by 6 degrees, 1000 m / tan 6 away.
-TEST(FrameXform, coversNoMoreThanItsRaysShow) {
+TEST(FrameXform, CoversNoMoreThanItsRaysShow) {
     const Ref<IFrameXform5> camera = vertical();
     ASSERT_EQ(camera->PutOrientationAngles(75, 0, 0, VARIANT_TRUE), S_OK);
     const Ref<IEnvelope> extent = newEnvelope({-500, -500, 500, 500});
@@ -153,7 +153,7 @@ TEST(FrameXform, coversNoMoreThanItsRaysShow) {
 }
 
 // Callers may change points and transforms after they were set, as a block adjustment does.
-TEST(FrameXform, followsItsPointsAndTransforms) {
+TEST(FrameXform, FollowsItsPointsAndTransforms) {
     const Ref<IFrameXform5> camera = vertical();
     EXPECT_NEAR(moved(camera, TransformForward, {100, 0}).x, 100, 1e-9);
     Ref<IPoint> position;
@@ -167,7 +167,7 @@ TEST(FrameXform, followsItsPointsAndTransforms) {
     EXPECT_NEAR(moved(camera, TransformForward, {100, 0}).x, 207, 1e-9);
 }
 
-TEST(FrameXform, isPlacedByControlPoints) {
+TEST(FrameXform, IsPlacedByControlPoints) {
     const Ref<IFrameXform5> camera = vertical();
     std::vector<WKSPointZ> image, map;
     for (int i = 0; i < 12; ++i) image.push_back({100.0 * (i % 4) - 150, 90.0 * (i / 4) - 80, 10.0 * (i * 5 % 7)});
@@ -190,7 +190,7 @@ TEST(FrameXform, isPlacedByControlPoints) {
 }
 
 // One camera in metres and in degrees. It stands on the central meridian of its zone, where grid north is true north.
-TEST(FrameXform, reckonsInMetresWhereItsPlaceIsInDegrees) {
+TEST(FrameXform, ReckonsInMetresWhereItsPlaceIsInDegrees) {
     const SpatialReference zone = SpatialReference::fromCode(32633), degrees = SpatialReference::fromCode(4326);
     const Projection way(degrees, zone);
     const Ref<IFrameXform5> camera = vertical(), same = vertical();
@@ -225,7 +225,7 @@ TEST(FrameXform, reckonsInMetresWhereItsPlaceIsInDegrees) {
         EXPECT_NEAR(std::hypot(map[i].x - image[i].x, map[i].y - image[i].y), 0, 1e-3);
 }
 
-TEST(FrameXform, takesDistancesFromItsDepths) {
+TEST(FrameXform, TakesDistancesFromItsDepths) {
     const Ref<IFrameXform5> camera = vertical();
     ASSERT_EQ(camera->put_DepthSource(Variant(50.0).get()), S_OK);
     ASSERT_EQ(camera->put_DepthOffset(2), S_OK);
@@ -244,7 +244,7 @@ TEST(FrameXform, takesDistancesFromItsDepths) {
     EXPECT_EQ(camera->GetDepth(3, 3, &depth), E_FAIL);
 }
 
-TEST(FrameXform, fitsItsLensToATable) {
+TEST(FrameXform, FitsItsLensToATable) {
     const Ref<IFrameXform5> camera = vertical();
     std::vector<double> radii, table;
     for (int i = 1; i <= 8; ++i) {
@@ -268,7 +268,7 @@ TEST(FrameXform, fitsItsLensToATable) {
     EXPECT_EQ(camera->put_KonradyParameters(Variant(5.0).get()), E_INVALIDARG);
 }
 
-TEST(FrameXform, keepsWhatItWasGiven) {
+TEST(FrameXform, KeepsWhatItWasGiven) {
     const Ref<IFrameXform5> camera = vertical();
     ASSERT_EQ(camera->put_KonradyParameters(Variant(std::vector<double>{0, 1e-6, 0, 0, 1e-7, 2e-7}).get()), S_OK);
     ASSERT_EQ(camera->put_CameraID(Bstr("Cam 7")), S_OK);

@@ -10,7 +10,7 @@ namespace vexa {
 namespace {
 
 // A drone 50 m above a lake shore. Film width and focal length are 36 mm, so the image is as wide as the drone is high.
-TEST(PhotoCamera, standsWhereThePhotoSays) {
+TEST(PhotoCamera, StandsWhereThePhotoSays) {
     const std::map<std::string, std::string> exif{{"EXIF_Make", "Lumo"},
                                                   {"EXIF_Model", "300"},
                                                   {"EXIF_GPSLatitude", "(46) (30) (36)"},
@@ -51,7 +51,7 @@ TEST(PhotoCamera, standsWhereThePhotoSays) {
     }
 }
 
-TEST(PhotoCamera, knowsNoAngleWithoutAHeading) {
+TEST(PhotoCamera, KnowsNoAngleWithoutAHeading) {
     std::map<std::string, std::string> exif{{"EXIF_GPSLatitude", "(46) (30) (36)"},
                                             {"EXIF_GPSLongitude", "(92) (0) (0)"},
                                             {"EXIF_FocalLengthIn35mmFilm", "36"}};
@@ -67,7 +67,7 @@ TEST(PhotoCamera, knowsNoAngleWithoutAHeading) {
     }
 }
 
-TEST(PhotoCamera, findsItsLensInWhateverThePhotoTells) {
+TEST(PhotoCamera, FindsItsLensInWhateverThePhotoTells) {
     const std::map<std::string, std::string> place{{"EXIF_GPSLatitude", "(46)"}, {"EXIF_GPSLongitude", "(92)"}};
     struct Case {
         std::map<std::string, std::string> lens;

@@ -28,7 +28,7 @@ extern "C" int TranslateLatLongToImageArrayEx(int count, Point* points, int imag
 }
 )";
 
-TEST(PictometryXform, asksTheSuppliersLibrary) {
+TEST(PictometryXform, AsksTheSuppliersLibrary) {
     const std::filesystem::path folder =
         std::filesystem::temp_directory_path() / ("oblique" + std::to_string(getpid()));
     std::filesystem::create_directory(folder);

@@ -28,7 +28,7 @@ Sample sample(const std::string& name) {
 
 Geodetic placeOf(const Json& point) { return {point["longitude"], point["latitude"], point["height"]}; }
 
-TEST(RangeDoppler, agreesWithTheTiePointsOfProducts) {
+TEST(RangeDoppler, AgreesWithTheTiePointsOfProducts) {
     for (const auto& [name, sampleOff] : {std::pair("sentinel1_slc", 0.005), {"sentinel1_grdh", 0.01}}) {
         SCOPED_TRACE(name);
         const auto [all, product] = sample(name);
@@ -46,7 +46,7 @@ TEST(RangeDoppler, agreesWithTheTiePointsOfProducts) {
     }
 }
 
-TEST(RangeDoppler, olderLinesLastAndFarSamplesFirstMirrorTheImage) {
+TEST(RangeDoppler, OlderLinesLastAndFarSamplesFirstMirrorTheImage) {
     const auto [all, product] = sample("sentinel1_slc");
     SarProduct turned = product;
     std::swap(turned.firstLineTime, turned.lastLineTime);
@@ -67,7 +67,7 @@ TEST(RangeDoppler, olderLinesLastAndFarSamplesFirstMirrorTheImage) {
     EXPECT_NEAR(RangeDopplerModel(ground.scene()).toImage(place).sample, 777, 0.001);
 }
 
-TEST(RangeDoppler, placesThatTheRecordingDoesNotPassHaveNoPixel) {
+TEST(RangeDoppler, PlacesThatTheRecordingDoesNotPassHaveNoPixel) {
     const auto [all, product] = sample("sentinel1_slc");
     const RangeDopplerModel model(product.scene());
     EXPECT_TRUE(model.toImage(toGeocentric(*model.toGround(-0.4, 5, 0))).isKnown());
@@ -83,7 +83,7 @@ TEST(RangeDoppler, placesThatTheRecordingDoesNotPassHaveNoPixel) {
     EXPECT_FALSE(model.toImage(place).isKnown()) << "it lies on the other side of the flight";
 }
 
-TEST(RangeDoppler, incompleteProductsAreRefused) {
+TEST(RangeDoppler, IncompleteProductsAreRefused) {
     const auto [all, product] = sample("sentinel1_grdh");
     for (const char* name : {"FirstLineUtcTime", "OrbitStateVectors", "ProductType", "Cols", "SlantRangeTime",
                              "CoordinateConversion", "AzimuthTimeInterval"}) {
@@ -104,7 +104,7 @@ TEST(RangeDoppler, incompleteProductsAreRefused) {
 
 // Products may have only the polynomial from ground range to slant range. The inverse, which stored forms and hosts ask
 // for, is computed.
-TEST(RangeDoppler, groundRangesWorkFromEitherPolynomial) {
+TEST(RangeDoppler, GroundRangesWorkFromEitherPolynomial) {
     Json all = sample("sentinel1_grdh").all;
     const RangeDopplerModel both(productOf(all).scene());
     for (Json& record : all["SAR_Product_CoordinateConversion"]) record.erase("srgrCoefficients");

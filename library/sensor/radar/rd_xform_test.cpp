@@ -51,7 +51,7 @@ Ref<IRDXform> transformOf(const std::string& name) {
     return xform;
 }
 
-TEST(RDXform, placesTheTiePointsOfAProductAndLeadsBack) {
+TEST(RDXform, PlacesTheTiePointsOfAProductAndLeadsBack) {
     for (const char* name : {"sentinel1_slc", "sentinel1_grdh"}) {
         SCOPED_TRACE(name);
         const Ref<IRDXform> xform = transformOf(name);
@@ -84,7 +84,7 @@ TEST(RDXform, placesTheTiePointsOfAProductAndLeadsBack) {
 }
 
 // The footprint, moved back to the image, gives the edges of the image again, apart from rounding.
-TEST(RDXform, aFootprintIsTheWholeImageAgain) {
+TEST(RDXform, AFootprintIsTheWholeImageAgain) {
     const Ref<IRDXform> xform = transformOf("sentinel1_slc");
     int32_t columns = 0, rows = 0;
     ASSERT_EQ(xform->get_Cols(&columns), S_OK);
@@ -101,7 +101,7 @@ TEST(RDXform, aFootprintIsTheWholeImageAgain) {
     EXPECT_NEAR(areaOf(shapeOf(back.get())) / areaOf(image), 1, 0.001);
 }
 
-TEST(RDXform, changedPropertiesChangeTheAnswer) {
+TEST(RDXform, ChangedPropertiesChangeTheAnswer) {
     const Ref<IRDXform> xform = transformOf("sentinel1_slc");
     const Json point = sample("sentinel1_slc")->all["geolocationGrid"][5];
     const WKSPointZ place{point["longitude"], point["latitude"], point["height"]};
@@ -139,7 +139,7 @@ TEST(RDXform, changedPropertiesChangeTheAnswer) {
 
 // A geocoded product is right for places at its own height. Higher places are seen nearer to the satellite and are
 // displaced.
-TEST(RDXform, movesWhatLiesInTheMapAlreadyByItsHeight) {
+TEST(RDXform, MovesWhatLiesInTheMapAlreadyByItsHeight) {
     const Ref<Properties> product = sample("sentinel1_slc");
     Json& all = product->all;
     all.erase("SAR_Product_SlantRangeTime");
@@ -160,7 +160,7 @@ TEST(RDXform, movesWhatLiesInTheMapAlreadyByItsHeight) {
 }
 
 // Texts store the side to which the antenna looks; streams have no field for it.
-TEST(RDXform, looksToItsOwnSideOrNowhere) {
+TEST(RDXform, LooksToItsOwnSideOrNowhere) {
     const Ref<IRDXform> xform = transformOf("sentinel1_slc");
     const auto placeOf = [](const Ref<IUnknown>& model, WKSPointZ& point) {
         point = {1000, -700, 100};
@@ -178,7 +178,7 @@ TEST(RDXform, looksToItsOwnSideOrNowhere) {
     EXPECT_NEAR(told.x, own.x, 1e-9);
 }
 
-TEST(RDXform, comesBackFromAStream) {
+TEST(RDXform, ComesBackFromAStream) {
     checkPersisted(transformOf("sentinel1_slc"));
     checkPersisted(transformOf("sentinel1_grdh"));
     const Ref<IBlobStream> old = newMemoryStream(2);
@@ -189,7 +189,7 @@ TEST(RDXform, comesBackFromAStream) {
     EXPECT_EQ(type.str(), "SLC");
 }
 
-TEST(RDXform, productsThatLackSomethingLeaveTheModelAlone) {
+TEST(RDXform, ProductsThatLackSomethingLeaveTheModelAlone) {
     const Ref<IRDXform> xform = transformOf("sentinel1_slc");
     const Ref<Properties> part = sample("sentinel1_grdh");
     part->all.erase("SAR_Product_CoordinateConversion");

@@ -26,7 +26,7 @@ Ref<ISARXform> sarTransform(const Json& all) {
     return xform;
 }
 
-TEST(SARXform, leadsBothWaysWithoutAnyGuess) {
+TEST(SARXform, LeadsBothWaysWithoutAnyGuess) {
     const Json all = parseJson(readFile(RADAR_SAMPLES "/sentinel1_grdh.json"));
     const Ref<ISARXform> xform = sarTransform(all);
     ASSERT_EQ(xform->InitSensorModel(nullptr), S_OK);
@@ -79,7 +79,7 @@ TEST(SARXform, leadsBothWaysWithoutAnyGuess) {
 
 // The domain of a geocoded product is the extent of its dataset, not the area that its columns and rows would cover in
 // the map.
-TEST(SARXform, isGoodWhereAProductLiesThatIsInTheMapAlready) {
+TEST(SARXform, IsGoodWhereAProductLiesThatIsInTheMapAlready) {
     Json all = parseJson(readFile(RADAR_SAMPLES "/sentinel1_slc.json"));
     all["SAR_Product_MissionId"] = "capella-2", all["SAR_Product_ProductType"] = "GEO";
     all["SAR_Product_CenterPixel"] = all["SAR_Product_TerrainModels"] = "none";
@@ -95,7 +95,7 @@ TEST(SARXform, isGoodWhereAProductLiesThatIsInTheMapAlready) {
     EXPECT_EQ(boxOf(where.get()), (Box2{42.875, -12.625, 43.625, -11.875})) << "and a quarter around it";
 }
 
-TEST(SICDXform, followsTheRecordOfTheImage) {
+TEST(SICDXform, FollowsTheRecordOfTheImage) {
     const auto xform = create<ISARXform>(classes::SICDXform);
     EXPECT_EQ(xform->InitSensorModel(nullptr), E_FAIL);
     const std::string record = readFile(RADAR_SAMPLES "/sicd.xml");
@@ -142,7 +142,7 @@ template<class T> void checkConversion(rstPixelType from) {
         }
 }
 
-TEST(SARPixelConverter, agreesWithComplexArithmetic) {
+TEST(SARPixelConverter, AgreesWithComplexArithmetic) {
     checkConversion<int16_t>(PT_CS16);
     checkConversion<int32_t>(PT_CS32);
     checkConversion<float>(PT_CF32);

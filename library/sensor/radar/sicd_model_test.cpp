@@ -16,7 +16,7 @@ std::string replaced(std::string text, const std::string& from, const std::strin
     return text.replace(at, from.size(), to);
 }
 
-TEST(SicdModel, placesPixelsWhereTheRecordSays) {
+TEST(SicdModel, PlacesPixelsWhereTheRecordSays) {
     const SicdModel model = SicdModel::read(record());
     const auto centre = model.toGround({747, 861}, 0);
     ASSERT_TRUE(centre);
@@ -42,7 +42,7 @@ std::string compressed() {
 }
 
 // So far away, circles around the antenna are nearly straight.
-TEST(SicdModel, placesCompressedRangeAndAzimuthLikeAnImageInAPlane) {
+TEST(SicdModel, PlacesCompressedRangeAndAzimuthLikeAnImageInAPlane) {
     const SicdModel model = SicdModel::read(compressed()),
                     plane = SicdModel::read(replaced(record(), ">RGAZIM<", ">PLANE<"));
     for (const SicdModel::Pixel corner : {SicdModel::Pixel{0, 0}, {0, 1722}, {1493, 1722}, {1493, 0}}) {
@@ -52,7 +52,7 @@ TEST(SicdModel, placesCompressedRangeAndAzimuthLikeAnImageInAPlane) {
     }
 }
 
-TEST(SicdModel, leadsBackFromTheGroundHoweverTheImageWasFormed) {
+TEST(SicdModel, LeadsBackFromTheGroundHoweverTheImageWasFormed) {
     const std::string polar = record(), inverse =
                                             "<RMA><INCA><TimeCAPoly><Coef exponent1=\"0\">1.5</Coef>"
                                             "<Coef exponent1=\"1\">0.0001</Coef></TimeCAPoly><DRateSFPoly>"
@@ -72,7 +72,7 @@ TEST(SicdModel, leadsBackFromTheGroundHoweverTheImageWasFormed) {
     }
 }
 
-TEST(SicdModel, seesOneSideOfTheFlightAlone) {
+TEST(SicdModel, SeesOneSideOfTheFlightAlone) {
     const SicdModel left = SicdModel::read(record()),
                     right = SicdModel::read(replaced(record(), "<SideOfTrack>L<", "<SideOfTrack>R<"));
     const Geocentric place = toGeocentric(*right.toGround({747, 861}, 0));
@@ -80,7 +80,7 @@ TEST(SicdModel, seesOneSideOfTheFlightAlone) {
     EXPECT_TRUE(std::isnan(left.toImage(place).row));
 }
 
-TEST(SicdModel, damagedRecordsAreRefused) {
+TEST(SicdModel, DamagedRecordsAreRefused) {
     const std::string text = record();
     EXPECT_THROW(SicdModel::read("no record"), Failure);
     EXPECT_THROW(SicdModel::read(replaced(text, "<FirstRow>0", "<FirstRow>-5")), Failure);

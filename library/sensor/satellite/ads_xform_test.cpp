@@ -58,7 +58,7 @@ Ref<IADSXform2> scanner(const char* sup) {
     return xform;
 }
 
-TEST(ADSXform, asksTheSuppliersLibrary) {
+TEST(ADSXform, AsksTheSuppliersLibrary) {
     const std::filesystem::path folder = std::filesystem::temp_directory_path() / ("ads" + std::to_string(getpid()));
     std::filesystem::create_directory(folder);
     const std::string code = folder / "ads.cpp", library = folder / "ads.so";

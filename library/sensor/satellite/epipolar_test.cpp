@@ -94,7 +94,7 @@ void expectRowsMatch(const Pair& pair, double reach, double relief, double cells
         }
 }
 
-TEST(EpipolarXform, bringsTheRowsOfSatelliteImagesTogether) {
+TEST(EpipolarXform, BringsTheRowsOfSatelliteImagesTogether) {
     const Image ahead = scene(37.3, 10, 20), back = scene(42.7, 10.02, -20);
     const Pair pair = pairOf(ahead, back);
     expectRowsMatch(pair, 8000, 500, 0.02);
@@ -109,7 +109,7 @@ TEST(EpipolarXform, bringsTheRowsOfSatelliteImagesTogether) {
     checkPersisted(pair.second);
 }
 
-TEST(EpipolarXform, turnsCamerasUntilTheirRowsMatch) {
+TEST(EpipolarXform, TurnsCamerasUntilTheirRowsMatch) {
     const Image left = photo({500000, 5400000, 1500}, 3, -4, 20, 50),
                 right = photo({500400, 5400120, 1560}, -2, 5, 14, 48);
     const Pair pair = pairOf(left, right);
@@ -143,7 +143,7 @@ TEST(EpipolarXform, turnsCamerasUntilTheirRowsMatch) {
     checkPersisted(pair.first);
 }
 
-TEST(EpipolarXform, fitsMatricesOverAreas) {
+TEST(EpipolarXform, FitsMatricesOverAreas) {
     const Pair pair = pairOf(scene(37.3, 10, 20), scene(42.7, 10.02, -20));
     const std::vector<double> centre = numbersOf(&IEpipolarXform::get_CenterPoint, pair.first);
     const Ref<IEnvelope> area = newEnvelope({centre[0] - 3000, centre[1] - 3000, centre[0] + 3000, centre[1] + 3000});
@@ -173,7 +173,7 @@ TEST(EpipolarXform, fitsMatricesOverAreas) {
     EXPECT_EQ(rms, -1);
 }
 
-TEST(EpipolarXform, refusesWhatMakesNoPair) {
+TEST(EpipolarXform, RefusesWhatMakesNoPair) {
     const Image camera = photo({500000, 5400000, 1500}, 0, 0, 0, 50), satellite = scene(37.3, 10, 20);
     const auto xform = create<IEpipolarXform3>(classes::EpipolarXform);
     WKSPoint point{1, 1};

@@ -106,7 +106,7 @@ template<class I> void check(const Guid& id, const std::string& file, WKSPoint m
     checkPersisted(scene);
 }
 
-TEST(LineScanners, spot5LooksDownFromItsOrbit) {
+TEST(LineScanners, Spot5LooksDownFromItsOrbit) {
     files::write(file("spot5.dim"), spot());
     check<ISPOT5Xform>(classes::SPOT5Xform, file("spot5.dim"), {200, -150});
     std::string other = spot();
@@ -130,7 +130,7 @@ TEST(LineScanners, spot5LooksDownFromItsOrbit) {
     EXPECT_EQ(most, 9);
 }
 
-TEST(LineScanners, seeOnePieceOfGroundAtTheDateLine) {
+TEST(LineScanners, SeeOnePieceOfGroundAtTheDateLine) {
     std::string other = spot();  // on the other side of the earth
     for (size_t x = other.find("<X>"); x != std::string::npos; x = other.find("<X>", x))
         if (other[x += 3] == '-') other.erase(x, 1);
@@ -144,7 +144,7 @@ TEST(LineScanners, seeOnePieceOfGroundAtTheDateLine) {
     EXPECT_TRUE(boxOf(extent.get()).contains({180, groundLatitude()}));
 }
 
-TEST(LineScanners, formosat2LooksDownFromItsOrbit) {
+TEST(LineScanners, Formosat2LooksDownFromItsOrbit) {
     const double latitude = groundLatitude();
     std::string all = "<METADATA_PROFILE>FORMOSAT-2_1A</M><SUN_AZIMUTH>1</S><SUN_ELEVATION>2</S><Dataset_Frame>";
     for (const auto& [column, row] : {std::pair(0, 0), {400, 0}, {400, 300}, {0, 300}})
@@ -174,7 +174,7 @@ TEST(LineScanners, formosat2LooksDownFromItsOrbit) {
     check<IFormosat2Xform>(classes::Formosat2Xform, file("formosat2.dim"), {200, -150});
 }
 
-TEST(PushbroomUtilities, countSecondsFromTheDayThatWasReadFirst) {
+TEST(PushbroomUtilities, CountSecondsFromTheDayThatWasReadFirst) {
     const auto utilities = create<IPushbroomUtilities>(classes::PushbroomUtilities);
     int32_t day = 0;
     double seconds = 0;

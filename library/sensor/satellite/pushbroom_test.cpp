@@ -8,7 +8,7 @@
 namespace vexa {
 namespace {
 
-TEST(Pushbroom, meetsTheGroundThatItsRaysMeet) {
+TEST(Pushbroom, MeetsTheGroundThatItsRaysMeet) {
     for (const double latitude : {-80, -35, 0, 20, 55, 80})
         for (const double pitch : {-35, -20, 0, 20, 35}) {
             SCOPED_TRACE(testing::Message() << "latitude " << latitude << ", pitch " << pitch);
@@ -45,7 +45,7 @@ TEST(Pushbroom, meetsTheGroundThatItsRaysMeet) {
         }
 }
 
-TEST(Pushbroom, readsTheTimesOfLinesFromMeasuredOnes) {
+TEST(Pushbroom, ReadsTheTimesOfLinesFromMeasuredOnes) {
     PushbroomScene scene = Flight{30, 10, 5}.scene();
     const Pushbroom even(scene);
     // The second half of the lines was recorded at half the rate.
@@ -61,7 +61,7 @@ TEST(Pushbroom, readsTheTimesOfLinesFromMeasuredOnes) {
     EXPECT_NEAR(back->y, -1500, 1e-4);
 }
 
-TEST(PushbroomXform, isComeCloseToByItsPolynomials) {
+TEST(PushbroomXform, IsComeCloseToByItsPolynomials) {
     const auto xform = transformOf(Flight{-47, 180, 20}.scene());
     int32_t count = 0;
     double *ground = nullptr, *image = nullptr;
@@ -93,7 +93,7 @@ TEST(PushbroomXform, isComeCloseToByItsPolynomials) {
     EXPECT_TRUE(domains);
 }
 
-TEST(PushbroomXform, keepsItsSceneAndLeadsOnByTextsAlone) {
+TEST(PushbroomXform, KeepsItsSceneAndLeadsOnByTextsAlone) {
     const auto xform = transformOf(Flight{20, 30, -10}.scene());
     checkPersisted(xform, false);
     WKSPoint exact{500, -700}, close = exact;
@@ -103,7 +103,7 @@ TEST(PushbroomXform, keepsItsSceneAndLeadsOnByTextsAlone) {
     EXPECT_NEAR(close.y, exact.y, 1e-7);
 }
 
-TEST(PushbroomXform, refusesWhatIsNoScene) {
+TEST(PushbroomXform, RefusesWhatIsNoScene) {
     const auto xform = create<IPushbroomXform>(classes::PushbroomXform);
     WKSPoint point{1, -1};
     EXPECT_EQ(xform->Transform(TransformForward, 1, &point), E_INVALIDARG);

@@ -32,7 +32,7 @@ Ref<IRPCXform> model() {
     return xform;
 }
 
-TEST(RPCXform, movesBetweenImageAndGroundAtAnyHeight) {
+TEST(RPCXform, MovesBetweenImageAndGroundAtAnyHeight) {
     const Ref<IRPCXform> xform = model();
     const auto high = xform.query<IGeodataXform2>();
     WKSPointZ points[3] = {{12, 47, 300}, {12.02, 46.99, 900}, {11.95, 47.01, 0}};
@@ -63,7 +63,7 @@ TEST(RPCXform, movesBetweenImageAndGroundAtAnyHeight) {
     EXPECT_NEAR(simple.y, exact.y, 1e-6);
 }
 
-TEST(RPCXform, coversItsImageAndALittleMore) {
+TEST(RPCXform, CoversItsImageAndALittleMore) {
     const Ref<IRPCXform> xform = model();
     Ref<IGeometryCollection> domains;
     ASSERT_EQ(xform->get_Domains(domains.out()), S_OK);
@@ -82,7 +82,7 @@ TEST(RPCXform, coversItsImageAndALittleMore) {
     EXPECT_NEAR(extentOf(shapeOf(area.get())).xMin, box.xMin + 5, 1e-6);
 }
 
-TEST(RPCXform, answersWhatItCanNotDo) {
+TEST(RPCXform, AnswersWhatItCanNotDo) {
     const auto empty = create<IRPCXform>(classes::RPCXform);
     WKSPointZ point{12, 47, 0};
     WKSPoint flat{1, 1};
@@ -98,7 +98,7 @@ TEST(RPCXform, answersWhatItCanNotDo) {
     EXPECT_EQ(all.list<double>(), coefficients());
 }
 
-TEST(RPCXform, isFittedToControlPoints) {
+TEST(RPCXform, IsFittedToControlPoints) {
     const Ref<IRPCXform> from = model();
     std::vector<WKSPointZ> ground, image;
     for (int i = 0; i < 196; ++i)
@@ -130,7 +130,7 @@ TEST(RPCXform, isFittedToControlPoints) {
               HRESULT(0x80048034));
 }
 
-TEST(RPCXform, isFittedToCamerasOnMapsInFeet) {
+TEST(RPCXform, IsFittedToCamerasOnMapsInFeet) {
     constexpr double feet = 3937.0 / 1200;
     const auto map = SpatialReference::fromText("+proj=utm +zone=33 +type=crs +units=us-ft");
     const auto camera = create<IFrameXform5>(classes::FrameXform);
@@ -156,10 +156,10 @@ TEST(RPCXform, isFittedToCamerasOnMapsInFeet) {
     EXPECT_NEAR(near.y, exact.y, 0.05);
 }
 
-TEST(RPCXform, comesBackFromEveryStoredForm) { checkPersisted(model()); }
+TEST(RPCXform, ComesBackFromEveryStoredForm) { checkPersisted(model()); }
 
 // Streams don't store the spatial reference of these transforms, which is always WGS 84 in degrees.
-TEST(SatelliteXforms, leadToDegreesAlsoAfterTheyWereStored) {
+TEST(SatelliteXforms, LeadToDegreesAlsoAfterTheyWereStored) {
     for (const Guid& id : {classes::RPCXform, classes::PushbroomXform, classes::SPOT5Xform, classes::Formosat2Xform}) {
         SCOPED_TRACE(toText(id));
         const auto loaded = fromRecord(recordOf(create<IUnknown>(id).get())).query<IGeodataXform>();

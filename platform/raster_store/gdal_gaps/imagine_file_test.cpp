@@ -53,7 +53,7 @@ protected:
 
 // IMAGINE files contain the names of the files with their pixels and pyramids. GDAL changes and deletes such files even
 // if they belong to another raster.
-TEST_F(ImagineFileTest, filesOfOtherNamesAreLeftAlone) {
+TEST_F(ImagineFileTest, FilesOfOtherNamesAreLeftAlone) {
     using Values = std::vector<int>;
     for (const bool isLarge : {false, true})
         for (const bool hasOwnLevels : {false, true}) {

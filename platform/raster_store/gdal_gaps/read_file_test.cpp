@@ -12,7 +12,7 @@ using namespace vexa;
 
 class ReadFileTest : public TestFolder {};
 
-TEST_F(ReadFileTest, givesWhatAStreamOfTheLibraryGives) {
+TEST_F(ReadFileTest, GivesWhatAStreamOfTheLibraryGives) {
     std::mt19937 random(1);
     std::string bytes(50'001, 0);
     for (char& byte : bytes) byte = static_cast<char>(random());

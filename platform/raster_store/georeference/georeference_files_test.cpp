@@ -53,7 +53,7 @@ std::string coefficients(bool asXml) {
 
 // Scenes as suppliers deliver them, and rasters of other programs with georeference files. Whatever is done with a
 // raster, its own bytes and its place don't change, and files that it shares are left alone.
-TEST_F(GeoreferenceFilesTest, goAlongWithTheirRaster) {
+TEST_F(GeoreferenceFilesTest, GoAlongWithTheirRaster) {
     const std::string dimap =
                           "<Dimap_Document><Metadata_Id><METADATA_FORMAT version=\"2.0\">DIMAP</METADATA_FORMAT>"
                           "</Metadata_Id></Dimap_Document>",
@@ -153,7 +153,7 @@ TEST_F(GeoreferenceFilesTest, goAlongWithTheirRaster) {
 }
 
 // A .prj file counts wherever its raster has a place, and whatever else has the same name.
-TEST_F(GeoreferenceFilesTest, tellTheReferenceOfPlacedRasters) {
+TEST_F(GeoreferenceFilesTest, TellTheReferenceOfPlacedRasters) {
     replaceFile(path("a.prj"), SpatialReference::fromCode(25833).prjText());
     replaceFile(path("a.shp"), std::string("\0\0\x27\x0A", 4) + std::string(96, '\x40'));  // shapes some way off
     EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->reference.code(), 0) << "a scan that lies nowhere";
@@ -164,7 +164,7 @@ TEST_F(GeoreferenceFilesTest, tellTheReferenceOfPlacedRasters) {
 }
 
 // A georeference file that is corrected by hand takes effect while the raster is open.
-TEST_F(GeoreferenceFilesTest, areFollowedWhileTheRasterIsOpen) {
+TEST_F(GeoreferenceFilesTest, AreFollowedWhileTheRasterIsOpen) {
     for (const char* name : {"a.tfw", "a.wld"}) {
         SCOPED_TRACE(name);
         const auto say = [&](const char* left) {
@@ -180,7 +180,7 @@ TEST_F(GeoreferenceFilesTest, areFollowedWhileTheRasterIsOpen) {
 }
 
 // The coefficients in both text formats of suppliers are the same that GDAL reads.
-TEST_F(GeoreferenceFilesTest, readsCoefficients) {
+TEST_F(GeoreferenceFilesTest, ReadsCoefficients) {
     std::array<double, 90> expected;
     for (size_t i = 0; i < 90; ++i) expected[i] = (i % 2 ? -1 : 1) * (1 + static_cast<double>(i) / 7);
     const char* names[] = {"LINE", "SAMP", "LAT", "LONG", "HEIGHT"};
@@ -218,7 +218,7 @@ TEST_F(GeoreferenceFilesTest, readsCoefficients) {
     EXPECT_THROW(readCoefficients(path("a.tif")), Failure);
 }
 
-TEST_F(GeoreferenceFilesTest, readsControlPoints) {
+TEST_F(GeoreferenceFilesTest, ReadsControlPoints) {
     replaceFile(path("a_gcp.txt"), "x y z\n10 50 7\n20 50 8\n20 40 9\n10 40 10\n");
     auto points = readControlPoints(path("a.tif"), 40, 30);
     ASSERT_EQ(points.size(), 4u);
@@ -232,7 +232,7 @@ TEST_F(GeoreferenceFilesTest, readsControlPoints) {
     EXPECT_THROW(readControlPoints(path("a.tif"), 40, 30), Failure);
 }
 
-TEST_F(GeoreferenceFilesTest, keepsProjectionsAndTransforms) {
+TEST_F(GeoreferenceFilesTest, KeepsProjectionsAndTransforms) {
     const auto now = [&] { return describedAnew(path("a.tif")); };
     EXPECT_FALSE(storedXform(now()));
     const Ref<IPropertySet> object = newPropertySet();  // any object with an XML form

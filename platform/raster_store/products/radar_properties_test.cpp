@@ -27,7 +27,7 @@ const std::string annotation =
 <sr0>800942.8</sr0><srgrCoefficients>0.03 1.96</srgrCoefficients><gr0>0</gr0><grsrCoefficients>8e5 0.5</grsrCoefficients>
 </coordinateConversion></coordinateConversionList></coordinateConversion></product>)";
 
-TEST(RadarProperties, areReadFromAnAnnotation) {
+TEST(RadarProperties, AreReadFromAnAnnotation) {
     const auto all = sentinel1Properties(annotation);
     EXPECT_EQ(all.at("SAR_Product_MissionId").text(), "S1A");
     EXPECT_EQ(all.at("SAR_Product_Cols").as<int32_t>(), 25788);
@@ -52,7 +52,7 @@ TEST(RadarProperties, areReadFromAnAnnotation) {
 }
 
 // The folder of a product, with the least content that GDAL needs to open it.
-TEST(RadarProperties, areThoseOfAProductsFolder) {
+TEST(RadarProperties, AreThoseOfAProductsFolder) {
     setUpGdal();
     const std::string folder = testing::TempDir() + "some.SAFE";
     for (const char* part : {"", "/annotation", "/measurement"}) makeFolders(folder + part);
@@ -96,7 +96,7 @@ TEST(RadarProperties, areThoseOfAProductsFolder) {
 }
 
 // A file with an XML text between binary segments, as other programs write it.
-TEST(RadarProperties, giveTheRecordOfAComplexImage) {
+TEST(RadarProperties, GiveTheRecordOfAComplexImage) {
     GDALDataset* const memory = GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 9, 7, 1, GDT_Byte, nullptr);
     const std::string record = "<SICD xmlns=\"urn:SICD:1.2.1\"><ImageData/></SICD>",
                       segment = "DES=XML_DATA_CONTENT=02U" + std::string(166, ' ') + "0000" + record;

@@ -13,7 +13,7 @@ using namespace vexa;
 
 class DimensionsTest : public TestFolder {};
 
-TEST_F(DimensionsTest, listVariables) {
+TEST_F(DimensionsTest, ListVariables) {
     writeSea(path("sea.nc"));
     const std::vector<Variable> variables = variablesIn(path("sea.nc"));
     ASSERT_EQ(variables.size(), 1u);
@@ -28,7 +28,7 @@ TEST_F(DimensionsTest, listVariables) {
     EXPECT_THROW(variablesIn(path("none.nc")), Failure);
 }
 
-TEST_F(DimensionsTest, timesAreDaysWhateverTheirUnitIsCalled) {
+TEST_F(DimensionsTest, TimesAreDaysWhateverTheirUnitIsCalled) {
     for (const auto& [unit, day] : {std::pair("days since 1950-01-01", 18274.0),
                                     {"hours since 1950-1-1 00:00:00.0", 18264 + 10 / 24.0},
                                     {"Hour since 1950-01-01T00:00:00Z", 18264 + 10 / 24.0},
@@ -45,7 +45,7 @@ TEST_F(DimensionsTest, timesAreDaysWhateverTheirUnitIsCalled) {
     }
 }
 
-TEST_F(DimensionsTest, stayWhereTheCellsAreOthers) {
+TEST_F(DimensionsTest, StayWhereTheCellsAreOthers) {
     writeSea(path("sea.nc"));
     const auto sea = RasterSource::open(path("sea.nc"));
     RasterWriter writer(path("small.nc"), formatNamed("netCDF"),
@@ -66,7 +66,7 @@ TEST_F(DimensionsTest, stayWhereTheCellsAreOthers) {
 }
 
 // Some programs write the units of longitude and latitude for axes with a rotated pole.
-TEST_F(DimensionsTest, unitsOfAxesCountAfterTheirMapping) {
+TEST_F(DimensionsTest, UnitsOfAxesCountAfterTheirMapping) {
     for (const auto& [mapping, code] : {std::pair("latitude_longitude", 4326), {"rotated_latitude_longitude", 0}}) {
         writeSea(path("sea.nc"));
         {
@@ -84,7 +84,7 @@ TEST_F(DimensionsTest, unitsOfAxesCountAfterTheirMapping) {
 }
 
 // By the extension, GDAL would choose its HDF5 driver, which finds no georeference.
-TEST_F(DimensionsTest, netCdfFilesMayBeNamedAsHdf5) {
+TEST_F(DimensionsTest, NetCdfFilesMayBeNamedAsHdf5) {
     {
         RasterWriter writer(path("one.nc"), formatNamed("netCDF"),
                             {.columns = 5,
