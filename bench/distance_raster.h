@@ -93,7 +93,7 @@ inline void runOneBlock(DistanceSettings settings, int size, const char* raster,
     {
         Tiles tiles(settings, host, settings.raster);
         CreateEngineBlock(tiles);
-        RunDistance(tiles, {});
+        runEngineBlock(tiles, {});
         WriteEngineOutputs(tiles);
     }
     std::printf("%.3f\n", all.seconds());

@@ -12,7 +12,7 @@
 #include "adjustment_engine/network.h"
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 
 #include <algorithm>
 #include <numbers>
@@ -201,7 +201,7 @@ private:
                 cells.push_back(std::hypot(p[0] - c[0], p[1] - c[1], p[2] - c[2]) / block_.cameraOf(sight).focalLength);
         }
         if (cells.empty()) fail(E_INVALIDARG, "No points are seen by several images from different places.");
-        return middleOf(cells);
+        return upperMedian(cells);
     }
 
     // Shifts the block to the place on which most control points agree, before single points are judged. Photos often
@@ -230,8 +230,8 @@ private:
             if (axis != up && std::fabs(shift) > (agreeing.size() > 1 ? anywhere : farthestAlone(exact[0]))) continue;
             // Images with exact places aren't moved to rougher control points, unless these are off by more than
             // chance.
-            if (const double rough = middleOf(exact);
-                rough > middleOf(ofImages) &&
+            if (const double rough = upperMedian(exact);
+                rough > upperMedian(ofImages) &&
                 std::fabs(shift) < likely * rough / std::sqrt(static_cast<double>(agreeing.size())))
                 continue;
             for (BlockImage& image : block_.images) image.centre[axis] += shift;
@@ -256,7 +256,7 @@ private:
         const double usual = usualPlace / LocalMap(asked_.unit, {}).unit.x;
         std::vector<double> ofImages{usual};
         for (const KnownPlace& known : options_.centres) ofImages.push_back(known.deviations[0]);
-        return 4 * std::max(usual, middleOf(ofImages)) + likely * deviation;
+        return 4 * std::max(usual, upperMedian(ofImages)) + likely * deviation;
     }
     bool isAloneAndWrong(const std::vector<KnownPlace>& controls) const {
         const KnownPlace& known = controls[0];

@@ -11,7 +11,7 @@
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
 #include "platform/core/least_squares.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 
 #include <Eigen/SparseCholesky>
 
@@ -39,7 +39,7 @@ double cellOf(const std::vector<const BlockDescription::Image*>& images, const s
     for (size_t i = 0; i < images.size(); ++i)
         if (images[i]->columns > 0 && images[i]->rows > 0 && extents[i].width() + extents[i].height() > 0)
             cells.push_back(std::max(extents[i].width() / images[i]->columns, extents[i].height() / images[i]->rows));
-    return cells.empty() ? 0 : middleOf(cells);
+    return cells.empty() ? 0 : upperMedian(cells);
 }
 
 // The weight of an error that is so many times the usual one.
@@ -263,8 +263,8 @@ private:
         });
         if (ofTies.empty() && ofKnown.empty()) fail(E_INVALIDARG, "The images share no points.");
         // Tiles of one picture may fit each other exactly. Errors up to a tenth of a pixel are no blunders even then.
-        usual_ = std::max({ofTies.empty() ? 0 : middleOf(ofTies), 0.1 * cell_, 1e-6});
-        usualOfKnown_ = ofKnown.empty() ? 1 : std::max(middleOf(ofKnown), 1.0);
+        usual_ = std::max({ofTies.empty() ? 0 : upperMedian(ofTies), 0.1 * cell_, 1e-6});
+        usualOfKnown_ = ofKnown.empty() ? 1 : std::max(upperMedian(ofKnown), 1.0);
         // The median of a few errors may be small by chance.
         mostOfKnown_ = most * usualOfKnown_ * (1 + 4 / std::max(static_cast<double>(ofKnown.size()), 1.0));
         for (size_t i = 0; i < sights_.size(); ++i) sights_[i].weight = weightOfError(misses_[i] / (4 * usual_));

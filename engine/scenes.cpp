@@ -9,7 +9,7 @@
 #include "adjustment_engine/levels.h"
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 #include "xform/rpc_model.h"
 
 #include <Eigen/LU>
@@ -118,7 +118,7 @@ private:
             for (const int32_t s : ofPoint_->of(static_cast<size_t>(known.of)))
                 if (std::isfinite(known.deviations[2])) off.push_back(known.place[2] - sceneOf(s).level);
         if (off.empty()) return false;
-        const double up = middleOf(off);
+        const double up = upperMedian(off);
         for (Scene& scene : scenes_) scene.level += up;
         return true;
     }
@@ -213,7 +213,7 @@ private:
             for (const int32_t s : ofPoint_->of(static_cast<size_t>(known.of)))
                 if (const auto missed = block_.missedBy(block_.sights[static_cast<size_t>(s)]))
                     x.push_back(missed->x), y.push_back(missed->y);
-        if (!x.empty()) block_.images[0].correction = {-middleOf(x), 0, 0, -middleOf(y), 0, 0};
+        if (!x.empty()) block_.images[0].correction = {-upperMedian(x), 0, 0, -upperMedian(y), 0, 0};
     }
 
     // Sets the height of the level plane on which each image is shown. Until now it was the height that the image's
@@ -263,7 +263,7 @@ private:
             for (const Eigen::Vector2d& place : places)
                 all.push_back((place - middle / static_cast<double>(places.size())).norm());
         }
-        return all.empty() ? 0 : middleOf(all);
+        return all.empty() ? 0 : upperMedian(all);
     }
 
     Json modelOf(size_t i) const {

@@ -2,7 +2,7 @@
 
 #include "adjustment_engine/documents.h"
 #include "platform/core/file.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 
 #include <algorithm>
 
@@ -48,9 +48,9 @@ Json centreOf(const Sightings& seen) {
     return {{{names::pointId, -1},
              {names::type, 1},
              {names::status, 1},
-             {names::x, middleOf(places[0])},
-             {names::y, middleOf(places[1])},
-             {names::z, middleOf(places[2])}}};
+             {names::x, upperMedian(places[0])},
+             {names::y, upperMedian(places[1])},
+             {names::z, upperMedian(places[2])}}};
 }
 
 }  // namespace

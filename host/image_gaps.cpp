@@ -13,7 +13,7 @@
 namespace host {
 namespace {
 
-double middleOf(std::vector<double>& values) {
+double upperMedian(std::vector<double>& values) {
     const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
     std::ranges::nth_element(values, middle);
     return *middle;
@@ -140,10 +140,10 @@ std::optional<ImageGaps> gapsBetweenImages(const RegistrationTables& tables, con
             if (const WKSPoint& at = seen->second.places[i]; std::isfinite(at.x + at.y))
                 points[seen->second.points[i]].push_back({id, at}), x.push_back(at.x), y.push_back(at.y);
         if (!x.empty()) {
-            const WKSPoint middle{middleOf(x), middleOf(y)};
+            const WKSPoint middle{upperMedian(x), upperMedian(y)};
             for (const WKSPoint& at : seen->second.places)
                 if (std::isfinite(at.x + at.y)) reach.push_back(apart(at, middle));
-            reaches.push_back(middleOf(reach));
+            reaches.push_back(upperMedian(reach));
         }
         images.erase(seen);
     }
@@ -159,13 +159,13 @@ std::optional<ImageGaps> gapsBetweenImages(const RegistrationTables& tables, con
     for (auto& [pair, distances] : pairs) {
         constexpr size_t enough = 12;  // the median is then reliable, even with some wrong points
         if (distances.size() < enough) continue;
-        usual.push_back(middleOf(distances));
+        usual.push_back(upperMedian(distances));
         if (usual.back() < found.worst && usual.size() > 1) continue;
         found.worst = usual.back();
         found.farthest = {imageName(tables, pair.first), imageName(tables, pair.second)};
     }
     if (usual.empty()) return std::nullopt;
-    found.usual = middleOf(usual), found.reach = middleOf(reaches);
+    found.usual = upperMedian(usual), found.reach = upperMedian(reaches);
     return found;
 }
 

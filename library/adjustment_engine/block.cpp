@@ -1,7 +1,7 @@
 #include "adjustment_engine/block.h"
 
 #include "adjustment_engine/lens_slopes.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 
 #include <Eigen/Cholesky>
 
@@ -121,7 +121,7 @@ std::vector<bool> seenFromOnePlace(const Block& block) {
         if (std::isfinite(block.points[p][0])) ways.push_back(apart(centreOf(sight), block.points[p]));
     }
     constexpr double least = 0.01;  // the distance between cameras, as a share of that to the ground: half a degree
-    const double near = ways.empty() ? 0 : least * middleOf(ways);
+    const double near = ways.empty() ? 0 : least * upperMedian(ways);
     std::vector<bool> are;
     for (const double base : bases) are.push_back(base < near);
     return are;

@@ -1,5 +1,5 @@
 #include "adjustment_engine/blunders.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 
 #include <algorithm>
 #include <cmath>
@@ -46,7 +46,7 @@ bool rejectByControlPoints(Block& block, const std::vector<KnownPlace>& known, d
             misses.push_back(missed ? std::hypot(missed->x, missed->y) : INFINITY);
             sight.used = misses.back() < limit;
         }
-        usual[point] = middleOf(misses);
+        usual[point] = upperMedian(misses);
     }
     const double farthest = usual.empty() ? 0 : std::ranges::max(usual);
     for (size_t point = 0; point < usual.size() && farthest >= limit; ++point) {
@@ -99,7 +99,7 @@ Judgement judgeSights(Block& block) {
         for (size_t point = 0; point < squares.size(); ++point)
             if (std::isfinite(squares[point])) ratios.push_back(squares[point] / chiSquaredMedian(1));
     if (ratios.empty()) return found;
-    const double variance = std::max(middleOf(ratios), 1e-8);
+    const double variance = std::max(upperMedian(ratios), 1e-8);
     found.deviation = std::sqrt(variance);
 
     for (size_t point = 0; point < block.points.size(); ++point) {

@@ -3,7 +3,7 @@
 #include "adjustment_engine/lens_slopes.h"
 #include "adjustment_engine/sparse_equations.h"
 #include "platform/com/error.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 
 #include <Eigen/Geometry>
 
@@ -213,12 +213,12 @@ private:
     }
     double scaleNow() const {
         std::vector<double> all = squares();
-        return std::max(6 * std::sqrt(middleOf(all)), 2 * unit_);
+        return std::max(6 * std::sqrt(upperMedian(all)), 2 * unit_);
     }
     // The standard deviation of a pixel coordinate, without gross errors and as if x and y were equally exact.
     double deviation() const {
         std::vector<double> all = squares();
-        const double limit = 16 * middleOf(all);
+        const double limit = 16 * upperMedian(all);
         double sum = 0, count = 0;
         for (const double one : all)
             if (one <= limit) sum += one, count += 2;

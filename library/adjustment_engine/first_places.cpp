@@ -2,7 +2,7 @@
 
 #include "adjustment_engine/lean.h"
 #include "adjustment_engine/network.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 
 #include <Eigen/Geometry>
 
@@ -42,7 +42,7 @@ size_t countMisplaced(const Block& block, const std::vector<KnownPlace>& centres
             misses.push_back(missed ? std::hypot(missed->x, missed->y) : INFINITY);
         }
         if (misses.empty()) continue;
-        lost[i] = middleOf(misses) > near;
+        lost[i] = upperMedian(misses) > near;
     }
     for (const KnownPlace& known : centres)
         if (isFar(known, block)) lost[static_cast<size_t>(known.of)] = true;
@@ -107,7 +107,7 @@ void correctDriftingHeights(Block& flight, RecordedPoses& told) {
         std::vector<double> up;
         for (size_t i = 0; i < level.size(); ++i)
             if (flight.images[i].placed) up.push_back(told.images[i].centre[2] - flight.images[i].centre[2]);
-        const double usual = middleOf(up);
+        const double usual = upperMedian(up);
         for (size_t i = 0; i < level.size(); ++i)
             if (flight.images[i].placed) level[i].centre[2] = flight.images[i].centre[2] + usual;
         fitToPlaces(flight, level);

@@ -1,6 +1,6 @@
 #include "adjustment_engine/lean.h"
 
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 
 #include <Eigen/Geometry>
 
@@ -17,9 +17,9 @@ Eigen::Matrix3d turnBy(const Eigen::Vector3d& lean) {
 
 // The median absolute deviation.
 double spreadOf(std::vector<double> heights) {
-    const double middle = middleOf(heights);
+    const double middle = upperMedian(heights);
     for (double& height : heights) height = std::fabs(height - middle);
-    return middleOf(heights);
+    return upperMedian(heights);
 }
 
 }  // namespace

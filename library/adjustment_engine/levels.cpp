@@ -1,7 +1,7 @@
 #include "adjustment_engine/levels.h"
 
 #include "adjustment_engine/lens_slopes.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 
 #include <Eigen/LU>
 
@@ -51,7 +51,7 @@ std::vector<double> levelsOf(const Block& block) {
         for (const int32_t s : ofImage.of(i))
             if (const auto& one = shown[static_cast<size_t>(s)]) heights.push_back(one->height);
         if (heights.empty()) continue;
-        levels[i] = middleOf(heights);
+        levels[i] = upperMedian(heights);
     }
     // Improves the levels in rounds: each level moves so that its image shows points nearer to where others show them.
     const auto placeOf = [&](int32_t s) {

@@ -6,7 +6,7 @@
 #include "adjustment_engine/resection.h"
 #include "adjustment_engine/similarity.h"
 #include "matching/robust_fit.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 
 #include <algorithm>
 #include <cmath>
@@ -119,7 +119,7 @@ private:
                 std::acos(std::clamp((fit->model.rotation * p).normalized().dot(q.normalized()), -1.0, 1.0)));
         }
         if (angles.size() < leastShared) return 0;
-        const double usual = middleOf(angles);
+        const double usual = upperMedian(angles);
         constexpr double enough = 0.2;  // radians; wider angles between the rays are no better
         return usual > 0.02 ? static_cast<double>(angles.size()) * std::min(usual, enough) : 0;
     }
@@ -269,7 +269,7 @@ void dropMisplacedImages(std::vector<size_t>& images, std::vector<Vector3>& from
         }
         const auto worst = std::ranges::max_element(misses) - misses.begin();
         const double most = misses[static_cast<size_t>(worst)];
-        if (most <= many * middleOf(misses)) return;
+        if (most <= many * upperMedian(misses)) return;
         images.erase(images.begin() + worst), from.erase(from.begin() + worst), to.erase(to.begin() + worst);
     }
 }

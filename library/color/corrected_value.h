@@ -29,7 +29,7 @@ public:
             return;
         hasHole_ = true;
         hole_ = static_cast<T>(*noData);
-        beside_ = beside(hole_, range_.least);
+        beside_ = neighbouringValue(hole_, range_.least);
     }
     T operator()(double value) const { return made(value, range_.least, range_.greatest, lastDigits); }
     T operator()(float value) const {  // single precision processes twice as many pixels per vector instruction

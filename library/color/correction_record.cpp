@@ -71,7 +71,7 @@ size_t entryBytes(const CorrectionRecord& record) {
     }
 }
 
-int32_t whole(double value) { return static_cast<int32_t>(std::clamp(value, -2147483648.0, 2147483647.0)); }
+int32_t clampedToInt(double value) { return static_cast<int32_t>(std::clamp(value, -2147483648.0, 2147483647.0)); }
 
 // Scales floating-point values with a narrow range, so that the whole numbers in the record still resolve it.
 void spread(CorrectionSettings& settings, rstPixelType pixels, const ValueRange& all,
@@ -88,8 +88,8 @@ void spread(CorrectionSettings& settings, rstPixelType pixels, const ValueRange&
 
 void takeRanges(CorrectionRecord& record, const CorrectionSettings& by, std::span<const ValueRange> bands) {
     for (const ValueRange& band : bands) {
-        record.lows.push_back(whole(std::floor(by.scale * band.least + by.lowShift)));
-        record.highs.push_back(whole(std::ceil(by.scale * band.greatest + by.highShift)));
+        record.lows.push_back(clampedToInt(std::floor(by.scale * band.least + by.lowShift)));
+        record.highs.push_back(clampedToInt(std::ceil(by.scale * band.greatest + by.highShift)));
     }
 }
 
@@ -201,8 +201,8 @@ CorrectionRecord CorrectionRecord::of(Kind kind, CorrectionSettings settings, rs
                             .type = kind == grid         ? PT_S32
                                     : kind == parameters ? PT_U1
                                                          : PT_F64,
-                            .lowest = whole(std::floor(settings.scale * all.least + settings.lowShift)),
-                            .highest = whole(std::ceil(settings.scale * all.greatest + settings.highShift)),
+                            .lowest = clampedToInt(std::floor(settings.scale * all.least + settings.lowShift)),
+                            .highest = clampedToInt(std::ceil(settings.scale * all.greatest + settings.highShift)),
                             .settings = settings};
     takeRanges(record, settings, bands);
     return record;

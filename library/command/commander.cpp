@@ -74,7 +74,7 @@ public:
         if (!result) return E_POINTER;
         return guarded([&] {
             takeOverSurroundings(Args(argument));
-            const Args args(withPlaces(argument));
+            const Args args(withRealPaths(argument));
             const std::string wanted = bstrToUtf8(name);
             const CommandHandler* const command = CommandHandler::find(wanted);
             const auto* const ofMosaic = std::ranges::find(ofMosaics, wanted, &MosaicCommand::name);

@@ -57,7 +57,7 @@ std::string placeOf(const std::string& path) {
     return place;
 }
 
-Variant withPlaces(const VARIANT& argument) {
+Variant withRealPaths(const VARIANT& argument) {
     const Variant whole(argument);
     const auto given = whole.object<IPropertySet>();
     Ref<IPropertySet> own;  // a copy, so that the caller's set isn't changed

@@ -13,6 +13,6 @@ std::string placeOf(const std::string& path);
 
 // Replaces store names by real paths in all texts and lists of texts of a command's argument. Returns the argument
 // itself if nothing changes.
-Variant withPlaces(const VARIANT& argument);
+Variant withRealPaths(const VARIANT& argument);
 
 }  // namespace vexa

@@ -138,7 +138,7 @@ void stepAsideInPicture(const Plane& plane, double noData) {
         using T = typename decltype(view)::Value;
         if constexpr (std::is_integral_v<T>) {
             if (!rangeOf(plane.type).holds(noData) || std::nearbyint(noData) != noData) return;
-            const T mark = static_cast<T>(noData), other = beside(mark);
+            const T mark = static_cast<T>(noData), other = neighbouringValue(mark);
             view.forEachValid([&](T& value) { value = value == mark ? other : value; });
         }
     });

@@ -71,7 +71,7 @@ public:
             }
             const Ref<IBlobStream> memory = newMemoryStream();
             check(memory->SetBuffer(record.data(), static_cast<uint32_t>(record.size())));
-            return give(object, LoadAnyObject(memory.get()));
+            return give(object, loadAnyObject(memory.get()));
         });
     }
 };

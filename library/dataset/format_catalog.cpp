@@ -148,7 +148,7 @@ void FormatCatalog::setKey(std::string_view key, size_t index) { keys_[upperCase
 
 std::optional<size_t> FormatCatalog::find(const std::string& path) const {
     // A companion file of a raster may have the extension of a raster format by chance.
-    if (fileExists(path) && !IsRasterPath(path)) return std::nullopt;
+    if (fileExists(path) && !isRasterPath(path)) return std::nullopt;
     const std::string key = keyOf(path);
     const std::optional<size_t> byExtension = findKey(key);
     if (byExtension && key != "IMG" && key != "RAW") return byExtension;

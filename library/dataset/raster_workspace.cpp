@@ -318,7 +318,7 @@ public:
     }
     HRESULT CreateBand(BSTR, IUnknown*, IRasterBand** band) override { return band ? E_NOTIMPL : E_POINTER; }
     HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) override {
-        return guarded([&] { return give(is, isFolder(bstrToUtf8(path)) && !IsRasterPath(bstrToUtf8(path))); });
+        return guarded([&] { return give(is, isFolder(bstrToUtf8(path)) && !isRasterPath(bstrToUtf8(path))); });
     }
     HRESULT get_CanCreate(VARIANT_BOOL* can) override { return give(can, false); }
     HRESULT Copy(BSTR, IWorkspace*, IWorkspace** copy) override {

@@ -3,7 +3,7 @@
 #include "matching/correlation.h"
 #include "matching/least_squares_match.h"
 #include "matching/robust_fit.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 
 #include <algorithm>
 
@@ -69,7 +69,7 @@ std::optional<BandShift> findBandShift(const GrayImage& reference, const GrayIma
         for (size_t k = 0; k < pairs.size(); ++k)
             if (fit->fits[k]) from.push_back(pairs[k].from), to.push_back(pairs[k].to), kept.push_back(scores[k]);
         found.way = fitAffine(from, to);
-        found.correlation = middleOf(kept);
+        found.correlation = upperMedian(kept);
         if (i > 0) {  // pixel x of this level lies at 2x + 1 in the next finer one
             Affine& way = found.way;
             way.c = 2 * way.c + 1 - way.a - way.b, way.f = 2 * way.f + 1 - way.d - way.e;

@@ -200,7 +200,7 @@ public:
         *object = nullptr;
         if (outer) return CLASS_E_NOAGGREGATION;
         return guarded([&] {
-            const Ref<IUnknown> loaded = LoadAnyObject(stream_.get());
+            const Ref<IUnknown> loaded = loadAnyObject(stream_.get());
             return loaded ? loaded->QueryInterface(id, object) : S_OK;
         });
     }

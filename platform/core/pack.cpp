@@ -36,7 +36,7 @@ Ref<IUnknown> UnpackObject(const Variant& value) {
     if (value.empty()) return nullptr;
     if (value.type() == VT_UNKNOWN) return value.object();
     if (value.type() != bytesType) fail(E_INVALIDARG, "The value holds no object.");
-    return LoadAnyObject(streamOf(value).get());
+    return loadAnyObject(streamOf(value).get());
 }
 
 Variant packError(HRESULT code, const std::string& text) {

@@ -99,7 +99,7 @@ void SaveObject(IUnknown* object, IStream* stream, bool clearDirty) {
     }
 }
 
-Ref<IUnknown> LoadAnyObject(IStream* stream) {
+Ref<IUnknown> loadAnyObject(IStream* stream) {
     StreamReader in(stream);
     const auto classId = in.get<Guid>();
     const size_t length = in.checked(in.get<uint32_t>(), 1);
@@ -132,7 +132,7 @@ Ref<IUnknown> copyOfObject(IUnknown* object) {
     const Ref<IBlobStream> memory = newMemoryStream();
     SaveObject(object, memory.get());
     moveTo(memory.get(), 0);
-    return LoadAnyObject(memory.get());
+    return loadAnyObject(memory.get());
 }
 
 }  // namespace vexa

@@ -14,10 +14,10 @@ namespace vexa {
 
 // A failed save leaves the stream as it was.
 void SaveObject(IUnknown* object, IStream* stream, bool clearDirty = false);
-Ref<IUnknown> LoadAnyObject(IStream* stream);
+Ref<IUnknown> loadAnyObject(IStream* stream);
 
 template<class I> Ref<I> LoadObject(IStream* stream) {
-    const Ref<IUnknown> object = LoadAnyObject(stream);
+    const Ref<IUnknown> object = loadAnyObject(stream);
     Ref<I> wanted = object.query<I>();
     if (object && !wanted) fail(E_NOINTERFACE, "The stored object is of another kind than expected here.");
     return wanted;

@@ -35,7 +35,7 @@ inline Ref<IUnknown> fromRecord(const std::vector<uint8_t>& record) {
     const Ref<IBlobStream> memory = newMemoryStream();
     check(memory->SetBuffer(record.data(), static_cast<uint32_t>(record.size())));
     try {
-        return LoadAnyObject(memory.get());
+        return loadAnyObject(memory.get());
     } catch (const std::exception&) {
         return nullptr;
     }

@@ -1,6 +1,6 @@
 #include "platform/geometry/projection.h"
 
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 #include "platform/core/trace.h"
 #include "platform/geometry/geodesy.h"
 #include "platform/geometry/horizon.h"
@@ -533,7 +533,7 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
                 for (const Coord place : samplePlacesIn(extent, down))
                     if (const auto cell = cells.at(place); cell.isWhole && cells.isOnEarth(place))
                         widths.push_back(cell.size.x), heights.push_back(cell.size.y);
-                if (!widths.empty()) size = {middleOf(widths), middleOf(heights)};
+                if (!widths.empty()) size = {upperMedian(widths), upperMedian(heights)};
             }
         }
         if (!(size.x > 0) || !(size.y > 0)) return false;

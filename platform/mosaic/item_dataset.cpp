@@ -211,7 +211,7 @@ protected:
         const bool isHeld = !record_.file.empty();
         if (record_.raster.path.empty() && !isHeld) fail(E_PENDING, "The item isn't open yet.");
         // An image that can't be reached still shows what the catalog knows of it; only reading its pixels fails.
-        const bool isThere = !isHeld && (IsRasterPath(record_.raster.path) ||
+        const bool isThere = !isHeld && (isRasterPath(record_.raster.path) ||
                                          datasetClass(record_.raster.path) != classes::RasterDataset);
         image_ = (isThere ? openDataset(record_.raster.path) : newItemPixels(record_)).query<IUnknown>();
         FunctionChain chain;

@@ -99,7 +99,7 @@ void stepAside(const Plane& plane, double noData) {
     if (std::isnan(noData) || std::equal(bits.begin(), bits.end(), plane.valid.data())) return;
     visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;
-        const T other = beside(static_cast<T>(noData));
+        const T other = neighbouringValue(static_cast<T>(noData));
         for (size_t i = 0; i < view.size(); ++i) {
             if (view.valid.isValid(i) || !before.isValid(i)) continue;
             view.pixels[i * static_cast<size_t>(view.elements)] = other;

@@ -24,7 +24,7 @@ void unmaskNoData(const Plane& plane, double noData);
 void stepAside(const Plane& plane, double noData);
 // The neighbouring value: closer to 0, but for 0 itself above it. The difference is large enough for floats that other
 // programs compare with a tolerance.
-template<class T> T beside(T noData, double least = static_cast<double>(std::numeric_limits<T>::lowest())) {
+template<class T> T neighbouringValue(T noData, double least = static_cast<double>(std::numeric_limits<T>::lowest())) {
     const auto value = static_cast<double>(noData);
     const double step = std::is_floating_point_v<T> ? std::max(std::abs(value), 1.0) * 1e-6 : 1;
     return static_cast<T>(value > std::max(least, 0.0) ? value - step : value + step);

@@ -129,7 +129,7 @@ void ignoreUnreadableTexts(const std::string& path, GDALDataset& dataset) {
 
 DatasetHandle openRasterFile(const std::string& path, FileUse use) {
     setUpGdal();
-    if (!IsRasterPath(path)) {
+    if (!isRasterPath(path)) {
         if (!fileExists(path) && !IsSubDataset(path) && !IsCloudStorage(path))
             fail(STG_E_FILENOTFOUND, "There is no " + path + ".");
         fail(E_FAIL, path + " is not a raster.");

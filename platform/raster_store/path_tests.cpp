@@ -91,7 +91,7 @@ bool IsSubDataset(std::string_view name) {
     return file != name && (fileExists(file) || IsDatasetURL(file) || (isWholeName(file) && files::exists(file)));
 }
 
-bool IsRasterPath(const std::string& path) {
+bool isRasterPath(const std::string& path) {
     if (IsDatasetURL(path) || IsSubDataset(path) || isComputedRaster(path)) return true;
     // A whole name may be that of a file in an archive.
     if (isWholeName(path) ? !files::exists(path) : !fileExists(path)) return false;
@@ -114,7 +114,7 @@ bool IsRasterPath(const std::string& path) {
 
 bool IsRasterFile(const std::string& path) {
     // A .til file only lists tiles, which are rasters themselves.
-    if (!IsRasterPath(path) || hasExtension(path, ".til")) return false;
+    if (!isRasterPath(path) || hasExtension(path, ".til")) return false;
     setUpGdal();
     const GdalErrors errors(path);
     const auto* driver = static_cast<GDALDriver*>(GDALIdentifyDriverEx(path.c_str(), GDAL_OF_RASTER, nullptr, nullptr));

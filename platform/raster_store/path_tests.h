@@ -23,7 +23,7 @@ std::string ExtractFileName(std::string_view name);  // the file in such a name;
 
 // Tells whether a path can be a raster: an existing file or folder that isn't just a companion of another raster, or
 // one raster of a file that holds several. The content isn't checked.
-bool IsRasterPath(const std::string& path);
+bool isRasterPath(const std::string& path);
 bool IsRasterFile(const std::string& path);  // opens the file: true if a format recognises it
 
 bool IsVexaGrid(const std::string& path);   // a folder with hdr.adf, the header of a grid

@@ -923,6 +923,6 @@ TEST_F(RasterSourceTest, RefusesWhatIsNoRaster) {
     makeFile(path("raw.img"), "ENVI", GDT_Byte, 1);
     makeFile(path("map.rsw"), "RMF", GDT_Byte, 1);
     for (const char* name : {"raw.igw", "raw.til", "raw.mrf", "tiles.TIL"}) std::ofstream(path(name)) << "1\n0\n";
-    for (const char* name : {"raw.igw", "raw.til"}) EXPECT_FALSE(IsRasterPath(path(name))) << name;
-    for (const char* name : {"map.rsw", "tiles.TIL"}) EXPECT_TRUE(IsRasterPath(path(name))) << name;
+    for (const char* name : {"raw.igw", "raw.til"}) EXPECT_FALSE(isRasterPath(path(name))) << name;
+    for (const char* name : {"map.rsw", "tiles.TIL"}) EXPECT_TRUE(isRasterPath(path(name))) << name;
 }

@@ -6,7 +6,7 @@
 #include "color/points/side_light.h"
 #include "platform/core/in_order.h"
 #include "platform/core/messages.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 #include "platform/core/pack.h"
 #include "platform/core/progress.h"
 #include "platform/mosaic/item_record.h"
@@ -53,7 +53,7 @@ public:
         findGroups();
         const auto model = std::ranges::find(images_, terms.first, &ImageColors::id);
         if (model != images_.end() && terms.settled.empty()) follow(static_cast<size_t>(model - images_.begin()));
-        const auto usual = [](std::vector<double> values) { return middleOf(values); };
+        const auto usual = [](std::vector<double> values) { return upperMedian(values); };
         const double width = usual(widths), height = usual(heights);
         for (size_t i = 0; i < images_.size(); ++i) {
             const Box2& extent = images_[i].extent;

@@ -1,6 +1,6 @@
 #include "color/points/odd_places.h"
 
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 #include "statistics/band_statistics.h"
 
 #include <algorithm>
@@ -21,7 +21,7 @@ void addOddPlaces(const std::vector<SharedPlace>& points, const std::vector<Poin
     // Images agree so well on calm water that all land would count as odd beside it. So a cloud must also differ from
     // the ground by at least half of the ground's own variation.
     std::vector<double> sorted = apart;
-    const double most = std::max(4 * middleOf(sorted), std::sqrt(ground.squares / ground.weight) / 2);
+    const double most = std::max(4 * upperMedian(sorted), std::sqrt(ground.squares / ground.weight) / 2);
     for (size_t place = 0; place < apart.size(); ++place)
         if (apart[place] > most) isOdd[place] = true;
 }

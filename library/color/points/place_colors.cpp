@@ -4,7 +4,7 @@
 #include "color/points/found_again.h"
 #include "color/points/image_sight.h"
 #include "platform/core/messages.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 
 #include <algorithm>
 #include <cmath>
@@ -60,7 +60,7 @@ int32_t PlaceColors::widthOfOverlaps() const {
         }
         if (widest > 0) widths.push_back(widest / mosaic_.cellSize);
     }
-    return widths.empty() ? std::numeric_limits<int32_t>::max() : static_cast<int32_t>(middleOf(widths));
+    return widths.empty() ? std::numeric_limits<int32_t>::max() : static_cast<int32_t>(upperMedian(widths));
 }
 
 std::vector<PlaceSample> PlaceColors::sample(size_t image, const SourceBands& pixels, const SensorView& view,

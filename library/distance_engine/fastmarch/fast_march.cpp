@@ -56,7 +56,7 @@ template<class Rule> void march(FmmRunState& run, Rule rule) {
 
 }  // namespace
 
-void PropagateFastMarching(FmmRunState& run) {
+void propagateFastMarching(FmmRunState& run) {
     const DistanceSettings& settings = run.tiles.settings();
     if (settings.hasFactors()) march(run, FactorRule(run.tiles));
     else if (settings.geodesic || settings.inputs.surface) march(run, TriangleRule(run.tiles));

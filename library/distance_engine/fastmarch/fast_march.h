@@ -8,6 +8,6 @@ namespace vexa::fmm {
 
 // Spreads the values of the cells in `run.queue` until the run ends. The settings of `run.tiles` determine the rule:
 // planar or geodesic, with or without a surface or factors.
-void PropagateFastMarching(FmmRunState& run);
+void propagateFastMarching(FmmRunState& run);
 
 }  // namespace vexa::fmm

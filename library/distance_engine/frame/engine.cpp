@@ -15,7 +15,7 @@ bool isNetwork(const DistanceSettings& settings) { return settings.networkDistan
 
 void propagate(FmmRunState& run) {
     if (isNetwork(run.tiles.settings())) PropagateNetworkDistance(run);
-    else PropagateFastMarching(run);
+    else propagateFastMarching(run);
 }
 
 // The first run of a block with sources that have different characteristics.
@@ -47,7 +47,7 @@ RunReport runInTurns(Tiles& tiles) {
 
 }  // namespace
 
-RunReport RunDistance(Tiles& tiles, const RunRequest& request) {
+RunReport runEngineBlock(Tiles& tiles, const RunRequest& request) {
     const DistanceSettings& settings = tiles.settings();
     if (request.first && request.changedNeighbours.empty() && !settings.sourceCharacteristics.empty())
         return runInTurns(tiles);

@@ -32,7 +32,7 @@ struct RunReport {
     std::array<std::int64_t, 8> changes{};
 };
 
-RunReport RunDistance(Tiles& tiles, const RunRequest& request);
+RunReport runEngineBlock(Tiles& tiles, const RunRequest& request);
 
 // Writes the results of the block, without its margins.
 void WriteEngineOutputs(Tiles& tiles);

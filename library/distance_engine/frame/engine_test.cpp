@@ -35,7 +35,7 @@ TEST(DistanceEngine, TellsItsProgressAndCanBeCancelled) {
     ImpatientHost host(request, results);
     Tiles tiles(request.settings, host, request.settings.raster);
     CreateEngineBlock(tiles);
-    EXPECT_THROW(RunDistance(tiles, {}), std::runtime_error);
+    EXPECT_THROW(runEngineBlock(tiles, {}), std::runtime_error);
     EXPECT_EQ(host.shares, (std::vector{4096 / 4e4, 8192 / 4e4, 12288 / 4e4}));
 
     // Cancelling also works while other threads read.

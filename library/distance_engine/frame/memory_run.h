@@ -152,7 +152,7 @@ private:
         if (!first && block.inbox.empty()) return;
         std::vector<const StatePixels*> neighbours;
         for (const StatePixels& strip : block.inbox) neighbours.push_back(&strip);
-        const RunReport report = RunDistance(block.tiles, {first, neighbours});
+        const RunReport report = runEngineBlock(block.tiles, {first, neighbours});
         static constexpr int toColumn[] = {-1, 0, 1, 0, -1, 1, 1, -1}, toRow[] = {0, -1, 0, 1, -1, -1, 1, 1};
         const Box box = block.tiles.box();
         const int strip = 2 * request_.settings.margin;

@@ -260,7 +260,7 @@ private:
         std::vector<const fmm::StatePixels*> strips;
         for (const auto& [from, parts] : inbox_[at])
             for (const fmm::StatePixels& part : parts) strips.push_back(&part);
-        const fmm::RunReport report = fmm::RunDistance(cells_[at]->tiles, {first, strips});
+        const fmm::RunReport report = fmm::runEngineBlock(cells_[at]->tiles, {first, strips});
         if (report.valueWarning) raised_ = true;
         for (size_t side = 0; side < 8; ++side)
             if (report.changes[side] > 0) sendEdge(index, side);

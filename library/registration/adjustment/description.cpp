@@ -9,7 +9,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/file.h"
 #include "platform/core/json_text.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
@@ -259,7 +259,7 @@ private:
             if (const Coord at = extentOf(image.footprint).centre(); takesPart(image) && std::isfinite(at.x + at.y))
                 x.push_back(at.x), y.push_back(at.y), placed.emplace_back(at, &image);
         if (placed.size() < 3) return;
-        const Coord middle{middleOf(x), middleOf(y)};
+        const Coord middle{upperMedian(x), upperMedian(y)};
         Member usual{.image = std::ranges::min_element(placed, {}, [&](const auto& one) {
                                   return std::hypot(one.first.x - middle.x, one.first.y - middle.y);
                               })->second};

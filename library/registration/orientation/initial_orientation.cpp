@@ -30,7 +30,7 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
         return reportNothingDone("The images don't share enough points: no network came of them.");
     if (!fitToPlaces(input.block, known))
         return reportNothingDone("The places of the images say nothing of how their network lies.");
-    if (mode == withPlaces) {
+    if (mode == adjustWithPositions) {
         // Adjusts the network once more with the recorded places, because these show the shape of a long block better
         // than the network does.
         double squares = 0, count = 0;
@@ -57,10 +57,12 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
         if (at < 0 || !input.block.images[i].placed) continue;
         const BlockImage& image = input.block.images[i];
         const OrientationAngles angles = anglesOf(lookingForward(image.rotation), true);
-        const Vector3& centre = mode == fittedToPlaces ? image.centre : known[i].centre;
+        const Vector3& centre = mode == takeNetworkPositions ? image.centre : known[i].centre;
         // The network was fitted to places with errors of metres, so that a steep view is more likely an error than a
         // fact.
-        const auto level = [&](double angle) { return mode == fittedToPlaces && std::fabs(angle) > 10 ? 0 : angle; };
+        const auto level = [&](double angle) {
+            return mode == takeNetworkPositions && std::fabs(angle) > 10 ? 0 : angle;
+        };
         table.update(rows.id(), {row.image, angles.kappa, level(angles.phi), level(angles.omega), centre[0], centre[1],
                                  centre[2]});
         ++written;

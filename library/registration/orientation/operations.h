@@ -12,8 +12,11 @@
 namespace vexa {
 
 // Finds the orientations of cameras from what their images see alone, and writes them into the rows that the table of
-// orientations has.
-enum OrientationMode : int32_t { withPlaces = 0, fittedToPlaces = 2 };  // other modes find angles alone
+// orientations has. Modes without a name find angles alone.
+enum OrientationMode : int32_t {
+    adjustWithPositions = 0,  // the recorded positions of the cameras take part in a last adjustment
+    takeNetworkPositions = 2  // the cameras get the positions that the network gives them
+};
 HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQueryFilter* filter, IUnknown* tiePoints,
                             IUnknown* orientations);
 // Calibrates the cameras whose lens isn't known yet.

@@ -58,11 +58,11 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
     }
     EXPECT_EQ(numberOf(CatalogImages(city.get()).find(9)->value("StripID")), 2);
 
-    for (const auto& [code, mode] : {std::pair(32633, withPlaces),
-                                     {32633, fittedToPlaces},
-                                     {3857, withPlaces},
-                                     {4326, withPlaces},
-                                     {4326, fittedToPlaces}}) {
+    for (const auto& [code, mode] : {std::pair(32633, adjustWithPositions),
+                                     {32633, takeNetworkPositions},
+                                     {3857, adjustWithPositions},
+                                     {4326, adjustWithPositions},
+                                     {4326, takeNetworkPositions}}) {
         SCOPED_TRACE(std::to_string(code) + " " + std::to_string(mode));
         const auto same = catalogOfPhotos(path("In" + std::to_string(code) + "_" + std::to_string(mode) + ".qmd"),
                                           photos, SpatialReference::fromCode(code));

@@ -3,7 +3,7 @@
 #include "matching/correlation.h"
 #include "matching/least_squares_match.h"
 #include "platform/com/error.h"
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 #include "platform/raster_core/owned_plane.h"
 #include "registration/base/gray_band.h"
 #include "registration/base/ground_units.h"
@@ -202,10 +202,10 @@ void ConsolidateLocatedPoints(std::vector<LocatedPoint>& points, size_t most) {
     if (others.size() >= 3) {
         std::vector<double> heights, off;
         for (const LocatedPoint& one : others) heights.push_back(heightOf(one.candidates[0]));
-        const double level = middleOf(heights);
+        const double level = upperMedian(heights);
         for (const double height : heights) off.push_back(std::fabs(height - level));
         // Heights may differ, as images that were taken near each other hardly determine them.
-        const double farthest = std::max(1.1, 4 * middleOf(off));
+        const double farthest = std::max(1.1, 4 * upperMedian(off));
         for (LocatedPoint& one : others)
             std::erase_if(one.candidates, [&](const auto& c) { return !(std::fabs(heightOf(c) - level) <= farthest); });
         std::erase_if(points, isNowhere);

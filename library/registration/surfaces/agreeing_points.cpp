@@ -1,6 +1,6 @@
 #include "registration/surfaces/agreeing_points.h"
 
-#include "platform/core/middle.h"
+#include "platform/core/median.h"
 #include "platform/core/still_wanted.h"
 
 #include <Eigen/Dense>
@@ -49,13 +49,13 @@ Heights heightsOver(const WKSPointZ& place, const std::array<WKSPointZ, around>&
         off = heights - terms * plane;
         std::vector<double> misses(around);
         for (int i = 0; i < around; ++i) misses[static_cast<size_t>(i)] = std::fabs(off[i]);
-        weights = off.cwiseAbs().cwiseMax(exact + middleOf(misses)).cwiseInverse();
+        weights = off.cwiseAbs().cwiseMax(exact + upperMedian(misses)).cwiseInverse();
     }
     Heights found{-plane[0]};
     std::copy(off.begin(), off.end(), found.others.begin());
     std::vector<double> misses(around);
     std::ranges::transform(off, misses.begin(), [](double miss) { return std::fabs(miss); });
-    found.usual = middleOf(misses);
+    found.usual = upperMedian(misses);
     return found;
 }
 
@@ -84,7 +84,7 @@ std::vector<SeenPoint> agreeingPoints(std::vector<SeenPoint> points) {
         heights[i] = heightsOver(points[i].place, others);
         if (isChecked(points[i])) usual.push_back(std::fabs(heights[i].own));
     }
-    const double most = alike * std::max(middleOf(usual), exact);
+    const double most = alike * std::max(upperMedian(usual), exact);
     std::vector<SeenPoint> kept;
     for (size_t i = 0; i < points.size(); ++i) {
         const Heights& here = heights[i];
