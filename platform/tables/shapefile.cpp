@@ -189,6 +189,19 @@ struct OpenFile {
     void check(int64_t row, size_t field, const Value& value) const;
     void renew(Table table);
     void keep(const Table& table, const std::set<int64_t>& rows);
+
+private:
+    struct Written {
+        Records changed;  // without rows that failed, which are written again next time
+        std::set<GIntBig> deleted;
+    };
+    GDALDatasetUniquePtr openToChange(const Table& table, const std::set<int64_t>& rows) const;
+    bool reserveForShapes(const Table& table, const std::set<int64_t>& rows) const;
+    void reserveForValues(OGRLayer& layer, size_t rows, size_t newFields) const;
+    void checkRoomToPack() const;
+    void addFields(OGRLayer& layer, const std::vector<Field>& fields) const;
+    Written write(OGRLayer& layer, const Table& table, const std::set<int64_t>& rows) const;
+    void renumber(const std::set<GIntBig>& deleted);
 };
 
 // Finds the record of each row after others have changed the file, and forgets rows that they have deleted. Returns the
@@ -288,9 +301,17 @@ bool exceedsCodePage(OGRLayer& layer, const Table& table, const std::set<int64_t
     return false;
 }
 
-void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
-    const ShapefileLock lock(path, LockedFile::write);
-    const bool isOurs = stampsNow() == stamps;
+// Opens the file for changes to these rows, after it has got a code page that has all their characters.
+GDALDatasetUniquePtr OpenFile::openToChange(const Table& table, const std::set<int64_t>& rows) const {
+    GDALDatasetUniquePtr file = open(path, GDAL_OF_UPDATE);
+    if (!exceedsCodePage(*file->GetLayer(0), table, rows, columns.size())) return file;
+    file.reset();
+    recodeDbf(partOf(path, ".dbf"));
+    return open(path, GDAL_OF_UPDATE);
+}
+
+// Returns whether the table has lost some of the rows.
+bool OpenFile::reserveForShapes(const Table& table, const std::set<int64_t>& rows) const {
     size_t shapes = 0;
     bool deletes = false;
     for (const int64_t id : rows)
@@ -298,29 +319,26 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
         else deletes = true;
     reserveRoom(path, shapes);
     reserveRoom(partOf(path, ".shx"), 8 * rows.size());
-    GDALDatasetUniquePtr file = open(path, GDAL_OF_UPDATE);
-    if (exceedsCodePage(*file->GetLayer(0), table, rows, columns.size())) {
-        file.reset();
-        recodeDbf(partOf(path, ".dbf"));
-        file = open(path, GDAL_OF_UPDATE);
-    }
-    OGRLayer& layer = *file->GetLayer(0);
-    checkColumns(layer);
-    if (!isOurs) {
-        matchRecords(layer);
-        stamps.clear();
-    }
-    const std::vector<Field>& fields = table.schema().fields;
+    return deletes;
+}
+
+void OpenFile::reserveForValues(OGRLayer& layer, size_t rows, size_t newFields) const {
     size_t width = 1;
     for (int i = 0; i < layer.GetLayerDefn()->GetFieldCount(); ++i)
         width += static_cast<size_t>(layer.GetLayerDefn()->GetFieldDefn(i)->GetWidth());
-    const size_t added = 254 * (fields.size() - columns.size());
-    reserveRoom(partOf(path, ".dbf"), (width + added) * rows.size() + added * records.size());
-    if (deletes) {  // GDAL then packs the files into copies
-        size_t size = 1 << 16;
-        for (const char* part : {".shp", ".shx", ".dbf"}) size += stampOf(partOf(path, part)).size;
-        checkRoomBeside(path, size);
-    }
+    const size_t added = 254 * newFields;
+    reserveRoom(partOf(path, ".dbf"), (width + added) * rows + added * records.size());
+}
+
+// After rows were deleted, GDAL packs the files into copies.
+void OpenFile::checkRoomToPack() const {
+    size_t size = 1 << 16;
+    for (const char* part : {".shp", ".shx", ".dbf"}) size += stampOf(partOf(path, part)).size;
+    checkRoomBeside(path, size);
+}
+
+// Adds the fields that the table has got since it was opened.
+void OpenFile::addFields(OGRLayer& layer, const std::vector<Field>& fields) const {
     FieldNames names(longestDbfName);
     const std::vector<Column> there = columnsOf(layer);
     for (size_t i = 0; i < fields.size(); ++i) {
@@ -332,8 +350,10 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
         const auto definition = definitionOf(fields[i], name);
         complaints.check(path, layer.CreateField(definition.get()) == OGRERR_NONE);
     }
-    std::set<GIntBig> gone;
-    Records changed;  // rows that fail aren't recorded, and are written again next time
+}
+
+OpenFile::Written OpenFile::write(OGRLayer& layer, const Table& table, const std::set<int64_t>& rows) const {
+    Written written;
     for (const int64_t id : rows) {
         const auto known = records.find(id);
         const SyncedRow* const synced = known == records.end() ? nullptr : &known->second;
@@ -342,7 +362,7 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
         if (!row) {
             if (!synced) continue;  // added and removed since the last `keep`
             complaints.check(path, layer.DeleteFeature(synced->record) == OGRERR_NONE);
-            gone.insert(synced->record);
+            written.deleted.insert(synced->record);
             continue;
         }
         const OGRFeatureUniquePtr feature(synced ? layer.GetFeature(synced->record)
@@ -351,21 +371,44 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
         put(*feature, *row, synced);
         complaints.check(
             path, (synced ? layer.SetFeature(feature.get()) : layer.CreateFeature(feature.get())) == OGRERR_NONE);
-        changed.emplace(id, SyncedRow(feature->GetFID(), *row));
+        written.changed.emplace(id, SyncedRow(feature->GetFID(), *row));
     }
+    return written;
+}
+
+// Packing has removed the gaps of all deleted records, including those of others, so records are numbered anew.
+void OpenFile::renumber(const std::set<GIntBig>& deleted) {
+    std::erase_if(records, [&](const auto& one) { return deleted.contains(one.second.record); });
+    std::vector<GIntBig*> places;
+    for (auto& [id, synced] : records) places.push_back(&synced.record);
+    std::ranges::sort(places, {}, [](const GIntBig* place) { return *place; });
+    for (size_t i = 0; i < places.size(); ++i) *places[i] = static_cast<GIntBig>(i);
+}
+
+// Writes rows of the table that were added, changed or removed.
+void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
+    const ShapefileLock lock(path, LockedFile::write);
+    const bool isOurs = stampsNow() == stamps;
+    const bool deletes = reserveForShapes(table, rows);
+    GDALDatasetUniquePtr file = openToChange(table, rows);
+    OGRLayer& layer = *file->GetLayer(0);
+    checkColumns(layer);
+    if (!isOurs) {
+        matchRecords(layer);
+        stamps.clear();
+    }
+    const std::vector<Field>& fields = table.schema().fields;
+    reserveForValues(layer, rows.size(), fields.size() - columns.size());
+    if (deletes) checkRoomToPack();
+    addFields(layer, fields);
+    Written written = write(layer, table, rows);
     columns = columnsOf(layer);
     columns.erase(columns.begin() + static_cast<ptrdiff_t>(fields.size()),
                   columns.end());  // others may have added more columns
     close(std::move(file), path);
     if (isOurs) stamps = stampsNow();
-    for (auto& [id, synced] : changed) records.insert_or_assign(id, std::move(synced));
-    if (gone.empty()) return;
-    std::erase_if(records, [&](const auto& one) { return gone.contains(one.second.record); });
-    // Packing has removed the gaps of all deleted records, including those of others, so records are numbered anew.
-    std::vector<GIntBig*> places;
-    for (auto& [id, synced] : records) places.push_back(&synced.record);
-    std::ranges::sort(places, {}, [](const GIntBig* place) { return *place; });
-    for (size_t i = 0; i < places.size(); ++i) *places[i] = static_cast<GIntBig>(i);
+    for (auto& [id, synced] : written.changed) records.insert_or_assign(id, std::move(synced));
+    if (!written.deleted.empty()) renumber(written.deleted);
 }
 
 }  // namespace
