@@ -213,8 +213,13 @@ void TiePointPlan::claim(size_t image, bool isNeeded) {
     else if (const auto known = claims_.find(image); known != claims_.end()) known->second[cell_] = false;
 }
 
-std::vector<size_t> TiePointPlan::partners(const std::optional<Box2>& area, const Box2& extent) {
-    const PairMethods& methods = options_.methods;
+bool TiePointPlan::isWanted(size_t image) const {
+    return options_.onlyImages.empty() || options_.onlyImages.contains(images_[image].id);
+}
+
+// The images that see the area, or all images if there is none, by the direction in which they lie from the current
+// one.
+TiePointPlan::Candidates TiePointPlan::candidatesFor(const std::optional<Box2>& area, const Box2& extent) const {
     const auto stationOf = [&](size_t image) { return images_[image].centre.value_or(Vector3{}); };
     const Coord middle = extent.centre();
     const Vector3 here = area ? Vector3{middle.x, middle.y, 0} : stationOf(current_);
@@ -225,12 +230,11 @@ std::vector<size_t> TiePointPlan::partners(const std::optional<Box2>& area, cons
     else
         for (size_t i = 0; i < images_.size(); ++i) under.push_back(i);
     std::ranges::sort(under, {}, [&](size_t i) { return images_[i].id; });
-    std::vector<size_t> selected;
-    std::array<std::vector<Candidate>, 6> directions;
+    Candidates found;
     for (const size_t i : under) {
-        if (!options_.onlyImages.empty() && !options_.onlyImages.contains(images_[i].id)) continue;
+        if (!isWanted(i)) continue;
         if (i == current_) {
-            selected.push_back(i);
+            found.hasCurrent = true;
             continue;
         }
         double score = 0;
@@ -242,47 +246,58 @@ std::vector<size_t> TiePointPlan::partners(const std::optional<Box2>& area, cons
         const Coord centroid = centroidOf(images_[i].footprint);
         const Vector3 there = area ? Vector3{centroid.x, centroid.y, 0} : stationOf(i);
         const double dx = there[0] - here[0], dy = there[1] - here[1], dz = there[2] - here[2];
-        directions[static_cast<size_t>(directionOf(dx, dy, dz))].push_back({i, score, dx * dx + dy * dy + dz * dz});
+        found.directions[static_cast<size_t>(directionOf(dx, dy, dz))].push_back(
+            {i, score, dx * dx + dy * dy + dz * dz});
     }
-    if (!options_.wantsPartners) {
-        selected.clear();
-        for (const auto& those : directions)
-            for (const Candidate& one : those) selected.push_back(one.image);
-        if (options_.onlyImages.empty() || options_.onlyImages.contains(images_[current_].id))
-            selected.push_back(current_);
-        std::ranges::sort(selected, {}, [&](size_t i) { return images_[i].id; });
-        return selected;
-    }
-    const auto byNeed = [&](std::vector<Candidate>& those) {
-        std::ranges::stable_sort(those, [&](const Candidate& a, const Candidate& b) {
+    return found;
+}
+
+void TiePointPlan::select(const Candidate& one, std::vector<size_t>& selected) {
+    selected.push_back(one.image);
+    claim(one.image, one.score <= ample);
+}
+
+// Selects the best images of each direction, so that they surround the current one. Blocks then get the best of the
+// others, up to six times the radius.
+void TiePointPlan::selectAround(Candidates& found, double least, std::vector<size_t>& selected) {
+    const auto byNeed = [](std::vector<Candidate>& those) {
+        std::ranges::stable_sort(those, [](const Candidate& a, const Candidate& b) {
             return a.score != b.score ? a.score > b.score : a.distance < b.distance;
         });
     };
-    const auto accepts = [&](const Candidate& one) { return !area || one.score >= leastShare; };
-    const auto select = [&](const Candidate& one) {
-        selected.push_back(one.image);
-        claim(one.image, one.score <= ample);
-    };
-    if (!methods.has(PairMethods::distance)) {
-        for (const auto& those : directions)
-            for (const Candidate& one : those) select(one);
+    const auto radius = static_cast<size_t>(options_.methods.radius);
+    std::vector<Candidate> others;
+    for (auto& those : found.directions) {
+        if (those.size() > radius) byNeed(those);
+        size_t count = 0;
+        for (const Candidate& one : those)
+            if (count < radius && one.score >= least) select(one, selected), ++count;
+            else others.push_back(one);
+    }
+    if (wholeImages()) return;
+    byNeed(others);
+    size_t room = 6 * radius - std::min(6 * radius, selected.size() + 1);
+    for (const Candidate& one : others)
+        if (room > 0 && one.score >= least) select(one, selected), --room;
+        else claim(one.image, true);
+}
+
+std::vector<size_t> TiePointPlan::partners(const std::optional<Box2>& area, const Box2& extent) {
+    Candidates found = candidatesFor(area, extent);
+    std::vector<size_t> selected;
+    if (!options_.wantsPartners) {
+        for (const auto& those : found.directions)
+            for (const Candidate& one : those) selected.push_back(one.image);
+        if (isWanted(current_)) selected.push_back(current_);
+        std::ranges::sort(selected, {}, [&](size_t i) { return images_[i].id; });
+        return selected;
+    }
+    if (found.hasCurrent) selected.push_back(current_);
+    if (options_.methods.has(PairMethods::distance)) {
+        selectAround(found, area ? leastShare : 0, selected);
     } else {
-        const auto radius = static_cast<size_t>(methods.radius);
-        std::vector<Candidate> others;
-        for (auto& those : directions) {
-            if (those.size() > radius) byNeed(those);
-            size_t count = 0;
-            for (const Candidate& one : those)
-                if (count < radius && accepts(one)) select(one), ++count;
-                else others.push_back(one);
-        }
-        if (!wholeImages()) {
-            byNeed(others);
-            size_t room = 6 * radius - std::min(6 * radius, selected.size() + 1);
-            for (const Candidate& one : others)
-                if (room > 0 && accepts(one)) select(one), --room;
-                else claim(one.image, true);
-        }
+        for (const auto& those : found.directions)
+            for (const Candidate& one : those) select(one, selected);
     }
     if (wholeImages()) addNeighbours(selected);
     if (options_.pairsOnce && selected.size() > 1)

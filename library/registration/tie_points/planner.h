@@ -54,6 +54,10 @@ private:
         size_t image;
         double score, distance;  // covered share of the block; squared distance
     };
+    struct Candidates {
+        bool hasCurrent = false;  // whether the current image would be one
+        std::array<std::vector<Candidate>, 6> directions;
+    };
     using Cell = std::pair<int32_t, int32_t>;  // column and row
 
     bool wholeImages() const { return options_.blockCount == 1; }
@@ -63,6 +67,10 @@ private:
     void size(Block& block) const;
     std::optional<Box2> searchArea(size_t image) const;
     std::vector<size_t> partners(const std::optional<Box2>& area, const Box2& extent);
+    bool isWanted(size_t image) const;
+    Candidates candidatesFor(const std::optional<Box2>& area, const Box2& extent) const;
+    void select(const Candidate& one, std::vector<size_t>& selected);
+    void selectAround(Candidates& found, double least, std::vector<size_t>& selected);
     void claim(size_t image, bool isNeeded);
     bool isClaimed(const Cell& cell) const;
     void addNeighbours(std::vector<size_t>& selected) const;
