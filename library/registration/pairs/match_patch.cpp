@@ -28,19 +28,126 @@ private:
     const bool isEasy_;
 };
 
+// The two rasters on one map, as they are compared.
+struct Views {
+    std::shared_ptr<const PixelSource> one, other;
+
+    // The finer image is read as coarsely as the other one.
+    Views(IRaster* pattern, IRaster* searched, const SpatialReference& map, bool extractBand)
+        : one(shownIn(pattern, map, extractBand)), other(shownIn(searched, map, extractBand)) {
+        const auto cellOf = [](const auto& source) {
+            return Coord{source->shape()->grid.cellWidth, source->shape()->grid.cellHeight};
+        };
+        if (cellOf(one).x < cellOf(other).x) one = shownIn(pattern, map, extractBand, cellOf(other));
+        else if (cellOf(other).x < cellOf(one).x) other = shownIn(searched, map, extractBand, cellOf(one));
+    }
+};
+
+// A match that is known to a few pixels.
+struct RoughMatch {
+    Ref<IImageMatchPoint> match;
+    Ref<IImageFeaturePoint> from, to;
+    Coord fromCell, toCell;  // the places in the two views
+
+    RoughMatch(IImageMatchPoints* matches, int32_t index, const Views& views, const SpatialReference& map) {
+        check(matches->get_Element(index, match.out()));
+        check(match->get_From(from.out()));
+        check(match->get_To(to.out()));
+        const auto cellOf = [&](const Ref<IImageFeaturePoint>& end, const PixelSource& source) {
+            Ref<IPoint> place;
+            if (end) check(end->get_Location(place.out()));
+            if (!place) fail(E_INVALIDARG, "A match has no place.");
+            const Coord cells = source.shape()->grid.cellsAt(shapeIn(place.query<IGeometry>().get(), map).points.at(0));
+            return Coord{cells.x - 0.5, cells.y - 0.5};
+        };
+        fromCell = cellOf(from, *views.one);
+        toCell = cellOf(to, *views.other);
+    }
+
+    bool isWithin(const GridGeometry& searched) const {
+        return CellWindow{0, 0, searched.columns, searched.rows}
+            .common({std::llround(toCell.x), std::llround(toCell.y), 1, 1})
+            .columns;
+    }
+
+    void moveTo(const Spot& found, const GridGeometry& searched, ISpatialReference* reference) const {
+        const Coord place{searched.left + (found.column + 0.5) * searched.cellWidth,
+                          searched.top - (found.row + 0.5) * searched.cellHeight};
+        check(to->putref_Location(newPoint(place, reference).get()));
+        check(match->put_Score(found.correlation));
+    }
+};
+
+// The pixels around a place.
+struct Piece {
+    CellWindow window;
+    GrayImage image;
+    Coord place;  // in `image`
+
+    Piece(const PixelSource& source, Coord cell, int32_t width, int32_t height)
+        : window{std::llround(cell.x) - width / 2, std::llround(cell.y) - height / 2, width, height},
+          image(readGray(source, 1, window)),
+          place{cell.x - double(window.column), cell.y - double(window.row)} {}
+
+    Spot inSource(const Spot& spot) const {
+        return {double(window.column) + spot.column, double(window.row) + spot.row, spot.correlation};
+    }
+};
+
+// Finds the place where a piece of the size that the caller wants looks most alike.
+class TemplateSearch {
+public:
+    explicit TemplateSearch(const Args& args)
+        : columns_(args.number("TemplateCol", 17)),
+          rows_(args.number("TemplateRow", 17)),
+          across_(args.number("SearchExt_W", 55)),
+          down_(args.number("SearchExt_H", 55)) {
+        if (std::min({columns_, rows_, across_, down_}) < 1 || std::max({columns_, rows_, across_, down_}) > 4096)
+            fail(E_INVALIDARG, "The pieces to be compared have no sensible size.");
+    }
+    Spot find(const RoughMatch& match, const Views& views) const {
+        const Piece there(*views.other, match.toCell, across_ + columns_, down_ + rows_);
+        const Piece here(*views.one, match.fromCell, columns_, rows_);
+        const Spot spot = findPattern(here.image, there.image);
+        if (!(spot.correlation > 0)) fail(E_FAIL, "The place has nothing that could be found again.");
+        return there.inSource({spot.column + here.place.x, spot.row + here.place.y, spot.correlation});
+    }
+
+private:
+    const int32_t columns_, rows_, across_, down_;
+};
+
 // Half the width of a piece, and how far links may be off, in pixels.
 constexpr int32_t half = 16, radius = 12;
 
 // Finds the place with the highest correlation, to a pixel. Least-squares matching then only has to refine it.
-Coord nearestLike(const GrayImage& piece, Coord from, const GrayImage& image, Coord start) {
+Coord nearestLike(const Piece& here, const Piece& there) {
     const auto around = [](Coord place, int32_t side) {
         return CellWindow{std::llround(place.x) - side, std::llround(place.y) - side, 2 * side + 1, 2 * side + 1};
     };
-    const CellWindow here = around(from, half), there = around(start, half + radius);
-    const Spot spot = findPattern(piece.part(here), image.part(there));
-    if (!(spot.correlation > 0)) return start;
-    return {from.x - double(here.column) + double(there.column) + spot.column,
-            from.y - double(here.row) + double(there.row) + spot.row};
+    const CellWindow pattern = around(here.place, half), searched = around(there.place, half + radius);
+    const Spot spot = findPattern(here.image.part(pattern), there.image.part(searched));
+    if (!(spot.correlation > 0)) return there.place;
+    return {here.place.x - double(pattern.column) + double(searched.column) + spot.column,
+            here.place.y - double(pattern.row) + double(searched.row) + spot.row};
+}
+
+// Finds the place to a part of a pixel, by least squares; none if the match can't be trusted.
+std::optional<Spot> refined(const RoughMatch& match, const Views& views, const Trust& trust) {
+    constexpr int32_t side = 2 * (half + radius) + 21;  // a piece may be turned or stretched there
+    const Piece there(*views.other, match.toCell, side, side), here(*views.one, match.fromCell, 41, 41);
+    const GridGeometry& grid = views.other->shape()->grid;
+    std::optional<Spot> found;
+    const auto isTrusted = [&] {
+        return found && trust.holds(found->correlation, std::hypot((found->column - there.place.x) * grid.cellWidth,
+                                                                   (found->row - there.place.y) * grid.cellHeight));
+    };
+    found = LeastSquaresMatch(here.image, here.place, there.image, nearestLike(here, there), {.half = half});
+    // Between turned images, the place with the highest correlation may be a wrong one.
+    if (!isTrusted())
+        found = LeastSquaresMatch(here.image, here.place, there.image, there.place, {.half = half, .rings = 1});
+    if (!isTrusted()) return std::nullopt;
+    return there.inSource(*found);
 }
 
 }  // namespace
@@ -49,80 +156,26 @@ bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImage
     const Ref<ISpatialReference> reference = referenceShown(searched);
     const SpatialReference map = systemOf(reference.get());
     const Args args = job.args();
-    const bool extractBand = args.flag("ExtractBand");
-    std::shared_ptr<const PixelSource> one = shownIn(pattern, map, extractBand),
-                                       other = shownIn(searched, map, extractBand);
-    const auto cellOf = [](const auto& source) {
-        return Coord{source->shape()->grid.cellWidth, source->shape()->grid.cellHeight};
-    };
-    // The finer image is read as coarsely as the other one.
-    if (cellOf(one).x < cellOf(other).x) one = shownIn(pattern, map, extractBand, cellOf(other));
-    else if (cellOf(other).x < cellOf(one).x) other = shownIn(searched, map, extractBand, cellOf(one));
+    const Views views(pattern, searched, map, args.flag("ExtractBand"));
+    const GridGeometry& grid = views.other->shape()->grid;
     const Trust trust(args);
-    const bool isPlain = job.matchMethod == 2;
-    const int32_t columns = args.number("TemplateCol", 17), rows = args.number("TemplateRow", 17),
-                  across = args.number("SearchExt_W", 55), down = args.number("SearchExt_H", 55);
-    if (std::min({columns, rows, across, down}) < 1 || std::max({columns, rows, across, down}) > 4096)
-        fail(E_INVALIDARG, "The pieces to be compared have no sensible size.");
-
+    const TemplateSearch search(args);
     int32_t count = 0;
     check(matches->get_Count(&count));
     if (count < 1) fail(E_INVALIDARG, "There is no match to begin with.");
+
+    if (job.matchMethod == 2) {
+        const RoughMatch match(matches, 0, views, map);
+        if (!match.isWithin(grid)) fail(E_FAIL, "The place lies outside of the raster that is searched.");
+        match.moveTo(search.find(match, views), grid, reference.get());
+        return true;
+    }
     bool isMatched = false;
-    for (int32_t i = 0; i < (isPlain ? 1 : count); ++i) {
-        isMatched = false;
-        Ref<IImageMatchPoint> match;
-        Ref<IImageFeaturePoint> ends[2];
-        Coord at[2];
-        check(matches->get_Element(i, match.out()));
-        check(match->get_From(ends[0].out()));
-        check(match->get_To(ends[1].out()));
-        for (const size_t end : {0, 1}) {
-            Ref<IPoint> place;
-            if (ends[end]) check(ends[end]->get_Location(place.out()));
-            if (!place) fail(E_INVALIDARG, "A match has no place.");
-            const Coord cells =
-                (end ? other : one)->shape()->grid.cellsAt(shapeIn(place.query<IGeometry>().get(), map).points.at(0));
-            at[end] = {cells.x - 0.5, cells.y - 0.5};
-        }
-        const GridGeometry& grid = other->shape()->grid;
-        if (!CellWindow{0, 0, grid.columns, grid.rows}
-                 .common({std::llround(at[1].x), std::llround(at[1].y), 1, 1})
-                 .columns) {
-            if (isPlain) fail(E_FAIL, "The place lies outside of the raster that is searched.");
-            continue;
-        }
-        const auto pieceAt = [](const auto& source, Coord place, int32_t width, int32_t height) {
-            const CellWindow window{std::llround(place.x) - width / 2, std::llround(place.y) - height / 2, width,
-                                    height};
-            return std::pair(readGray(*source, 1, window), window);
-        };
-        constexpr int32_t side = 2 * (half + radius) + 21;  // a piece may be turned or stretched there
-        const auto [image, there] =
-            pieceAt(other, at[1], isPlain ? across + columns : side, isPlain ? down + rows : side);
-        const auto [piece, here] = pieceAt(one, at[0], isPlain ? columns : 41, isPlain ? rows : 41);
-        const Coord from{at[0].x - double(here.column), at[0].y - double(here.row)},
-            start{at[1].x - double(there.column), at[1].y - double(there.row)};
-        std::optional<Spot> found;
-        if (isPlain) {
-            if (const Spot spot = findPattern(piece, image); spot.correlation > 0)
-                found = {spot.column + from.x, spot.row + from.y, spot.correlation};
-            else fail(E_FAIL, "The place has nothing that could be found again.");
-        } else {
-            const auto isTrusted = [&] {
-                return found && trust.holds(found->correlation, std::hypot((found->column - start.x) * grid.cellWidth,
-                                                                           (found->row - start.y) * grid.cellHeight));
-            };
-            found = LeastSquaresMatch(piece, from, image, nearestLike(piece, from, image, start), {.half = half});
-            // Between turned images, the place with the highest correlation may be a wrong one.
-            if (!isTrusted()) found = LeastSquaresMatch(piece, from, image, start, {.half = half, .rings = 1});
-            if (!isTrusted()) continue;
-        }
-        const Coord place{grid.left + (double(there.column) + found->column + 0.5) * grid.cellWidth,
-                          grid.top - (double(there.row) + found->row + 0.5) * grid.cellHeight};
-        check(ends[1]->putref_Location(newPoint(place, reference.get()).get()));
-        check(match->put_Score(found->correlation));
-        isMatched = true;
+    for (int32_t i = 0; i < count; ++i) {
+        const RoughMatch match(matches, i, views, map);
+        const std::optional<Spot> found = match.isWithin(grid) ? refined(match, views, trust) : std::nullopt;
+        if (found) match.moveTo(*found, grid, reference.get());
+        isMatched = found.has_value();
     }
     return isMatched;
 }
