@@ -256,16 +256,18 @@ private:
     }
 
     void linearize(double scale) {
-        const size_t images = block_.images.size(), points = block_.points.size(),
-                     cameras = interiors_ ? block_.cameras.size() : 0;
-        imageSums_.assign(images, Matrix6::Zero()), imageValues_.assign(images, Vector6::Zero());
+        sumSightsOfPoints(scale);
+        sumSightsOfImages(scale);
+        addKnownImages();
+        addKnownPoints();
+        addKnownInteriors();
+    }
+
+    void sumSightsOfPoints(double scale) {
+        const size_t points = block_.points.size();
         pointSums_.assign(points, Matrix3::Zero()), pointValues_.assign(points, Eigen::Vector3d::Zero());
         between_.resize(sights_.size());
-        interiorOfImage_.assign(interiors_ ? images : 0, Eigen::Matrix<double, 6, perCamera>::Zero());
         interiorOfPoint_.assign(seenBy_.size(), Eigen::Matrix<double, perCamera, 3>::Zero());
-        std::vector<InteriorMatrix> sums(interiors_ ? images : 0, InteriorMatrix::Zero());
-        std::vector<InteriorVector> values(sums.size(), InteriorVector::Zero());
-
         inParts(points, [&](size_t p) {
             for (const int32_t i : ofPoint_->of(p)) {
                 const auto s = static_cast<size_t>(i);
@@ -281,6 +283,14 @@ private:
                         weight * freeSlopes(s, slopes).transpose() * slopes.byPlace;
             }
         });
+    }
+
+    void sumSightsOfImages(double scale) {
+        const size_t images = block_.images.size(), cameras = interiors_ ? block_.cameras.size() : 0;
+        imageSums_.assign(images, Matrix6::Zero()), imageValues_.assign(images, Vector6::Zero());
+        interiorOfImage_.assign(interiors_ ? images : 0, Eigen::Matrix<double, 6, perCamera>::Zero());
+        std::vector<InteriorMatrix> sums(interiors_ ? images : 0, InteriorMatrix::Zero());
+        std::vector<InteriorVector> values(sums.size(), InteriorVector::Zero());
         crew_.each(images, [&](size_t i) {
             for (const int32_t s : ofImage_->of(i)) {
                 const auto slopes = slopesOf(static_cast<size_t>(s));
@@ -301,7 +311,10 @@ private:
             const auto camera = static_cast<size_t>(block_.images[i].camera);
             interiorSums_[camera] += sums[i], interiorValues_[camera] += values[i];
         }
+    }
 
+    void addKnownImages() {
+        const size_t images = block_.images.size();
         centreWeights_.assign(images, Eigen::Vector3d::Zero());
         shiftValues_ = shiftWeights().cwiseProduct(shift_.value_or(Eigen::Vector3d::Zero()));
         for (const KnownPlace& known : options_.centres) {
@@ -326,13 +339,19 @@ private:
             imageValues_[i].tail<3>() +=
                 toCamera * weights.cwiseProduct(turnBetween(known.rotation, block_.images[i].rotation));
         }
+    }
+
+    void addKnownPoints() {
         for (const KnownPlace& known : options_.points) {
             const auto i = static_cast<size_t>(known.of);
             const Eigen::Vector3d weights = weightsOf(known.deviations, unit_);
             pointSums_[i].diagonal() += weights;
             pointValues_[i] += weights.cwiseProduct(vectorOf(block_.points[i]) - vectorOf(known.place));
         }
-        for (size_t c = 0; c < cameras; ++c) {
+    }
+
+    void addKnownInteriors() {
+        for (size_t c = 0; c < interiorSums_.size(); ++c) {
             const auto now = interiorOf(block_.cameras[c]), start = interiorOf(startingInteriors_[c]);
             for (size_t k = 0; k < perCamera; ++k) {
                 const auto at = static_cast<Eigen::Index>(k);
