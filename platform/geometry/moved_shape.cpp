@@ -64,6 +64,59 @@ void follow(std::vector<Node>& ring, const PointMove& move, bool hasZ, bool toLo
     }
 }
 
+// The nodes of a ring. Its edges are divided into pieces of the same length, as a curved edge may happen to have its
+// midpoint on the straight line.
+std::vector<Node> dividedRing(std::span<const Coord> corners, const double* z, double step) {
+    std::vector<Node> ring;
+    for (size_t k = 0; k < corners.size(); ++k) {
+        const Node corner{.from = corners[k], .z = z ? z[k] : 0};
+        const double pieces =
+            k > 0 && step > 0
+                ? std::ceil(std::hypot(corners[k].x - corners[k - 1].x, corners[k].y - corners[k - 1].y) / step)
+                : 1;
+        for (double piece = 1; piece < pieces; ++piece) {
+            const Node last = {.from = corners[k - 1], .z = z ? z[k - 1] : 0};
+            ring.push_back(between(last, corner, piece / pieces));
+        }
+        ring.push_back(corner);
+    }
+    return ring;
+}
+
+// Adds a ring with its corners, and those points between them that its curves need.
+void addRing(Shape& shape, const std::vector<Node>& ring, bool hasZ, bool toLongitudes, double tolerance) {
+    std::vector<Coord> kept;
+    std::vector<double> heights;
+    const auto keep = [&](Coord p, double z) {
+        if (std::isnan(p.x)) return;
+        kept.push_back(p);
+        if (hasZ) heights.push_back(z);
+    };
+    for (size_t from = 0, to = 0; from < ring.size(); from = to) {
+        keep(ring[from].to, ring[from].zTo);
+        std::vector<Coord> edge{ring[from].to};
+        for (++to; to < ring.size(); ++to) {
+            edge.push_back(ring[to].to);
+            if (ring[to].corner) break;
+        }
+        const std::vector<char> needed = neededPoints(edge, tolerance);
+        for (size_t k = 1; k + 1 < edge.size(); ++k)
+            if (needed[k]) keep(edge[k], ring[from + k].zTo);
+    }
+    if (kept.size() < 4) return;
+    // The longitudes of a ring around a pole end 360 degrees from where they began. The ring is closed along the pole's
+    // edge of the map.
+    if (toLongitudes && std::fabs(kept.back().x - kept.front().x) > 180) {
+        const double pole = centroidOf({.kind = ShapeKind::multipoint, .points = kept}).y > 0 ? 90 : -90;
+        const Coord edge[] = {{kept.back().x, pole}, {kept.front().x, pole}, kept.front()};
+        for (const Coord p : edge) keep(p, heights.empty() ? 0 : heights[0]);
+    } else if (!(kept.front() == kept.back())) {
+        keep(kept.front(), heights.empty() ? 0 : heights[0]);
+    }
+    shape.addPart(kept);
+    shape.z.insert(shape.z.end(), heights.begin(), heights.end());
+}
+
 }  // namespace
 
 Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
@@ -73,26 +126,12 @@ Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
         if (!shape.isEmpty()) move(result.points, hasZ ? result.z.data() : nullptr);
         return result;
     }
-    // Edges are first divided evenly, as a curved edge may happen to have its midpoint on the straight line.
     const Box2 before = extentOf(shape);
     const double step = std::max(before.width(), before.height()) / 16;
     std::vector<std::vector<Node>> rings(shape.partCount());
     std::vector<Node*> all;
     for (size_t i = 0; i < rings.size(); ++i) {
-        const auto corners = shape.part(i);
-        const double* z = hasZ ? shape.z.data() + shape.parts[i] : nullptr;
-        for (size_t k = 0; k < corners.size(); ++k) {
-            const Node corner{.from = corners[k], .z = z ? z[k] : 0};
-            const double pieces =
-                k > 0 && step > 0
-                    ? std::ceil(std::hypot(corners[k].x - corners[k - 1].x, corners[k].y - corners[k - 1].y) / step)
-                    : 1;
-            for (double piece = 1; piece < pieces; ++piece) {
-                const Node last = {.from = corners[k - 1], .z = z ? z[k - 1] : 0};
-                rings[i].push_back(between(last, corner, piece / pieces));
-            }
-            rings[i].push_back(corner);
-        }
+        rings[i] = dividedRing(shape.part(i), hasZ ? shape.z.data() + shape.parts[i] : nullptr, step);
         for (Node& node : rings[i]) all.push_back(&node);
     }
     transform(all, move, hasZ);
@@ -112,37 +151,7 @@ Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
         // The last points before and after a part that can't be transformed count as corners, so that they are kept.
         for (size_t i = 1; i < ring.size(); ++i)
             if (std::isnan(ring[i].to.x) != std::isnan(ring[i - 1].to.x)) ring[i].corner = ring[i - 1].corner = true;
-        std::vector<Coord> kept;
-        std::vector<double> heights;
-        const auto keep = [&](Coord p, double z) {
-            if (std::isnan(p.x)) return;
-            kept.push_back(p);
-            if (hasZ) heights.push_back(z);
-        };
-        // Keeps only those points between two vertices that the curve needs.
-        for (size_t from = 0, to = 0; from < ring.size(); from = to) {
-            keep(ring[from].to, ring[from].zTo);
-            std::vector<Coord> edge{ring[from].to};
-            for (++to; to < ring.size(); ++to) {
-                edge.push_back(ring[to].to);
-                if (ring[to].corner) break;
-            }
-            const std::vector<char> needed = neededPoints(edge, tolerance);
-            for (size_t k = 1; k + 1 < edge.size(); ++k)
-                if (needed[k]) keep(edge[k], ring[from + k].zTo);
-        }
-        if (kept.size() < 4) continue;
-        // The longitudes of a ring around a pole end 360 degrees from where they began. The ring is closed along the
-        // pole's edge of the map.
-        if (toLongitudes && std::fabs(kept.back().x - kept.front().x) > 180) {
-            const double pole = centroidOf({.kind = ShapeKind::multipoint, .points = kept}).y > 0 ? 90 : -90;
-            const Coord edge[] = {{kept.back().x, pole}, {kept.front().x, pole}, kept.front()};
-            for (const Coord p : edge) keep(p, heights.empty() ? 0 : heights[0]);
-        } else if (!(kept.front() == kept.back())) {
-            keep(kept.front(), heights.empty() ? 0 : heights[0]);
-        }
-        result.addPart(kept);
-        result.z.insert(result.z.end(), heights.begin(), heights.end());
+        addRing(result, ring, hasZ, toLongitudes, tolerance);
     }
     return result;
 }
