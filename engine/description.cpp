@@ -116,6 +116,33 @@ void readPoints(const std::string& path, std::vector<BlockDescription::Image>& i
     }
 }
 
+BlockDescription::Camera cameraOf(const Json& json) {
+    BlockDescription::Camera camera{.focalLength = numberIn(json, names::focalLength, 0)};
+    std::array<double, 2> middle{};
+    numbersIn(json, names::principalPoint, middle);
+    camera.principalPoint = {middle[0], middle[1]};
+    numbersIn(json, names::konradyParameters, camera.lens);
+    return camera;
+}
+
+BlockDescription::ControlPoint controlPointOf(const Json& json) {
+    constexpr double unused = -2;
+    const auto deviation = [&](const char* name) {
+        const double told = numberIn(json, name, NAN);
+        return told > 0 ? told : told == unused ? INFINITY : NAN;
+    };
+    BlockDescription::ControlPoint point{
+        integerIn(json, names::pointId, -1),
+        integerIn(json, names::type, 2),
+        {numberIn(json, names::x, NAN), numberIn(json, names::y, NAN), numberIn(json, names::z, 0)},
+        deviation(names::alongGround),
+        deviation(names::inHeight)};
+    // An accuracy of -1 in plan beside a known one in height marks a point whose height was read off an elevation
+    // raster. Its place on the map is arbitrary, and gets no weight.
+    if (numberIn(json, names::alongGround, 0) == -1 && std::isfinite(point.height)) point.along = INFINITY;
+    return point;
+}
+
 }  // namespace
 
 BlockDescription BlockDescription::read(const std::string& path) {
@@ -146,32 +173,9 @@ BlockDescription BlockDescription::read(const std::string& path) {
         if (member == names::images) {
             each([&](const Json& json) { read.images.push_back(imageOf(json)); });
         } else if (member == names::cameras) {
-            each([&](const Json& json) {
-                Camera camera{.focalLength = numberIn(json, names::focalLength, 0)};
-                std::array<double, 2> middle{};
-                numbersIn(json, names::principalPoint, middle);
-                camera.principalPoint = {middle[0], middle[1]};
-                numbersIn(json, names::konradyParameters, camera.lens);
-                read.cameras[textIn(json, names::cameraId)] = camera;
-            });
+            each([&](const Json& json) { read.cameras[textIn(json, names::cameraId)] = cameraOf(json); });
         } else if (member == names::controlPoints) {
-            each([&](const Json& json) {
-                constexpr double unused = -2;
-                const auto deviation = [&](const char* name) {
-                    const double told = numberIn(json, name, NAN);
-                    return told > 0 ? told : told == unused ? INFINITY : NAN;
-                };
-                ControlPoint point{
-                    integerIn(json, names::pointId, -1),
-                    integerIn(json, names::type, 2),
-                    {numberIn(json, names::x, NAN), numberIn(json, names::y, NAN), numberIn(json, names::z, 0)},
-                    deviation(names::alongGround),
-                    deviation(names::inHeight)};
-                // An accuracy of -1 in plan beside a known one in height marks a point whose height was read off an
-                // elevation raster. Its place on the map is arbitrary, and gets no weight.
-                if (numberIn(json, names::alongGround, 0) == -1 && std::isfinite(point.height)) point.along = INFINITY;
-                read.controlPoints.push_back(point);
-            });
+            each([&](const Json& json) { read.controlPoints.push_back(controlPointOf(json)); });
         } else {
             const Variant whole = value();
             if (member == names::adjustmentType) read.type = whole.text();

@@ -81,46 +81,8 @@ public:
         const std::vector<KnownTurn> told = options_.turns;
         const std::vector<BlockImage> toldImages = block_.images;
         const Contradictions found = findPlaces(block_, options_);
-        for (const auto& [images, what] :
-             {std::pair{&found.turns, "angles"}, {&found.places, "places"}, {&found.heights, "heights"}}) {
-            std::string all;
-            for (const int32_t image : *images)
-                all += (all.empty() ? "" : ", ") + seen_.images[static_cast<size_t>(image)]->nameInMessages();
-            if (!all.empty())
-                warn("The " + std::string(what) +
-                     " that images tell contradict what they show, and were found anew: " + all + ".");
-        }
-        // Cameras without recorded angles are assumed to look straight down. This is a single guess for the whole
-        // block, but it counts once for each camera. So it gets less weight below if the block shows that the cameras
-        // look aside. Otherwise it keeps its weight, because recorded heights often drift a little. Only the direction
-        // of view is compared, because angles recorded as 0 seldom refer to the map's north.
-        const auto isGuess = [](const KnownTurn& turn) {
-            return !(turn.deviations[2] < unknownHeading) && -turn.rotation[8] > std::cos(degree);
-        };
-        const auto looksAside = [&](const KnownTurn& turn) {
-            return isGuess(turn) &&
-                   -block_.images[static_cast<size_t>(turn.image)].rotation[8] < std::cos(2 * usualAngle * degree);
-        };
-        const auto guesses = static_cast<double>(std::ranges::count_if(told, isGuess));
-        // The guess has pulled the cameras towards the nadir. To find out whether they are mounted obliquely, the block
-        // is fitted to the recorded places alone. Oblique cameras then all look to one side, while the ground stays
-        // level, even among hills.
-        const auto areMountedAslant = [&] {
-            Block free{.images = block_.images, .points = block_.points};
-            if (!fitToPlaces(free, toldImages)) return false;
-            Coord side{};
-            for (const KnownTurn& turn : told)
-                if (const Rotation& m = free.images[static_cast<size_t>(turn.image)].rotation; isGuess(turn))
-                    side.x += m[2], side.y += m[5];
-            return std::hypot(side.x, side.y) > guesses * std::sin(2 * usualAngle * degree) && !leanOf(free, told, 1);
-        };
-        const bool doLookAside =
-            2 * static_cast<double>(std::ranges::count_if(told, looksAside)) > guesses || areMountedAslant();
-        constexpr double few = 8, most = 4;
-        const double looser = std::clamp(guesses / few, 1.0, most);
-        for (size_t i = 0; i < told.size() && doLookAside && found.heights.empty(); ++i)
-            if (isGuess(told[i]))
-                for (const size_t k : {0, 1}) options_.turns[i].deviations[k] *= looser;
+        warnOf(found);
+        if (found.heights.empty()) loosenGuesses(told, toldImages);
         fitToControls();
 
         reportSights();
@@ -156,6 +118,51 @@ private:
         return cameras_[static_cast<size_t>(block_.images[static_cast<size_t>(image)].camera)];
     }
     void warn(std::string text) { seen_.warnings.push_back(std::move(text)); }
+
+    void warnOf(const Contradictions& found) {
+        for (const auto& [images, what] :
+             {std::pair{&found.turns, "angles"}, {&found.places, "places"}, {&found.heights, "heights"}}) {
+            std::string all;
+            for (const int32_t image : *images)
+                all += (all.empty() ? "" : ", ") + seen_.images[static_cast<size_t>(image)]->nameInMessages();
+            if (!all.empty())
+                warn("The " + std::string(what) +
+                     " that images tell contradict what they show, and were found anew: " + all + ".");
+        }
+    }
+
+    // Cameras without recorded angles are assumed to look straight down. This is a single guess for the whole
+    // block, but it counts once for each camera. So it gets less weight if the block shows that the cameras
+    // look aside. Otherwise it keeps its weight, because recorded heights often drift a little. Only the direction
+    // of view is compared, because angles recorded as 0 seldom refer to the map's north.
+    void loosenGuesses(const std::vector<KnownTurn>& told, const std::vector<BlockImage>& toldImages) {
+        const auto isGuess = [](const KnownTurn& turn) {
+            return !(turn.deviations[2] < unknownHeading) && -turn.rotation[8] > std::cos(degree);
+        };
+        const auto looksAside = [&](const KnownTurn& turn) {
+            return isGuess(turn) &&
+                   -block_.images[static_cast<size_t>(turn.image)].rotation[8] < std::cos(2 * usualAngle * degree);
+        };
+        const auto guesses = static_cast<double>(std::ranges::count_if(told, isGuess));
+        // The guess has pulled the cameras towards the nadir. To find out whether they are mounted obliquely, the block
+        // is fitted to the recorded places alone. Oblique cameras then all look to one side, while the ground stays
+        // level, even among hills.
+        const auto areMountedAslant = [&] {
+            Block free{.images = block_.images, .points = block_.points};
+            if (!fitToPlaces(free, toldImages)) return false;
+            Coord side{};
+            for (const KnownTurn& turn : told)
+                if (const Rotation& m = free.images[static_cast<size_t>(turn.image)].rotation; isGuess(turn))
+                    side.x += m[2], side.y += m[5];
+            return std::hypot(side.x, side.y) > guesses * std::sin(2 * usualAngle * degree) && !leanOf(free, told, 1);
+        };
+        if (2 * static_cast<double>(std::ranges::count_if(told, looksAside)) <= guesses && !areMountedAslant()) return;
+        constexpr double few = 8, most = 4;
+        const double looser = std::clamp(guesses / few, 1.0, most);
+        for (size_t i = 0; i < told.size(); ++i)
+            if (isGuess(told[i]))
+                for (const size_t k : {0, 1}) options_.turns[i].deviations[k] *= looser;
+    }
 
     void addImage(const BlockDescription::Image& image) {
         size_t at = 0;
