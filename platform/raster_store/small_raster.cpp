@@ -14,6 +14,8 @@
 namespace vexa {
 namespace {
 
+constexpr const char* companions[] = {".aux.xml", ".ovr", ".msk"};
+
 void place(const std::string& from, const std::string& path) {
     vsi_l_offset size = 0;
     const auto* bytes = reinterpret_cast<const char*>(VSIGetMemFileBuffer(from.c_str(), &size, FALSE));
@@ -21,10 +23,51 @@ void place(const std::string& from, const std::string& path) {
     else removeFile(path);
 }
 
+// For formats that GDAL only writes as copies of a whole raster.
+void copyFromMemory(const std::string& path, const RasterFormat& format, NewRaster shape, std::span<const Plane> planes,
+                    bool isThematic) {
+    setUpGdal();
+    const GdalErrors errors(path);
+    GDALDriverManager& drivers = *GetGDALDriverManager();
+    const GDALDataType type = gdalTypeOf(shape.type);
+    const DatasetHandle pixels(
+        drivers.GetDriverByName("MEM")->Create("", shape.columns, shape.rows, shape.bands, type, nullptr));
+    if (!pixels) errors.raise("can't be written");
+    pixels->SetGeoTransform(shape.transform->data());
+    if (shape.reference.isKnown()) {
+        const OGRSpatialReference reference = gdalReferenceOf(shape.reference);
+        pixels->SetSpatialRef(&reference);
+    }
+    writeDescriptionsTo(shape.descriptions, *pixels);
+    if (isThematic) pixels->SetMetadataItem("DataType", "Thematic");
+    for (int i = 0; i < shape.bands; ++i) {
+        GDALRasterBand& band = *pixels->GetRasterBand(i + 1);
+        if (band.RasterIO(GF_Write, 0, 0, shape.columns, shape.rows, planes[static_cast<size_t>(i)].pixels,
+                          shape.columns, shape.rows, type, 0, 0, nullptr) != CE_None)
+            errors.raise("can't be written");
+        if (shape.noData) band.SetNoDataValue(*shape.noData);
+    }
+
+    const std::string made = "/vsimem/" + GetUniqueName("small_");
+    const auto forget = [&](const char*) {
+        for (const char* companion : companions) VSIUnlink((made + companion).c_str());
+        VSIUnlink(made.c_str());
+    };
+    const std::unique_ptr<const char, decltype(forget)> end(made.c_str(), forget);
+    const CPLStringList options = creationOptions(
+        format, shape.type, {shape.columns, shape.rows, static_cast<size_t>(shape.bands)}, shape.options);
+    DatasetHandle copy(
+        drivers.GetDriverByName(format.driver.c_str())
+            ->CreateCopy(made.c_str(), pixels.get(), TRUE, const_cast<char**>(options.List()), nullptr, nullptr));
+    if (!copy) errors.raise("can't be written");
+    closeChecked(std::move(copy), errors);
+    for (const char* companion : companions) place(made + companion, path + companion);
+    place(made, path);  // the raster itself comes last, when its companions are there
+}
+
 }  // namespace
 
 void SmallRasterWriter::write(const std::string& path, const RasterFormat& format, const SmallRaster& raster) const {
-    constexpr const char* companions[] = {".aux.xml", ".ovr", ".msk"};
     std::vector<Plane> planes(raster.planes.begin(), raster.planes.end());
     std::vector<uint8_t> valid;
     if (!raster.noData && planes.size() > 1 && !hasMaskForEachBand(format.driver)) {  // one mask serves all bands
@@ -62,44 +105,7 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
         });
         return;
     }
-
-    setUpGdal();
-    const GdalErrors errors(path);
-    GDALDriverManager& drivers = *GetGDALDriverManager();
-    const GDALDataType type = gdalTypeOf(first.type);
-    const DatasetHandle pixels(
-        drivers.GetDriverByName("MEM")->Create("", shape.columns, shape.rows, shape.bands, type, nullptr));
-    if (!pixels) errors.raise("can't be written");
-    pixels->SetGeoTransform(shape.transform->data());
-    if (reference_.isKnown()) {
-        const OGRSpatialReference reference = gdalReferenceOf(reference_);
-        pixels->SetSpatialRef(&reference);
-    }
-    writeDescriptionsTo(shape.descriptions, *pixels);
-    if (raster.isThematic) pixels->SetMetadataItem("DataType", "Thematic");
-    for (int i = 0; i < shape.bands; ++i) {
-        GDALRasterBand& band = *pixels->GetRasterBand(i + 1);
-        if (band.RasterIO(GF_Write, 0, 0, shape.columns, shape.rows, planes[static_cast<size_t>(i)].pixels,
-                          shape.columns, shape.rows, type, 0, 0, nullptr) != CE_None)
-            errors.raise("can't be written");
-        if (shape.noData) band.SetNoDataValue(*shape.noData);
-    }
-
-    const std::string made = "/vsimem/" + GetUniqueName("small_");
-    const auto forget = [&](const char*) {
-        for (const char* companion : companions) VSIUnlink((made + companion).c_str());
-        VSIUnlink(made.c_str());
-    };
-    const std::unique_ptr<const char, decltype(forget)> end(made.c_str(), forget);
-    const CPLStringList options = creationOptions(
-        format, first.type, {shape.columns, shape.rows, static_cast<size_t>(shape.bands)}, shape.options);
-    DatasetHandle copy(
-        drivers.GetDriverByName(format.driver.c_str())
-            ->CreateCopy(made.c_str(), pixels.get(), TRUE, const_cast<char**>(options.List()), nullptr, nullptr));
-    if (!copy) errors.raise("can't be written");
-    closeChecked(std::move(copy), errors);
-    for (const char* companion : companions) place(made + companion, path + companion);
-    place(made, path);  // the raster itself comes last, when its companions are there
+    copyFromMemory(path, format, std::move(shape), planes, raster.isThematic);
 }
 
 }  // namespace vexa

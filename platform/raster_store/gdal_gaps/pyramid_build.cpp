@@ -104,25 +104,50 @@ CPLErr fillLevels(GDALDataset& dataset, const char* how, const std::vector<int>&
                                             &progress, nullptr);
 }
 
-}  // namespace
+class PyramidBuild {
+public:
+    PyramidBuild(const std::string& path, const char* how, std::vector<int> factors)
+        : path_(path), how_(how), factors_(std::move(factors)), errors_(path) {}
 
-void buildLevels(const std::string& path, const char* how, std::vector<int> factors) {
-    const GdalErrors errors(path);
-    // GDAL reads 16-bit opacity row by row. With its own threads, which cache no blocks, it would decompress whole
-    // blocks for each row.
-    const bool keepsBlocks = [&] {
-        const DatasetHandle raster = openRasterFile(path);
+    void run() {
+        DatasetHandle raster = openRaster();
+        if (raster->GetRasterBand(1)->GetMaskFlags() != GMF_PER_DATASET) return build(std::move(raster));
+
+        // Only the first level is built here, and then gets a mask. With that, GDAL also builds masks for the following
+        // levels.
+        const std::vector<int> all = std::exchange(factors_, {2});
+        const ThreadOption room("BIGTIFF_OVERVIEW", "IF_SAFER");  // it doesn't know yet what follows
+        build(std::move(raster));
+        if (!fileExists(levelsPath_) || !markFirstLevelAsImage(levelsPath_)) {
+            factors_ = all;
+            return build(openRaster());
+        }
+        DatasetHandle first = firstLevelWithMask();
+        for (size_t i = 1; i < all.size(); ++i) factors_.push_back(all[i] / 2);
+        factors_.erase(factors_.begin());
+        if (factors_.empty()) closeChecked(std::move(first), errors_);
+        else build(std::move(first));
+    }
+
+private:
+    bool hasWideOpacity() const {
+        const DatasetHandle raster = openRasterFile(path_);
         GDALRasterBand& band = *raster->GetRasterBand(1);
         return band.GetMaskFlags() & GMF_ALPHA && band.GetRasterDataType() != GDT_Byte;
-    }();
-    const PackingThreads threads(!keepsBlocks);
-    const auto openRaster = [&] { return openRasterFile(path, keepsBlocks ? FileUse::read : FileUse::readOnce); };
-    Progress progress;
-    const auto checked = [&](CPLErr answer) {
-        progress.check();
-        if (answer != CE_None) errors.raise("can't get pyramids");
-    };
-    const auto build = [&](DatasetHandle dataset) {
+    }
+    DatasetHandle openRaster() const { return openRasterFile(path_, keepsBlocks_ ? FileUse::read : FileUse::readOnce); }
+    DatasetHandle openLevels() const {
+        DatasetHandle dataset(GDALDataset::Open(levelsPath_.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+        if (!dataset) errors_.raise("can't get pyramids");
+        return dataset;
+    }
+    void check(CPLErr answer) const {
+        progress_.check();
+        if (answer != CE_None) errors_.raise("can't get pyramids");
+    }
+
+    // Builds the levels with the current factors.
+    void build(DatasetHandle dataset) {
         // Bands that are compressed together are built together. Otherwise their blocks would be decompressed again for
         // each band.
         const bool together =
@@ -138,48 +163,46 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
                 options);
         }
         const auto make = [&](const char* filled, GDALProgressFunc report) {
-            checked(dataset->BuildOverviews(filled, static_cast<int>(factors.size()), factors.data(), 0, nullptr,
-                                            report, &progress));
+            check(dataset->BuildOverviews(filled, static_cast<int>(factors_.size()), factors_.data(), 0, nullptr,
+                                          report, &progress_));
         };
         if (together && dataset->GetAccess() == GA_ReadOnly) {
             make("NONE", nullptr);
-            checked(fillLevels(*dataset, how, factors, progress));
-        } else make(how, &Progress::report);  // also fills the masks of levels
-        closeChecked(std::move(dataset), errors);
-    };
-    DatasetHandle raster = openRaster();
-    if (raster->GetRasterBand(1)->GetMaskFlags() != GMF_PER_DATASET) return build(std::move(raster));
+            check(fillLevels(*dataset, how_, factors_, progress_));
+        } else make(how_, &Progress::report);  // also fills the masks of levels
+        closeChecked(std::move(dataset), errors_);
+    }
 
-    // Only the first level is built here, and then gets a mask. With that, GDAL also builds masks for the following
-    // levels.
-    const std::vector<int> all = std::exchange(factors, {2});
-    const ThreadOption room("BIGTIFF_OVERVIEW", "IF_SAFER");  // it doesn't know yet what follows
-    build(std::move(raster));
-    const std::string levels = path + ".ovr";
-    if (!fileExists(levels) || !markFirstLevelAsImage(levels)) {
-        factors = all;
-        return build(openRaster());
-    }
-    const auto openLevels = [&] {
-        DatasetHandle dataset(GDALDataset::Open(levels.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
-        if (!dataset) errors.raise("can't get pyramids");
-        return dataset;
-    };
-    {
-        const InternalMasks internal;
+    DatasetHandle firstLevelWithMask() {
+        {
+            const InternalMasks internal;
+            DatasetHandle first = openLevels();
+            if (first->CreateMaskBand(GMF_PER_DATASET) != CE_None) errors_.raise("can't get pyramids");
+            closeChecked(std::move(first), errors_);
+        }
+        const DatasetHandle raster = openRasterFile(path_);
         DatasetHandle first = openLevels();
-        if (first->CreateMaskBand(GMF_PER_DATASET) != CE_None) errors.raise("can't get pyramids");
-        closeChecked(std::move(first), errors);
+        GDALRasterBandH mask = first->GetRasterBand(1)->GetMaskBand();
+        check(GDALRegenerateOverviews(raster->GetRasterBand(1)->GetMaskBand(), 1, &mask, "NEAREST", &Progress::report,
+                                      &progress_));
+        return first;
     }
-    raster = openRasterFile(path);
-    DatasetHandle first = openLevels();
-    GDALRasterBandH mask = first->GetRasterBand(1)->GetMaskBand();
-    checked(GDALRegenerateOverviews(raster->GetRasterBand(1)->GetMaskBand(), 1, &mask, "NEAREST", &Progress::report,
-                                    &progress));
-    for (size_t i = 1; i < all.size(); ++i) factors.push_back(all[i] / 2);
-    factors.erase(factors.begin());
-    if (factors.empty()) closeChecked(std::move(first), errors);
-    else build(std::move(first));
+
+    const std::string path_, levelsPath_ = path_ + ".ovr";
+    const char* const how_;
+    std::vector<int> factors_;
+    const GdalErrors errors_;
+    // GDAL reads 16-bit opacity row by row. With its own threads, which cache no blocks, it would decompress whole
+    // blocks for each row.
+    const bool keepsBlocks_ = hasWideOpacity();
+    const PackingThreads threads_{!keepsBlocks_};
+    Progress progress_;
+};
+
+}  // namespace
+
+void buildLevels(const std::string& path, const char* how, std::vector<int> factors) {
+    PyramidBuild(path, how, std::move(factors)).run();
 }
 
 }  // namespace vexa
