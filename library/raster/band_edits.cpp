@@ -156,6 +156,18 @@ void writeEdits(const PixelSource& edited, int32_t first, size_t count, const st
     }
 }
 
+// Saves a file under another path, with changes that its own format doesn't allow: they are written while the raster
+// has another format.
+std::shared_ptr<RasterSource> changedByWayOf(const char* formatName, const RasterSource& file, const std::string& copy,
+                                             const std::function<void(RasterSource& copy)>& write) {
+    ScratchFileHelper scratch;
+    const RasterFormat format = formatNamed(formatName);
+    const auto plain = saveRaster(file, joinPath(scratch.makeFolder(), "edited." + format.extension), format);
+    write(*plain);
+    plain->flush();
+    return saveRaster(*plain, copy, formatNamed(file.info()->format));
+}
+
 }  // namespace
 
 void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
@@ -189,21 +201,12 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
             if (failure.code() == STG_E_MEDIUMFULL || failure.code() == E_CANCELLED) throw;
             target.reset();
             removeRasterFiles(copy);
-            const auto byWayOf = [&](const char* name) {
-                ScratchFileHelper scratch;
-                const RasterFormat format = formatNamed(name);
-                const auto plain =
-                    saveRaster(*file, joinPath(scratch.makeFolder(), "edited." + format.extension), format);
-                write(*plain);
-                plain->flush();
-                return saveRaster(*plain, copy, formatNamed(file->info()->format));
-            };
             if (failure.code() != E_NOTIMPL) try {
-                    target = byWayOf("TIFF");
+                    target = changedByWayOf("TIFF", *file, copy, write);
                 } catch (const Failure& other) {
                     if (other.code() != E_NOTIMPL) throw;
                 }
-            if (!target) target = byWayOf(formatWithMaskForEachBand);
+            if (!target) target = changedByWayOf(formatWithMaskForEachBand, *file, copy, write);
             if (keepsType && target->info()->type() != file->info()->type())
                 fail(E_NOTIMPL, file->path() + " has no value left that could stand for no data in some of its bands.");
         }

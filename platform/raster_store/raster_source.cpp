@@ -474,6 +474,24 @@ std::optional<std::pair<int32_t, int32_t>> sharedTile(const RasterInfo& info, co
     return std::pair(static_cast<int32_t>(width), static_cast<int32_t>(height));
 }
 
+// Removes blocks of some bands from GDAL's cache.
+void forgetBlocks(GDALDataset& dataset, int32_t first, size_t count) {
+    for (size_t i = 0; i < count; ++i) dataset.GetRasterBand(first + static_cast<int32_t>(i))->FlushCache(false);
+}
+
+// Removes blocks of masks and pyramid levels that were needed to read these planes.
+void forgetOtherBlocks(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellArea& area,
+                       std::span<const Plane> planes) {
+    for (size_t i = 0; i < planes.size(); ++i) {
+        GDALRasterBand& band = *dataset.GetRasterBand(first + static_cast<int32_t>(i));
+        const BandInfo& known = info.bands[static_cast<size_t>(first - 1) + i];
+        if (known.validity == BandInfo::Validity::byMask) band.GetMaskBand()->FlushCache(false);
+        if (area.columns <= planes[i].width || known.pyramids.empty()) continue;
+        for (int level = band.GetOverviewCount(); level-- > 0;)
+            if (GDALRasterBand* const coarse = band.GetOverview(level)) coarse->FlushCache(false);
+    }
+}
+
 }  // namespace
 
 void RasterSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -498,37 +516,25 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
             readWindow(dataset, *info, first, part, into, resampling, errors);
             errors.check("can't be read");  // some drivers report an error, but return success and grey or zero pixels
         };
-        const auto forget = [&] {
-            for (size_t i = 0; i < planes.size(); ++i)
-                dataset.GetRasterBand(first + static_cast<int32_t>(i))->FlushCache(false);
-        };
-        const auto forgetAll = [&] {  // also blocks of masks and pyramid levels
-            forget();
-            for (size_t i = 0; i < planes.size(); ++i) {
-                GDALRasterBand& band = *dataset.GetRasterBand(first + static_cast<int32_t>(i));
-                const BandInfo& known = info->bands[static_cast<size_t>(first - 1) + i];
-                if (known.validity == BandInfo::Validity::byMask) band.GetMaskBand()->FlushCache(false);
-                if (area.columns <= planes[i].width || known.pyramids.empty()) continue;
-                for (int level = band.GetOverviewCount(); level-- > 0;)
-                    if (GDALRasterBand* const coarse = band.GetOverview(level)) coarse->FlushCache(false);
-            }
-        };
         const bool lasts = !planes.empty() && dataset.GetAccess() == GA_ReadOnly;
-        if (lasts && isOnce) return readBands(area, planes), forget();
+        if (lasts && isOnce) return readBands(area, planes), forgetBlocks(dataset, first, planes.size());
         const auto tile =
             mayShare && lasts && state_->handles.readers() > 1 ? sharedTile(*info, area, planes[0]) : std::nullopt;
         shares = tile.has_value();
         if (!tile) {
             const int64_t before = GDALGetCacheUsed64();
             readBands(area, planes);
-            if (lasts && hasBroughtManyBlocks(before)) forgetAll();
+            if (lasts && hasBroughtManyBlocks(before)) {
+                forgetBlocks(dataset, first, planes.size());
+                forgetOtherBlocks(dataset, *info, first, area, planes);
+            }
             return;
         }
         const auto readTile = [&](const CellWindow& part, std::span<const Plane> into) {
             readBands({static_cast<double>(part.column), static_cast<double>(part.row),
                        static_cast<double>(part.columns), static_cast<double>(part.rows)},
                       into);
-            forget();
+            forgetBlocks(dataset, first, planes.size());
         };
         readSharedTiles(
             revision, first,

@@ -38,6 +38,24 @@ struct BandPixels {
     void* pixels;
 };
 
+// Copies the part of a block that lies in the window `from`.
+void transferBlock(const BandPixels& to, const CellWindow& from, const CellWindow& part, GDALDataType type,
+                   const GdalErrors& errors) {
+    int width = 0, height = 0;
+    to.band->GetBlockSize(&width, &height);
+    GDALRasterBlock* const held =
+        to.band->GetLockedBlockRef(static_cast<int>(part.column / width), static_cast<int>(part.row / height));
+    if (!held) errors.raise("can't be read", STG_E_READFAULT);
+    const int64_t own = GDALGetDataTypeSizeBytes(held->GetDataType()), cell = GDALGetDataTypeSizeBytes(type);
+    for (int64_t row = part.row; row < part.row + part.rows; ++row)
+        GDALCopyWords(
+            static_cast<const uint8_t*>(held->GetDataRef()) + (row % height * width + part.column % width) * own,
+            held->GetDataType(), static_cast<int>(own),
+            static_cast<uint8_t*>(to.pixels) + ((row - from.row) * from.columns + part.column - from.column) * cell,
+            type, static_cast<int>(cell), static_cast<int>(part.columns));
+    held->DropLock();
+}
+
 // Reads pixels of a TIFF file that is being written, block by block through GDAL's cache. For several blocks at once,
 // GDAL's threads would read the file past the cache. If another thread was writing one of these blocks to make room in
 // the cache, that would return old pixels, and disturb the queue of blocks to be compressed. Bands in the same blocks
@@ -46,29 +64,17 @@ void transferWritten(std::span<const BandPixels> bands, const CellWindow& from, 
                      const GdalErrors& errors) {
     int width = 0, height = 0;
     bands[0].band->GetBlockSize(&width, &height);
-    const int64_t cell = GDALGetDataTypeSizeBytes(type);
-    const auto parts = [](int64_t start, int64_t count, int64_t block, auto&& work) {
-        for (int64_t at = start, end; at < start + count; at = end)
-            end = std::min((at / block + 1) * block, start + count), work(at, static_cast<int>(end - at));
+    const auto endOfBlock = [](int64_t at, int64_t block, int64_t end) {
+        return std::min((at / block + 1) * block, end);
     };
-    parts(from.row, from.rows, height, [&](int64_t y, int rows) {
-        parts(from.column, from.columns, width, [&](int64_t x, int columns) {
+    for (int64_t y = from.row, below; y < from.row + from.rows; y = below) {
+        below = endOfBlock(y, height, from.row + from.rows);
+        for (int64_t x = from.column, right; x < from.column + from.columns; x = right) {
+            right = endOfBlock(x, width, from.column + from.columns);
             checkWanted();
-            for (const auto& [band, pixels] : bands) {
-                GDALRasterBlock* const held =
-                    band->GetLockedBlockRef(static_cast<int>(x / width), static_cast<int>(y / height));
-                if (!held) errors.raise("can't be read", STG_E_READFAULT);
-                const int64_t own = GDALGetDataTypeSizeBytes(held->GetDataType());
-                for (int64_t row = y; row < y + rows; ++row)
-                    GDALCopyWords(
-                        static_cast<const uint8_t*>(held->GetDataRef()) + (row % height * width + x % width) * own,
-                        held->GetDataType(), static_cast<int>(own),
-                        static_cast<uint8_t*>(pixels) + ((row - from.row) * from.columns + x - from.column) * cell,
-                        type, static_cast<int>(cell), columns);
-                held->DropLock();
-            }
-        });
-    });
+            for (const BandPixels& band : bands) transferBlock(band, from, {x, y, right - x, below - y}, type, errors);
+        }
+    }
 }
 
 // True if GDAL would load all bands of an uncompressed file anew for each band that is read block by block, because its

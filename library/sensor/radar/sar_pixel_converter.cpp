@@ -44,27 +44,27 @@ public:
 private:
     static void convert(const Plane& source, const Plane& target, bool phase) {
         visitPlane(source, [&](auto from) {
+            using From = typename decltype(from)::Value;
             visitPlane(target, [&](auto to) {
                 using T = typename decltype(to)::Value;
-                if constexpr (std::is_floating_point_v<T>) {
-                    const auto* parts = from.pixels;
-                    T* const out = to.pixels;
-                    const size_t count = source.size();
-                    if (phase) {
-                        for (size_t i = 0; i < count; ++i)
-                            out[i] = static_cast<T>(
-                                std::atan2(static_cast<double>(parts[2 * i + 1]), static_cast<double>(parts[2 * i])));
-                    } else {
-                        vectorized([=] {
-                            for (size_t i = 0; i < count; ++i) {
-                                const auto real = static_cast<double>(parts[2 * i]),
-                                           imaginary = static_cast<double>(parts[2 * i + 1]);
-                                out[i] = static_cast<T>(std::sqrt(real * real + imaginary * imaginary));
-                            }
-                        });
-                    }
-                }
+                if constexpr (std::is_floating_point_v<T>)
+                    (phase ? phases<T, From> : amplitudes<T, From>)(from.pixels, to.pixels, source.size());
             });
+        });
+    }
+
+    // Each pixel has a real and an imaginary part.
+    template<class T, class Part> static void phases(const Part* parts, T* out, size_t count) {
+        for (size_t i = 0; i < count; ++i)
+            out[i] =
+                static_cast<T>(std::atan2(static_cast<double>(parts[2 * i + 1]), static_cast<double>(parts[2 * i])));
+    }
+    template<class T, class Part> static void amplitudes(const Part* parts, T* out, size_t count) {
+        vectorized([=] {
+            for (size_t i = 0; i < count; ++i) {
+                const auto real = static_cast<double>(parts[2 * i]), imaginary = static_cast<double>(parts[2 * i + 1]);
+                out[i] = static_cast<T>(std::sqrt(real * real + imaginary * imaginary));
+            }
         });
     }
 
