@@ -114,6 +114,89 @@ std::string nameOf(rstPixelType type) {
     return std::to_string(type);
 }
 
+void printJson(const Facts& facts) {
+    const bool noData =
+        std::any_of(facts.noData.begin(), facts.noData.end(), [](const auto& value) { return value.has_value(); });
+    std::printf(
+        "{\"columns\": %d, \"rows\": %d, \"bands\": %d, \"pixelType\": %s, \"noData\": %s, \"extent\": %s, "
+        "\"cellSize\": %s, \"reference\": %s, \"placedBy\": %s, \"photo\": %s, "
+        "\"pyramids\": %d, \"format\": %s, \"compression\": %s, \"others\": %s, \"names\": %s, "
+        "\"statistics\": [",
+        facts.columns, facts.rows, facts.bands, host::quoted(nameOf(facts.type)).c_str(),
+        !noData                    ? "null"
+        : facts.noData.size() == 1 ? noDataJson(facts.noData[0]).c_str()
+                                   : noDataListJson(facts.noData).c_str(),
+        list(facts.extent).c_str(), list(facts.cell).c_str(), host::quoted(facts.reference).c_str(),
+        facts.placedBy.empty() ? "null" : host::quoted(facts.placedBy).c_str(), json(facts.photo).c_str(),
+        facts.pyramids, host::quoted(facts.format).c_str(), host::quoted(facts.compression).c_str(),
+        list(facts.variables.others).c_str(), list(facts.names).c_str());
+    for (size_t i = 0; i < facts.statistics.size(); ++i)
+        std::printf("%s%s", i > 0 ? ", " : "", json(facts.statistics[i]).c_str());
+    std::printf("], \"masks\": [");
+    for (size_t i = 0; i < facts.masked.size(); ++i)
+        std::printf("%s%s", i > 0 ? ", " : "", facts.masked[i] ? "true" : "false");
+    std::printf("], \"colors\": [");
+    for (size_t i = 0; i < facts.colors.size(); ++i) {
+        std::printf(i > 0 ? ", " : "");
+        if (facts.colors[i].empty()) std::printf("null");
+        for (size_t c = 0; c < facts.colors[i].size(); ++c)
+            std::printf("%s%s", c > 0 ? ", " : "[", list(facts.colors[i][c]).c_str());
+        if (!facts.colors[i].empty()) std::printf("]");
+    }
+    std::printf("], \"tables\": [");
+    for (size_t i = 0; i < facts.tableFields.size(); ++i) {
+        const auto& names = facts.tableFields[i];
+        std::printf("%s%s", i > 0 ? ", " : "", names.empty() ? "null" : list(names).c_str());
+    }
+    std::printf("]}\n");
+}
+
+void printText(const std::string& name, const Facts& facts) {
+    std::printf("%s\n", name.c_str());
+    std::printf("  format      %s%s%s\n", facts.format.c_str(), facts.compression.empty() ? "" : ", ",
+                facts.compression.c_str());
+    if (const std::string variables = text(facts.variables); !variables.empty())
+        std::printf("  %s    %s\n",
+                    facts.variables.areParts   ? "parts   "
+                    : facts.variables.arePages ? "pages   "
+                                               : "variable",
+                    variables.c_str());
+    std::printf("  size        %d x %d cells, %d %s of type %s\n", facts.columns, facts.rows, facts.bands,
+                facts.bands == 1 ? "band" : "bands", nameOf(facts.type).c_str());
+    std::printf("  extent      x %s to %s, y %s to %s\n", number(facts.extent[0]).c_str(),
+                number(facts.extent[2]).c_str(), number(facts.extent[1]).c_str(), number(facts.extent[3]).c_str());
+    std::printf("  cell size   %s x %s\n", number(facts.cell[0]).c_str(), number(facts.cell[1]).c_str());
+    std::printf("  reference   %s\n", facts.reference.empty() ? "unknown" : facts.reference.c_str());
+    if (!facts.placedBy.empty()) std::printf("  placed by   %s\n", facts.placedBy.c_str());
+    if (facts.photo && facts.photo->problem.empty())
+        std::printf("  taken at    x %s, y %s, %s above the sea, in %s\n", number(facts.photo->at[0]).c_str(),
+                    number(facts.photo->at[1]).c_str(), number(facts.photo->at[2]).c_str(),
+                    referenceText(facts.photo->reference.get()).c_str());
+    else if (facts.photo) std::printf("  taken at    unknown: %s\n", facts.photo->problem.c_str());
+    std::printf("  pyramids    %d %s\n", facts.pyramids, facts.pyramids == 1 ? "level" : "levels");
+    for (size_t i = 0; i < facts.statistics.size(); ++i) {
+        std::printf("  band %-6zu ", i + 1);
+        if (const std::string& name = facts.names[i]; !name.starts_with("Band_")) std::printf(" \"%s\"", name.c_str());
+        if (facts.noData[i]) std::printf(" NoData %s", number(*facts.noData[i]).c_str());
+        if (facts.masked[i]) std::printf(" a mask");
+        if (const auto& s = facts.statistics[i]) std::printf(" %s", text(*s).c_str());
+        std::printf("\n");
+        if (const auto& colors = facts.colors[i]; !colors.empty()) {
+            constexpr size_t shown = 8;
+            std::printf("    %zu colours:", colors.size());
+            for (size_t c = 0; c < std::min(colors.size(), shown); ++c)
+                std::printf(" %d #%02X%02X%02X", colors[c][0], colors[c][1], colors[c][2], colors[c][3]);
+            std::printf(colors.size() > shown ? " ...\n" : "\n");
+        }
+        if (const auto& names = facts.tableFields[i]; !names.empty()) {
+            std::printf("    table:");
+            for (const std::string& name : names)
+                std::printf("%s %s", &name == &names.front() ? "" : ",", name.c_str());
+            std::printf("\n");
+        }
+    }
+}
+
 }  // namespace
 
 const std::map<std::string, rstPixelType> pixelTypes = {
@@ -276,86 +359,8 @@ Ref<IRasterDataset> openRaster(const std::string& name) {
 void rasterInfo(const Arguments& arguments) {
     if (arguments.words.size() != 1) throw Usage("one raster is needed");
     const Facts facts = factsOf(arguments.words[0]);
-    if (arguments.json) {
-        const bool noData =
-            std::any_of(facts.noData.begin(), facts.noData.end(), [](const auto& value) { return value.has_value(); });
-        std::printf(
-            "{\"columns\": %d, \"rows\": %d, \"bands\": %d, \"pixelType\": %s, \"noData\": %s, \"extent\": %s, "
-            "\"cellSize\": %s, \"reference\": %s, \"placedBy\": %s, \"photo\": %s, "
-            "\"pyramids\": %d, \"format\": %s, \"compression\": %s, \"others\": %s, \"names\": %s, "
-            "\"statistics\": [",
-            facts.columns, facts.rows, facts.bands, host::quoted(nameOf(facts.type)).c_str(),
-            !noData                    ? "null"
-            : facts.noData.size() == 1 ? noDataJson(facts.noData[0]).c_str()
-                                       : noDataListJson(facts.noData).c_str(),
-            list(facts.extent).c_str(), list(facts.cell).c_str(), host::quoted(facts.reference).c_str(),
-            facts.placedBy.empty() ? "null" : host::quoted(facts.placedBy).c_str(), json(facts.photo).c_str(),
-            facts.pyramids, host::quoted(facts.format).c_str(), host::quoted(facts.compression).c_str(),
-            list(facts.variables.others).c_str(), list(facts.names).c_str());
-        for (size_t i = 0; i < facts.statistics.size(); ++i)
-            std::printf("%s%s", i > 0 ? ", " : "", json(facts.statistics[i]).c_str());
-        std::printf("], \"masks\": [");
-        for (size_t i = 0; i < facts.masked.size(); ++i)
-            std::printf("%s%s", i > 0 ? ", " : "", facts.masked[i] ? "true" : "false");
-        std::printf("], \"colors\": [");
-        for (size_t i = 0; i < facts.colors.size(); ++i) {
-            std::printf(i > 0 ? ", " : "");
-            if (facts.colors[i].empty()) std::printf("null");
-            for (size_t c = 0; c < facts.colors[i].size(); ++c)
-                std::printf("%s%s", c > 0 ? ", " : "[", list(facts.colors[i][c]).c_str());
-            if (!facts.colors[i].empty()) std::printf("]");
-        }
-        std::printf("], \"tables\": [");
-        for (size_t i = 0; i < facts.tableFields.size(); ++i) {
-            const auto& names = facts.tableFields[i];
-            std::printf("%s%s", i > 0 ? ", " : "", names.empty() ? "null" : list(names).c_str());
-        }
-        std::printf("]}\n");
-        return;
-    }
-    std::printf("%s\n", arguments.words[0].c_str());
-    std::printf("  format      %s%s%s\n", facts.format.c_str(), facts.compression.empty() ? "" : ", ",
-                facts.compression.c_str());
-    if (const std::string variables = text(facts.variables); !variables.empty())
-        std::printf("  %s    %s\n",
-                    facts.variables.areParts   ? "parts   "
-                    : facts.variables.arePages ? "pages   "
-                                               : "variable",
-                    variables.c_str());
-    std::printf("  size        %d x %d cells, %d %s of type %s\n", facts.columns, facts.rows, facts.bands,
-                facts.bands == 1 ? "band" : "bands", nameOf(facts.type).c_str());
-    std::printf("  extent      x %s to %s, y %s to %s\n", number(facts.extent[0]).c_str(),
-                number(facts.extent[2]).c_str(), number(facts.extent[1]).c_str(), number(facts.extent[3]).c_str());
-    std::printf("  cell size   %s x %s\n", number(facts.cell[0]).c_str(), number(facts.cell[1]).c_str());
-    std::printf("  reference   %s\n", facts.reference.empty() ? "unknown" : facts.reference.c_str());
-    if (!facts.placedBy.empty()) std::printf("  placed by   %s\n", facts.placedBy.c_str());
-    if (facts.photo && facts.photo->problem.empty())
-        std::printf("  taken at    x %s, y %s, %s above the sea, in %s\n", number(facts.photo->at[0]).c_str(),
-                    number(facts.photo->at[1]).c_str(), number(facts.photo->at[2]).c_str(),
-                    referenceText(facts.photo->reference.get()).c_str());
-    else if (facts.photo) std::printf("  taken at    unknown: %s\n", facts.photo->problem.c_str());
-    std::printf("  pyramids    %d %s\n", facts.pyramids, facts.pyramids == 1 ? "level" : "levels");
-    for (size_t i = 0; i < facts.statistics.size(); ++i) {
-        std::printf("  band %-6zu ", i + 1);
-        if (const std::string& name = facts.names[i]; !name.starts_with("Band_")) std::printf(" \"%s\"", name.c_str());
-        if (facts.noData[i]) std::printf(" NoData %s", number(*facts.noData[i]).c_str());
-        if (facts.masked[i]) std::printf(" a mask");
-        if (const auto& s = facts.statistics[i]) std::printf(" %s", text(*s).c_str());
-        std::printf("\n");
-        if (const auto& colors = facts.colors[i]; !colors.empty()) {
-            constexpr size_t shown = 8;
-            std::printf("    %zu colours:", colors.size());
-            for (size_t c = 0; c < std::min(colors.size(), shown); ++c)
-                std::printf(" %d #%02X%02X%02X", colors[c][0], colors[c][1], colors[c][2], colors[c][3]);
-            std::printf(colors.size() > shown ? " ...\n" : "\n");
-        }
-        if (const auto& names = facts.tableFields[i]; !names.empty()) {
-            std::printf("    table:");
-            for (const std::string& name : names)
-                std::printf("%s %s", &name == &names.front() ? "" : ",", name.c_str());
-            std::printf("\n");
-        }
-    }
+    if (arguments.json) printJson(facts);
+    else printText(arguments.words[0], facts);
 }
 
 }  // namespace host
