@@ -35,7 +35,8 @@ struct ColorSettingsPart : IRasterColorCorrection {
     }
     HRESULT get_ColorMatchingMethod(int32_t* value) override { return give(value, settings.matching); }
     HRESULT put_Balance(VARIANT_BOOL value) override {
-        return value ? put_BalanceMethod(settings.balance == NoBalance ? BalanceLocally : settings.balance) : S_OK;
+        if (!value) return S_OK;
+        return put_BalanceMethod(settings.balance == NoBalance ? BalanceLocally : settings.balance);
     }
     HRESULT get_Balance(VARIANT_BOOL* value) override { return give(value, settings.balance != NoBalance); }
     HRESULT put_BalanceMethod(int32_t value) override {

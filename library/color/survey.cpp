@@ -200,7 +200,8 @@ SurveyedColors SurveyOfColors::finish() {
         mosaic.mean = (mosaic.range.greatest - mosaic.range.least) / 2, mosaic.deviation = mosaic.mean / 2.844;
     }
     const double side = std::round(std::sqrt(mostCells_));
-    mosaic.cellSize = finestOfLargest_ * (side > 8000 ? 16 : side > 3000 ? 8 : side > 1500 ? 4 : side > 750 ? 2 : 1);
+    const int coarser = side > 8000 ? 16 : side > 3000 ? 8 : side > 1500 ? 4 : side > 750 ? 2 : 1;
+    mosaic.cellSize = finestOfLargest_ * coarser;
     // Limits the number of cells of wide images when the finest image is much finer than these.
     mosaic.cellSize = std::max(mosaic.cellSize, std::sqrt(largest_ / cellsOfLargest));
     shareColors();

@@ -169,10 +169,12 @@ public:
         if (!state.reference && !extent) return E_INVALIDARG;
         return guarded([&] {
             double x = 1, y = 1;
-            const bool known = state.reference ? ProjectCellSize(x, y, systemOf(state.reference.get()),
-                                                                 systemOf(target), extent ? boxOf(extent) : Box2{})
-                                               : ProjectCellSize(extent, target, x, y);
-            if (!known) fail(E_FAIL, "The resolutions can't be told in this reference.");
+            const auto project = [&] {
+                if (!state.reference) return ProjectCellSize(extent, target, x, y);
+                const Box2 area = extent ? boxOf(extent) : Box2{};
+                return ProjectCellSize(x, y, systemOf(state.reference.get()), systemOf(target), area);
+            };
+            if (!project()) fail(E_FAIL, "The resolutions can't be told in this reference.");
             state.cellWidth *= x, state.cellHeight *= y;
             for (Level& level : state.levels) level.resolution *= (x + y) / 2;
             for (double& width : state.widths) width *= x;

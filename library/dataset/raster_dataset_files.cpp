@@ -215,8 +215,10 @@ HRESULT RasterDataset::Write() {
 HRESULT RasterDataset::get_StatTime64(int32_t which, int64_t* time) {
     if (!time) return E_POINTER;
     struct stat facts;
-    const bool there = stat(ownPath().c_str(), &facts) == 0;
-    *time = !there ? 0 : which == 0 ? facts.st_atime : which == 1 ? facts.st_ctime : which == 2 ? facts.st_mtime : 0;
+    *time = 0;
+    if (stat(ownPath().c_str(), &facts) != 0) return S_OK;
+    const int64_t times[] = {facts.st_atime, facts.st_ctime, facts.st_mtime};
+    if (which >= 0 && which < 3) *time = times[which];
     return S_OK;
 }
 HRESULT RasterDataset::get_StatTime(int32_t which, int32_t* time) {

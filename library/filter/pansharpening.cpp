@@ -34,11 +34,12 @@ struct HsvSharpen {
         if (greatest == 0 || greatest == least) return {0, 0, greatest};
         const double middle = std::max(std::min(r, g), std::min(std::max(r, g), b));
         const double f = (middle - least) / (greatest - least) / 6;
-        const double hue = r == greatest   ? middle == g ? f : 1 - f
-                           : g == greatest ? middle == b ? 1.0 / 3 + f : 1.0 / 3 - f
-                           : middle == r   ? 2.0 / 3 + f
-                                           : 2.0 / 3 - f;
-        return {hue, (greatest - least) / greatest, greatest};
+        const auto hue = [&] {
+            if (r == greatest) return middle == g ? f : 1 - f;
+            if (g == greatest) return middle == b ? 1.0 / 3 + f : 1.0 / 3 - f;
+            return middle == r ? 2.0 / 3 + f : 2.0 / 3 - f;
+        };
+        return {hue(), (greatest - least) / greatest, greatest};
     }
     static Colours HsvToRgb(double hue, double saturation, double value) {
         if (value == 0 || saturation == 0) return {value, value, value};

@@ -297,7 +297,8 @@ private:
     }
     HRESULT takeArray(const Arrays& arrays, int32_t plane, const VARIANT& value) {
         if (!store_.has(plane) || !(value.vt & VT_ARRAY)) return E_INVALIDARG;
-        const SAFEARRAY* given = value.vt & VT_BYREF ? (value.arrayRef ? *value.arrayRef : nullptr) : value.array;
+        const auto place = value.vt & VT_BYREF ? value.arrayRef : &value.array;
+        const SAFEARRAY* given = place ? *place : nullptr;
         if (!given) return E_POINTER;
         const SAFEARRAY* own = arrays[static_cast<size_t>(plane)].get();
         if (given->type != own->type || given->elementSize != own->elementSize || given->dimensions != own->dimensions)

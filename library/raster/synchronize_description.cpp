@@ -106,9 +106,9 @@ void writeBands(const Description& to, IMetadataSynchronizer& synchronizer, std:
         if (table) check(synchronizer.WriteTable(table.get(), static_cast<int32_t>(i), to.get()));
     }
     const int bits = bitsPerPixel(valueOf(bands[0].query<IRasterProps>(), &IRasterProps::get_PixelType));
-    to.writeCells("rastdtyp", isGrid      ? kind == 1 ? "matrix values" : "matrix coded"
-                              : bits < 24 ? "pixel codes"
-                                          : "pixel RGB");
+    const char* const ofGrid = kind == 1 ? "matrix values" : "matrix coded";
+    const char* const ofPicture = bits < 24 ? "pixel codes" : "pixel RGB";
+    to.writeCells("rastdtyp", isGrid ? ofGrid : ofPicture);
     to.writeCells("rastplyr", hasPyramid ? "TRUE" : "FALSE");
 }
 

@@ -100,13 +100,11 @@ void KnownStores::readList(const Json& list) {
             const bool chosen =
                 std::ranges::any_of(forRasters, [&](const std::string& name) { return equalNoCase(name, path); });
             if (rasters) forRasters.push_back(textIn(info, "path"));
-            registerStore(path, cloud ? textIn(one, "provider") : "",
-                          rasters                                     ? storeCloud
-                          : path.starts_with("/enterpriseDatabases/") ? storeDatabase
-                          : !cloud                                    ? storeFileShare
-                          : chosen                                    ? storeCloud | storeRasters
-                                                                      : storeCloud,
-                          info);
+            int32_t kind = storeFileShare;
+            if (rasters) kind = storeCloud;
+            else if (path.starts_with("/enterpriseDatabases/")) kind = storeDatabase;
+            else if (cloud) kind = chosen ? storeCloud | storeRasters : storeCloud;
+            registerStore(path, cloud ? textIn(one, "provider") : "", kind, info);
         }
     }
 }

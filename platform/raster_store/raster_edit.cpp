@@ -458,19 +458,21 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
     const std::shared_ptr<const RasterInfo> info = this->info();
     std::vector<int> factors;
     const int32_t longer = std::max(info->columns, info->rows);
-    for (int factor = 2;
-         levels < 0 ? longer / (factor / 2) >= 512 : factor <= 1 << std::min(levels, 29) && factor / 2 < longer;
-         factor *= 2)
+    const auto isWanted = [&](int factor) {
+        if (levels < 0) return longer / (factor / 2) >= 512;
+        return factor <= 1 << std::min(levels, 29) && factor / 2 < longer;
+    };
+    for (int factor = 2; isWanted(factor); factor *= 2)
         if (factor > 2 || !skipFirst) factors.push_back(factor);
     const bool inside = !fileExists(path() + ".ovr") && !info->bands[0].pyramids.empty() && !showsOwnLevels(*info);
     if (levels == 0 || (inside && !factors.empty())) dropPyramids();
     if (factors.empty()) return refresh();
-    const char* how = resampling == Resampling::nearest    ? "NEAREST"
-                      : resampling == Resampling::majority ? "MODE"
-                      : !classNames(1).empty()             ? "NEAREST"  // there is nothing between two classes
-                      : !std::ranges::all_of(info->bands, canAverage) ? "NEAREST"
-                      : resampling == Resampling::cubic               ? "CUBIC"
-                                                                      : "AVERAGE";
+    // There is nothing between two classes.
+    const auto canMix = [&] { return classNames(1).empty() && std::ranges::all_of(info->bands, canAverage); };
+    const char* how = "AVERAGE";
+    if (resampling == Resampling::majority) how = "MODE";
+    else if (resampling == Resampling::nearest || !canMix()) how = "NEAREST";
+    else if (resampling == Resampling::cubic) how = "CUBIC";
     const std::string qualityText = std::to_string(quality);
     const std::string packed = compression.empty() ? defaultCompression(*info) : compression;
     const bool isPhoto = packed == "JPEG" && info->bands.size() == 3;

@@ -64,7 +64,8 @@ public:
         darkest_ = values[static_cast<size_t>(out)];
         std::ranges::nth_element(values, values.end() - 1 - out);
         const float range = *(values.end() - 1 - out) - darkest_;
-        gain_ = range > 0 ? (shape_->type() == PT_U8 ? 255 : 1) / range : 0;
+        const float white = shape_->type() == PT_U8 ? 255 : 1;
+        gain_ = range > 0 ? white / range : 0;
     }
 
 private:
