@@ -17,6 +17,7 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/server_site.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
@@ -100,6 +101,9 @@ public:
             std::set<std::string> taken;
             for (const auto& [place, inputs] : filesOfItems(mosaic, filter, cancel)) {
                 const std::string name = place.substr(place.rfind('/') + 1);
+                // Folders that stay are named as well. Their images would follow a folder around them otherwise.
+                before.push_back(place);
+                now.push_back(place);
                 if (place == absolutePath(continued(shown, name))) continue;  // from an earlier transfer
                 // Cameras and scanners give the same names again and again. A number keeps folders apart, also from
                 // those of earlier transfers.
@@ -108,9 +112,7 @@ public:
                     own = name + "_" + std::to_string(i);
                 from.insert(from.end(), inputs.lists.begin(), inputs.lists.end());
                 to.resize(from.size(), continued(copies, own));
-                if (!inputs.haveAllImages) continue;
-                before.push_back(place);
-                now.push_back(continued(shown, own));
+                if (inputs.haveAllImages) now.back() = continued(shown, own);
             }
             if (from.empty()) return;
             transfer(from, to, option("filter"), true, cancel);
@@ -134,10 +136,10 @@ private:
     }
 
     // The folder from which a file is copied, which may be an archive. Empty for files that stay where they are: those
-    // of web servers, of shared stores and in memory.
+    // of web servers, of shared stores and in memory. Images whose files are gone are in memory, too.
     static std::string folderOf(const std::string& file, IRasterStoreHelper* stores) {
         const std::string name = lowerCase(files::gdalName(file));
-        if (name.starts_with("/vsimem/") || name.find("/vsicurl/") != name.npos) return "";
+        if (isComputedRaster(name) || name.starts_with("/vsimem/") || name.find("/vsicurl/") != name.npos) return "";
         const std::string folder = isWholeName(file) ? file.substr(0, file.rfind('/')) : splitPath(file).folder;
         return folder.empty() || check(stores->IsRegistered(Bstr(folder))) == S_OK ? "" : folder;
     }

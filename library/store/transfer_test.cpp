@@ -311,6 +311,13 @@ TEST_F(Transfers, KeepWhatEarlierOnesBrought) {
     EXPECT_EQ(RasterSource::open(path("out/DCIM_1/1.tif"))->info()->columns, 7);
     EXPECT_FALSE(fileExists(path("out/DCIM_2")));
 
+    // A folder within one that is copied stays if it is in its place already.
+    const auto mixed = catalog("Mixed.qmd", {photo("out/own.tif", 3), path("out/DCIM/1.tif"), photo("gone/a.tif", 3)});
+    std::filesystem::remove(path("gone/a.tif"));
+    check(move(mixed));
+    EXPECT_EQ(imagesOf(mixed).at(0), path("out/out/own.tif"));
+    EXPECT_EQ(imagesOf(mixed).at(1), path("out/DCIM/1.tif"));
+
     // The filter leaves an image out, so that its folder goes on being used.
     const auto town = catalog("Town.qmd", {photo("town/a.tif", 3), photo("town/b.tif", 3)});
     setProperty(options.get(), "filter", "a.*");
