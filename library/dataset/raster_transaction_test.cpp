@@ -6,8 +6,10 @@
 #include "platform/com/variant.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_source.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/write_claim.h"
 
 #include <gdal_priv.h>
 
@@ -15,6 +17,7 @@
 #include <cstring>
 #include <fstream>
 #include <sys/resource.h>
+#include <thread>
 #include <unistd.h>
 
 namespace vexa {
@@ -259,7 +262,14 @@ TEST_F(RasterTransactionTest, CommitsIntoOneRasterOfAFileWithSeveral) {
         const auto transaction = band.query<IRasterTransaction2>();
         check(transaction->put_MaxOperations(1));
         edit(band, 8, 8, 16, 16, 7);
+        std::atomic<bool> isFree = false;
+        std::jthread writer([&, claim = std::make_unique<WriteClaim>(ExtractFileName(one))]() mutable {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            isFree = true;
+            claim.reset();
+        });
         check(transaction->Commit());
+        EXPECT_TRUE(isFree) << "another program was writing the file";
         EXPECT_EQ(inFile(one, 12, 12), 7);
         EXPECT_EQ(inFile(one, 30, 30), 0);
         EXPECT_EQ(inFile(other, 12, 12), 0);

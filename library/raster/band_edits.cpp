@@ -173,24 +173,18 @@ std::shared_ptr<RasterSource> changedByWayOf(const char* formatName, const Raste
 void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
                   const std::function<void(RasterSource& copy)>& write, bool keepsType) {
     const auto turn = file->turn();
-    if (IsSubDataset(file->path())) {
-        // The file holds other rasters, too, and is changed in place.
-        const size_t levels = file->info()->bands[0].pyramids.size();
-        file->checkIsWhole();
-        write(*file);
-        file->flush();
-        if (levels > 0) file->buildPyramids(pyramids, static_cast<int32_t>(levels));
-        return;
-    }
+    // The raster may be one of several in its file, which are copied together.
+    const std::string path = file->path(), whole = ExtractFileName(path);
     // The file is locked while it is copied and while it is replaced; in between, others may write. If one did, the
     // work starts again with the lock held throughout.
     int turns = 0;
     auto alone = file->alone();
     file->flush();
     file->checkIsWhole();
-    editRasterFiles(file->path(), [&](const std::string& copy) {
+    editRasterFiles(whole, [&](const std::string& copy) {
         if (++turns == 1) alone.unlock();
-        std::shared_ptr<RasterSource> target = RasterSource::open(copy);
+        std::shared_ptr<RasterSource> target =
+            RasterSource::open(std::string(path).replace(path.find(whole), whole.size(), copy));
         size_t levels = 0;
         const auto info = target->info();
         for (const BandInfo& band : info->bands) levels = std::max(levels, band.pyramids.size());
@@ -198,7 +192,7 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
             write(*target);
             target->flush();
         } catch (const Failure& failure) {
-            if (failure.code() == STG_E_MEDIUMFULL || failure.code() == E_CANCELLED) throw;
+            if (failure.code() == STG_E_MEDIUMFULL || failure.code() == E_CANCELLED || path != whole) throw;
             target.reset();
             removeRasterFiles(copy);
             if (failure.code() != E_NOTIMPL) try {
