@@ -16,7 +16,9 @@
 #include <csignal>
 #include <cstring>
 #include <fstream>
+#include <sstream>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 
@@ -530,7 +532,16 @@ TEST_F(RasterTransactionTest, KeepsEditsWhereOtherProgramsTouchTheFile) {
              EXPECT_EQ(dataset->SetMetadataItem("Mark", "x"), CE_None);
              GDALClose(dataset);
          }},
-        {"one pixel", [](const std::string& file) { changeByGdal(file, 40, 30, 1, 1); }}};
+        {"one pixel", [](const std::string& file) { changeByGdal(file, 40, 30, 1, 1); }},
+        {"update of this library", [](const std::string& file) {  // earlier versions wrote this
+             struct stat now;
+             ASSERT_EQ(::stat(file.c_str(), &now), 0);
+             std::ostringstream owner;
+             owner << "1 2 " << now.st_size << " " << now.st_mtim.tv_sec << " " << now.st_mtim.tv_nsec << " \n"
+                   << file << "\n60x40:1\n64 48 64 48 bcc7b42d\n3.4";
+             for (const auto& entry : std::filesystem::recursive_directory_iterator(std::getenv("TMPDIR")))
+                 if (entry.path().extension() == ".editof") std::ofstream(entry.path()) << owner.str();
+         }}};
     {
         const Ref<IRasterDataset> dataset = make("a.tif");
         check(bandOf(dataset).query<IRasterTransaction2>()->put_MaxOperations(5));

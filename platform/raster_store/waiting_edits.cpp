@@ -36,16 +36,28 @@ std::string wholeName(std::string_view dataset) {
 }
 std::string startOfJournal(std::string_view dataset) { return splitPath(stemOf(dataset)).name.substr(0, 64) + "-"; }
 
+// Journals may wait for weeks, so owner files keep the form that earlier versions of this library wrote.
 struct Owner {
-    std::string file;  // its inode number and the time of its creation, which no later file has, too
-    std::string time;  // the file's size and the time of its last change; disks may number their files anew
+    std::string file;  // numbers, each with a blank behind it: disk, inode, size, and the time of the last change
     std::string dataset, band;
+    std::string pixels;    // hashes, which are no longer used
+    std::string creation;  // its time
 
-    std::string text() const { return file + "\n" + time + "\n" + dataset + "\n" + band; }
+    // No later file has the same inode and the same time of creation.
+    std::string identity() const {
+        const std::string_view inode = withoutFirst(file);
+        return std::string(inode.substr(0, inode.find(' '))) + " " + creation;
+    }
+    // The size and the time of the last change. Disks may number their files anew.
+    std::string time() const { return std::string(withoutFirst(withoutFirst(file))); }
+    std::string text() const { return file + "\n" + dataset + "\n" + band + "\n" + pixels + "\n" + creation; }
+
+private:
+    static std::string_view withoutFirst(std::string_view numbers) { return numbers.substr(numbers.find(' ') + 1); }
 };
 Owner ownerIn(std::string_view text) {
     Owner owner;
-    for (std::string* part : {&owner.file, &owner.time, &owner.dataset, &owner.band}) {
+    for (std::string* part : {&owner.file, &owner.dataset, &owner.band, &owner.pixels, &owner.creation}) {
         const size_t end = std::min(text.find('\n'), text.size());
         *part = text.substr(0, end);
         text.remove_prefix(std::min(end + 1, text.size()));
@@ -101,19 +113,20 @@ void removeJournal(const std::string& path) {
 std::string stateOfRaster(const std::string& path, std::string_view band) {
     const std::string file = ExtractFileName(path);
     const FileStamp stamp = stampOf(file);
-    const std::string time = std::to_string(stamp.seconds) + "." + std::to_string(stamp.nanoseconds);
-    return Owner{std::to_string(stamp.number) + " " + creationTimeOf(file), std::to_string(stamp.size) + " " + time,
-                 wholeName(path), std::string(band)}
-        .text();
+    std::string numbers;
+    for (const uint64_t number : {stamp.device, stamp.number, stamp.size, static_cast<uint64_t>(stamp.seconds),
+                                  static_cast<uint64_t>(stamp.nanoseconds)})
+        numbers += std::to_string(number) + " ";
+    return Owner{numbers, wholeName(path), std::string(band), {}, creationTimeOf(file)}.text();
 }
 bool isSameState(std::string_view before, std::string_view now) {
     const Owner old = ownerIn(before), raster = ownerIn(now);
-    return old.file == raster.file || old.time == raster.time;
+    return old.identity() == raster.identity() || old.time() == raster.time();
 }
 // Journals that are kept aside have names that forEachJournal doesn't find by default. So they stay when another raster
 // with this name is moved.
 std::string keptAside(const std::string& journal, std::string_view state) {
-    std::string name = ownerIn(state).time;
+    std::string name = ownerIn(state).time();
     std::ranges::replace(name, ' ', '-');
     return journal + "-" + name;
 }
@@ -139,7 +152,7 @@ WaitingEdits::~WaitingEdits() {
         // Edits of all rasters in the file are kept.
         if (ExtractFileName(owner.dataset) != file || !isSameState(owner.text(), before_)) return;
         owner.file = raster.file;
-        owner.time = raster.time;
+        owner.creation = raster.creation;
         writeOwner(journal, owner.text());
     });
 }
