@@ -229,7 +229,12 @@ TEST_F(DatasetMosaic, KeepsHowTheFileWasPacked) {
 TEST_F(DatasetMosaic, DeletesNothingElseInTheFile) {
     make("plain.tif", 1, PT_S16);
     const std::unique_ptr<GDALDataset> plain(GDALDataset::Open(path("plain.tif").c_str()));
-    plain->SetMetadataItem("NC_GLOBAL#title", "Rain of 2020");
+    // A netCDF raster of one date.
+    for (const auto& [name, value] : {std::pair("NC_GLOBAL#title", "Rain of 2020"),
+                                      {"NETCDF_DIM_EXTRA", "{time}"},
+                                      {"NETCDF_DIM_time_DEF", "{1,6}"},
+                                      {"NETCDF_DIM_time_VALUES", "{0}"}})
+        plain->SetMetadataItem(name, value);
     const auto write = [&](const char* driver, const char* name, const char* option = nullptr) {
         const char* const options[] = {option, nullptr};
         const std::unique_ptr<GDALDataset> made(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(

@@ -183,7 +183,9 @@ std::vector<std::string> partsIn(const std::string& path) {
     const GdalErrors unheard(path);
     const std::string driver = driverOf(path);
     const char* const own[] = {driver.c_str(), nullptr};
-    const DatasetHandle file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR, own));
+    // GDAL also shows the bands or dates of a netCDF raster as a table.
+    const unsigned kinds = driver == "netCDF" ? GDAL_OF_RASTER : GDAL_OF_RASTER | GDAL_OF_VECTOR;
+    const DatasetHandle file(GDALDataset::Open(path.c_str(), kinds, own));
     if (!file) return parts;
     const CPLStringList rasters(CSLDuplicate(file->GetMetadata("SUBDATASETS")));
     for (int i = 1; const char* name = rasters.FetchNameValue(CPLSPrintf("SUBDATASET_%d_NAME", i)); ++i)
