@@ -33,9 +33,7 @@ std::string nameIn(IWorkspace* workspace, const std::string& path) {
     Bstr folder;
     check(workspace->get_PathName(folder.out()));
     const std::string start = joinPath(folder.str(), ""), file = ExtractFileName(path);
-    // Without quotes, the path inside the name of a part is only recognised if it is complete.
-    const bool canBeShort = file == path || path.find('"') != std::string::npos;
-    return canBeShort && file.starts_with(start) ? std::string(path).erase(path.find(file), start.size()) : "";
+    return file.starts_with(start) ? std::string(path).erase(path.find(file), start.size()) : "";
 }
 
 }  // namespace
@@ -232,7 +230,7 @@ HRESULT RasterDataset::get_FullName(IName** fullName) {
         Ref<IName> place;
         Bstr folder;
         std::string name = nameIn(workspace_.get(), ownPath());
-        if (name.empty()) name = ownPath();  // rasters that aren't on the disk, and some parts of files
+        if (name.empty()) name = ownPath();  // rasters that aren't on the disk
         check(workspace_.query<IDataset>()->get_FullName(place.out()));
         check(workspace_->get_PathName(folder.out()));
         check(made->put_Name(Bstr(name)));

@@ -446,7 +446,13 @@ private:
     std::string fullName(const std::string& name) const {
         const std::string file = ExtractFileName(name);
         if (IsDatasetURL(name) || IsDatasetURL(file)) return name;
-        if (file == name) return joinPath(path_, name);
+        if (file == name) {
+            // In the name of a part, a relative path without quotes may begin behind each colon.
+            for (size_t at = name.find(':'); at != std::string::npos; at = name.find(':', at + 1))
+                if (std::string part = std::string(name).insert(at + 1, joinPath(path_, "")); IsSubDataset(part))
+                    return part;
+            return joinPath(path_, name);
+        }
         const auto partIn = [&](const std::string& found) {
             return std::string(name).replace(name.find(file, name.find(':')), file.size(), found);
         };

@@ -91,6 +91,22 @@ TEST_F(Variables, AreTheRastersOfAGeoPackage) {
     EXPECT_EQ(variableNames(path("land.gpkg")), (std::vector<std::string>{"hills", "lakes"}));
     EXPECT_EQ(corner(path("land.gpkg"), 1), std::to_string('h'));
     EXPECT_EQ(corner(path("land.gpkg/lakes"), 1), std::to_string('l'));
+
+    // Their names are stored without the folder, so that a copied one shows its own.
+    std::filesystem::create_directory(path("copy"));
+    std::filesystem::copy(path("land.gpkg"), path("copy/land.gpkg"));
+    Bstr name = "land.gpkg/lakes";
+    for (const char* folder : {"", "copy"}) {
+        Ref<IWorkspace> workspace;
+        Ref<IRasterDataset> lakes;
+        Ref<IName> full;
+        check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
+                  ->OpenFromFile(Bstr(path(folder)), 0, workspace.out()));
+        check(workspace.query<IRasterWorkspace>()->OpenRasterDataset(name, lakes.out()));
+        check(lakes.query<IDataset>()->get_FullName(full.out()));
+        check(full.query<IDatasetName>()->get_Name(name.out()));
+        EXPECT_EQ(name.str(), "GPKG:land.gpkg:lakes");
+    }
 }
 
 TEST_F(Variables, AreShownSliceBySlice) {
