@@ -280,10 +280,10 @@ TEST_F(EditJournalTest, LosesNothingOnAFullDisk) {
 
 // A file may be changed in place, and a disk that is mounted again may number its files anew.
 TEST_F(EditJournalTest, StaysWithItsRaster) {
-    const std::string state = "17 1765.5\n4000 1766.5\n/a.tif\n";
-    for (const auto& [now, stays] : {std::pair("17 1765.5\n4001 1769.5\n/a.tif\n", true),
-                                     {"18 1768.5\n4000 1766.5\n/a.tif\n", true},
-                                     {"17 1768.5\n4000 1769.5\n/a.tif\n", false}}) {
+    const std::string state = "1 17 4000 1766 5 \n/a.tif\n\n\n1765.5";
+    for (const auto& [now, stays] : {std::pair("1 17 4001 1769 5 \n/a.tif\n\n\n1765.5", true),
+                                     {"2 18 4000 1766 5 \n/a.tif\n\n\n1768.5", true},
+                                     {"1 17 4000 1769 5 \n/a.tif\n\n\n1768.5", false}}) {
         {
             EditJournal journal(path("a.edit"), PT_U8, state);
             journal.start(1);
