@@ -66,6 +66,24 @@ bool rejectByControlPoints(Block& block, const std::vector<KnownPlace>& known, d
     return farthest >= limit;
 }
 
+// The sight of a point without which the others agree best.
+struct OddSight {
+    size_t at = 0;
+    double left = INFINITY;      // the misses of the others, squared
+    double nextLeft = INFINITY;  // the same without the next best sight instead
+
+    OddSight(const Block& block, const std::vector<const Sight*>& sights) {
+        for (size_t k = 0; k < sights.size(); ++k) {
+            std::vector<const Sight*> others = sights;
+            others.erase(others.begin() + static_cast<ptrdiff_t>(k));
+            double rest = 0;
+            if (!meetingOf(block, others, &rest)) rest = INFINITY;
+            if (rest < left) nextLeft = left, left = rest, at = k;
+            else nextLeft = std::min(nextLeft, rest);
+        }
+    }
+};
+
 }  // namespace
 
 Judgement judgeSights(Block& block) {
@@ -109,21 +127,11 @@ Judgement judgeSights(Block& block) {
         const auto fits = [&](double left) { return left <= variance * chiSquaredLimit(freedom(sights.size())); };
         double left = squares[point];
         while (!(std::isfinite(left) && fits(left)) && sights.size() > 2) {
-            // Finds the sight without which the others agree best.
-            double best = INFINITY, second = INFINITY;
-            size_t wrong = 0;
-            for (size_t k = 0; k < sights.size(); ++k) {
-                std::vector<const Sight*> others = sights;
-                others.erase(others.begin() + static_cast<ptrdiff_t>(k));
-                double rest = 0;
-                if (!meetingOf(block, others, &rest)) rest = INFINITY;
-                if (rest < best) second = best, best = rest, wrong = k;
-                else second = std::min(second, rest);
-            }
-            sights.erase(sights.begin() + static_cast<ptrdiff_t>(wrong));
-            left = best;
+            const OddSight odd(block, sights);
+            sights.erase(sights.begin() + static_cast<ptrdiff_t>(odd.at));
+            left = odd.left;
             found.points[point] = true;
-            if (fits(best) && fits(second)) left = INFINITY, sights.clear();  // two sights could be the wrong one
+            if (fits(odd.left) && fits(odd.nextLeft)) left = INFINITY, sights.clear();  // either could be the wrong one
         }
         if (!(std::isfinite(left) && fits(left))) found.points[point] = true, sights.clear();
         if (!found.points[point]) continue;

@@ -153,6 +153,47 @@ void GCPSets::load(IUnknown* table, IQueryFilter* filter) {
     changed = true;
 }
 
+// The row of a point on the ground.
+PointRow groundRowOf(IGCPSet& set, const SpatialReference& map) {
+    PointRow ground;
+    Ref<IPoint> place;
+    Bstr tag;
+    check(set.get_PointID(&ground.point));
+    check(set.get_GCPType(&ground.type));
+    check(set.get_GCP(place.out()));
+    check(set.get_Accuracy(&ground.v1, &ground.v2));
+    check(set.get_Tag(tag.out()));
+    for (double* accuracy : {&ground.v1, &ground.v2})  // maps have no heights, and no accuracy of them
+        if (!(*accuracy < DBL_MAX)) *accuracy = NAN;
+    ground.place = placeOf(place.get(), map), ground.tag = tag.str();
+    return ground;
+}
+
+// The row of a point in a photo, without the point's id.
+PointRow photoRowOf(ITiePoint3& photo, const SpatialReference& map) {
+    PointRow row;
+    Ref<IPoint> location;
+    check(photo.get_ImageID(&row.image));
+    check(photo.get_Location(location.out()));
+    check(photo.get_Score(&row.score));
+    check(photo.QueryImageCoords(&row.v1, &row.v2));
+    if (!(row.v1 < DBL_MAX && row.v2 < DBL_MAX)) row.v1 = row.v2 = NAN;
+    row.place = placeOf(location.get(), map);
+    return row;
+}
+
+// The closest point within half a metre; null if there is none.
+const PointRow* nearestTo(const PointRow& ground, const std::vector<PointRow>& known, const SpatialReference& map) {
+    const Coord unit = groundUnits(map, {ground.place.x, ground.place.y});
+    const PointRow* nearest = nullptr;
+    double least = 0.5;
+    for (const PointRow& one : known) {
+        const double off = std::hypot((one.place.x - ground.place.x) * unit.x, (one.place.y - ground.place.y) * unit.y);
+        if (off < least || (off == least && !nearest)) nearest = &one, least = off;
+    }
+    return nearest;
+}
+
 // A point replaces a control point of the table that lies within half a metre, with all its rows, and takes its id.
 // Other points get ids above all that are there. No two points ever share an id.
 HRESULT GCPSets::save(ITable* table) {
@@ -168,29 +209,12 @@ HRESULT GCPSets::save(ITable* table) {
     std::vector<std::vector<PointRow>> all;
     for (const Ref<IGCPSet>& set : state.items) {
         if (!set) continue;
-        PointRow ground;
-        Ref<IPoint> place;
+        PointRow ground = groundRowOf(*set, map);
         Ref<IArray> photos;
-        Bstr tag;
-        check(set->get_PointID(&ground.point));
-        check(set->get_GCPType(&ground.type));
-        check(set->get_GCP(place.out()));
-        check(set->get_Accuracy(&ground.v1, &ground.v2));
-        check(set->get_Tag(tag.out()));
         check(set->get_ImagePoints(photos.out()));
-        for (double* accuracy : {&ground.v1, &ground.v2})  // maps have no heights, and no accuracy of them
-            if (!(*accuracy < DBL_MAX)) *accuracy = NAN;
-        ground.place = placeOf(place.get(), map), ground.tag = tag.str();
         if (!ground.tag.empty() && !rows.has("Tag")) fail(E_INVALIDARG, rows.table().name() + " has no field Tag.");
 
-        const Coord unit = groundUnits(map, {ground.place.x, ground.place.y});
-        const PointRow* nearest = nullptr;
-        double least = 0.5;
-        for (const PointRow& one : known) {
-            const double off =
-                std::hypot((one.place.x - ground.place.x) * unit.x, (one.place.y - ground.place.y) * unit.y);
-            if (off < least || (off == least && !nearest)) nearest = &one, least = off;
-        }
+        const PointRow* const nearest = nearestTo(ground, known, map);
         int64_t id = base + ground.point;
         if (nearest && nearest->point > 0 && !taken.contains(nearest->point)) {
             id = nearest->point;
@@ -205,14 +229,8 @@ HRESULT GCPSets::save(ITable* table) {
         std::vector<PointRow>& own = all.emplace_back(1, ground);
         for (const auto& photo : objectsOf<ITiePoint3>(photos.get())) {
             if (!photo) continue;
-            PointRow& row = own.emplace_back(PointRow{.point = ground.point});
-            Ref<IPoint> location;
-            check(photo->get_ImageID(&row.image));
-            check(photo->get_Location(location.out()));
-            check(photo->get_Score(&row.score));
-            check(photo->QueryImageCoords(&row.v1, &row.v2));
-            if (!(row.v1 < DBL_MAX && row.v2 < DBL_MAX)) row.v1 = row.v2 = NAN;
-            row.place = placeOf(location.get(), map);
+            own.push_back(photoRowOf(*photo, map));
+            own.back().point = ground.point;
         }
     }
     for (std::vector<PointRow>& own : all)
