@@ -201,9 +201,8 @@ void computeStatistics(const Arguments& arguments) {
     }
     std::string answer;
     for (size_t i = 0; i < all.size(); ++i)
-        answer += arguments.json
-                      ? (i > 0 ? ",\n " : "") + json(all[i])
-                      : "band " + std::to_string(i + 1) + ": " + (all[i] ? text(*all[i]) : "no valid pixels") + "\n";
+        if (arguments.json) answer += (i > 0 ? ",\n " : "") + json(all[i]);
+        else answer += "band " + std::to_string(i + 1) + ": " + (all[i] ? text(*all[i]) : "no valid pixels") + "\n";
     std::printf(arguments.json ? "[%s]\n" : "%s", answer.c_str());
     if (!notKept.empty()) std::fprintf(stderr, "The statistics aren't kept. %s\n", notKept.c_str());
 }

@@ -515,13 +515,14 @@ private:
     void surveyAll() {
         survey_.reset();
         const auto limit = static_cast<int32_t>(RasterRegistry::GetDword("MaxRastersColorMatching", 200));
+        const int32_t most = limit < 1 ? 200 : limit;
         survey_ =
             surveyCatalog(input_.table(), input_.chosen(),
                           {.reference = reference_,
                            .grouping = settings.grouping,
                            .corrected = settings.isIncremental ? correctedAlike(catalog().database().path(), settings)
                                                                : std::unordered_set<int64_t>(),
-                           .most = settings.matching == NoMatching ? 0 : static_cast<size_t>(limit < 1 ? 200 : limit),
+                           .most = settings.matching == NoMatching ? 0 : static_cast<size_t>(most),
                            .threads = threads_,
                            .showsProgress = showsProgress_ != VARIANT_FALSE});
         settings.lowClip = survey_->mosaic.lowClip, settings.highClip = survey_->mosaic.highClip;

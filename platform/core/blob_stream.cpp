@@ -17,8 +17,9 @@ namespace {
 
 // Computes the position that a seek leads to; positions before the start are refused.
 HRESULT seekFrom(int64_t offset, uint32_t origin, uint64_t at, uint64_t size, uint64_t& to) {
-    const int64_t from =
-        origin == IStream::FromStart ? 0 : static_cast<int64_t>(origin == IStream::FromCurrent ? at : size);
+    const auto from = static_cast<int64_t>(origin == IStream::FromStart     ? 0
+                                           : origin == IStream::FromCurrent ? at
+                                                                            : size);
     if (origin > IStream::FromEnd || from + offset < 0) return E_INVALIDARG;
     to = static_cast<uint64_t>(from + offset);
     return S_OK;

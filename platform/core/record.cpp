@@ -34,7 +34,7 @@ public:
     }
     HRESULT Write(const void*, uint32_t, uint32_t*) override { return STG_E_ACCESSDENIED; }
     HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* position) override {
-        const int64_t from = origin == FromStart ? 0 : static_cast<int64_t>(origin == FromCurrent ? at_ : length_);
+        const auto from = static_cast<int64_t>(origin == FromStart ? 0 : origin == FromCurrent ? at_ : length_);
         const int64_t to = from + offset;
         if (to < 0 || static_cast<uint64_t>(to) > length_) return E_INVALIDARG;
         const HRESULT result = whole_->Seek(static_cast<int64_t>(start_) + to, FromStart, nullptr);

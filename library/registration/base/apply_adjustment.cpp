@@ -273,13 +273,13 @@ bool adjustDescription(const Arguments& arguments, const ApplyOptions& options) 
     Ref<IGeodataXform> now = placeOfInput(arguments);
     if (options.mode == ApplyOptions::beforeSensor) now = withoutAlignment(now, noHeight);
     const auto changed = description ? copyOf(description) : create<IRasterInfo>(classes::RasterInfo);
-    check(changed.query<IRasterInfoEdit>()->putref_GeodataXform(
-        options.mode == ApplyOptions::replace || isIdentity(now.get())
-            ? options.xform.get()
-            : composeAdjustment(
-                  now.get(), options.xform.get(),
-                  options.mode == ApplyOptions::beforeSensor ? AdjustmentPlace::beforeSensor : AdjustmentPlace::atEnd)
-                  .get()));
+    Ref<IGeodataXform> after = options.xform;
+    if (options.mode != ApplyOptions::replace && !isIdentity(now.get())) {
+        const bool isFirst = options.mode == ApplyOptions::beforeSensor;
+        after = composeAdjustment(now.get(), options.xform.get(),
+                                  isFirst ? AdjustmentPlace::beforeSensor : AdjustmentPlace::atEnd);
+    }
+    check(changed.query<IRasterInfoEdit>()->putref_GeodataXform(after.get()));
     check(own->putref_RasterDescription(changed.get()));
     put(arguments, overwrites, true);
     return true;

@@ -218,15 +218,19 @@ void exportOrientations(const Job& job, IUnknown* source, IQueryFilter* filter, 
                         const ImageNaming& naming, bool withoutCalibration) {
     const CatalogImages images(source, filter, CatalogImages::byName);
     const bool asMatrices = hasExtension(path, ".txt"), hasAlignment = images.table().schema().find("Alignment") >= 0;
-    std::string text = asMatrices
-                           ? "fileName imageWidth imageHeight\ncamera matrix K[3x3]\nradial distortion[3x1]\n"
-                             "tangential distortion[2x1]\ncamera position t[3x1]\ncamera rotation R[3x3]\n"
-                             "camera model m = K[R | -Rt] X\n\n"
-                           : std::string(
-                                 "Raster, ObjectID, SRS, PerspectiveX, PerspectiveY, PerspectiveZ, Omega, Phi, Kappa, "
-                                 "FCS, CameraID, FocalLength, PixelSize, PrincipalX, PrincipalY, Radial, Tangential, "
-                                 "A0, A1, A2, B0, B1, B2, NCols, NRows, AverageZ") +
-                                 (hasAlignment ? ", Alignment\n" : "\n");
+    std::string text;
+    if (asMatrices) {
+        text =
+            "fileName imageWidth imageHeight\ncamera matrix K[3x3]\nradial distortion[3x1]\n"
+            "tangential distortion[2x1]\ncamera position t[3x1]\ncamera rotation R[3x3]\n"
+            "camera model m = K[R | -Rt] X\n\n";
+    } else {
+        text =
+            "Raster, ObjectID, SRS, PerspectiveX, PerspectiveY, PerspectiveZ, Omega, Phi, Kappa, FCS, CameraID, "
+            "FocalLength, PixelSize, PrincipalX, PrincipalY, Radial, Tangential, A0, A1, A2, B0, B1, B2, NCols, NRows, "
+            "AverageZ";
+        text += hasAlignment ? ", Alignment\n" : "\n";
+    }
     std::string names;
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(images.size()));
