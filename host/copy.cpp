@@ -12,6 +12,7 @@
 #include <vexa/raster_geometry.h>
 #include <vexa/satellite.h>
 #include <vexa/spatial_reference.h>
+#include <vexa/statistics.h>
 #include <vexa/xform.h>
 
 #include <algorithm>
@@ -271,26 +272,55 @@ void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, 
                      path.c_str());
 }
 
+std::string lower(std::string text) {
+    std::ranges::transform(text, text.begin(), [](unsigned char letter) { return std::tolower(letter); });
+    return text;
+}
 bool isNamedAsTiff(const std::string& path) {
-    std::string extension = std::filesystem::path(path).extension();
-    std::ranges::transform(extension, extension.begin(), [](unsigned char letter) { return std::tolower(letter); });
+    const std::string extension = lower(std::filesystem::path(path).extension());
     return extension == ".tif" || extension == ".tiff" || extension == ".tff" || extension == ".gtiff";
 }
 
-// Whether the target has no room for opacity, so that a mask has to replace it. GDAL packs other TIFF files with all of
-// their bands.
+bool isPackedAsJpeg(const Options& options) {
+    return options.has("compress") && lower(options.at("compress")) == "jpeg";
+}
+// Whether the target has no room for opacity, so that a mask has to replace it.
 bool isJpeg(const std::string& target, const Options& options) {
-    const auto lower = [](std::string text) {
-        std::ranges::transform(text, text.begin(), [](unsigned char letter) { return std::tolower(letter); });
-        return text;
-    };
     const std::string format =
         lower(options.has("format") ? options.at("format") : std::filesystem::path(target).extension().string());
-    if (format == "cog") return options.has("compress") && lower(options.at("compress")) == "jpeg";
+    if (format == "cog") return isPackedAsJpeg(options);
     constexpr const char* names[] = {"jpeg", "jpg", "jfif", ".jpeg", ".jpg", ".jfif"};
     return std::ranges::find(names, format) != std::end(names);
 }
-void maskByOpacity(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster) {
+bool isTiff(const std::string& target, const Options& options) {
+    const std::string format = options.has("format") ? lower(options.at("format")) : "";
+    if (!format.empty()) return format == "tiff" || format == "tif" || format == "gtiff";
+    Ref<IFormatData> known;  // names that no format knows become TIFF files, such as "city.2026"
+    return isNamedAsTiff(target) ||
+           create<IFormatTest>(classes::FormatList)->FindFormat(Bstr(target), known.out()) != S_OK;
+}
+// Whether each pixel of the last band is fully opaque or not at all. A mask says the same, and its edges stay sharp.
+// Infrared, which files often declare as opacity, has other values, too.
+bool isLastBandLikeMask(const Ref<IRasterDataset>& dataset) {
+    const auto bands = dataset.query<IRasterBandCollection>();
+    Ref<IRasterBand> band;
+    Ref<IUnknown> found;
+    int32_t count = 0;
+    check(bands->get_Count(&count), "counting the bands");
+    check(bands->Item(count - 1, band.out()), "reading a band");
+    const auto known = band.query<IRasterBandImpl>();
+    if (!known || known->get_UniqueValues(found.out()) != S_OK) return false;
+    const auto values = found.query<IUniqueValues>();
+    check(values->get_UniqueCount(&count), "counting the values of the opacity");
+    for (int32_t i = 0; i < count && i < 3; ++i) {
+        VARIANT value{};
+        check(values->get_UniqueValue(i, &value), "reading the values of the opacity");
+        if (value.vt != VT_I4 || (value.i4 != 0 && value.i4 != 255)) return false;
+    }
+    return count > 0;
+}
+// `onlyIfAlike`: the target can also keep the band, although JPEG would blur its edges.
+void maskByOpacity(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, bool onlyIfAlike) {
     Bstr format;
     int32_t count = 0;
     const auto bands = dataset.query<IRasterBandCollection>();
@@ -306,6 +336,7 @@ void maskByOpacity(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raste
             check(file->get_Validity(&validity), "looking for a mask");
         if ((validity == ValidByMask) != (i < count - 1)) return;  // opacity masks all other bands, but not itself
     }
+    if (onlyIfAlike && !isLastBandLikeMask(dataset)) return;
     check(raster.query<IRasterBandCollection>()->Remove(count - 1), "leaving out the opacity");
     std::fprintf(
         stderr, "JPEG has no opacity: a mask takes its place, and what can be seen through in part is seen in full.\n");
@@ -359,7 +390,8 @@ void copyRaster(const Arguments& arguments) {
         std::fprintf(stderr, "This copies %s.\n", text(variables, 5).c_str());
     Ref<IRaster> raster;
     check(dataset->CreateDefaultRaster(raster.out()), "reading the raster");
-    if (isJpeg(target, options)) maskByOpacity(dataset, raster);
+    if (isJpeg(target, options)) maskByOpacity(dataset, raster, false);
+    else if (isPackedAsJpeg(options) && isTiff(target, options)) maskByOpacity(dataset, raster, true);
     setGrid(dataset, raster, options);
     const bool isUrl = target.find("://") != std::string::npos;
     const auto folder = workspaceOf(isUrl ? target.substr(0, target.rfind('/'))

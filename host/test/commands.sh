@@ -205,13 +205,14 @@ expect "a part, asked for a whole turn of longitudes away" 0 "^ *$(gdallocationi
 expect "a part keeps the cells, and the packing" 0 'Origin = .500020.*COMPRESSION=LZW' \
   bash -c '"$0" copy packed.tif part.tif extent=500020.1,5499800,500300,5499990 && gdalinfo part.tif | tr -d "\n"' "$vexa"
 expect "another packing" 0 'COMPRESSION=DEFLATE' bash -c '"$0" copy packed.tif deflated.tif compress=DEFLATE && gdalinfo deflated.tif' "$vexa"
-rgba() { gdal_translate -q -ot Byte -a_nodata none -scale 0 "$1" 0 250 -b 1 -b 1 -b 1 -b 1 -colorinterp red,green,blue,alpha ramp.tif "$2"; }
-rgba 1 drone.tif
+rgba() { gdal_translate -q -ot Byte -a_nodata none -scale 0 "$1" 0 255 -b 1 -b 1 -b 1 -b 1 -colorinterp red,green,blue,alpha ramp.tif "$2"; }
+rgba 1 drone.tif && rgba 3000 infrared.tif
 expect "opacity, which JPEG doesn't have" 0 'a mask takes its place' "$vexa" copy drone.tif drone.jpg
 expect "the mask" 0 '"bands": 3,.*"masks": .true, true, true' "$vexa" info drone.jpg --json
 expect "a packed COG, which has no opacity either" 0 'a mask takes its place' "$vexa" copy drone.tif cog.tif format=COG compress=jpeg
-expect "TIFF files keep all bands: many programs call infrared opacity" 0 'Band 4 .*ColorInterp=Alpha' \
-  bash -c '"$0" copy drone.tif drone.2026 compress=jpeg && gdalinfo drone.2026' "$vexa"
+expect "sharp edges of opacity in a packed TIFF" 0 'a mask takes its place' "$vexa" copy drone.tif drone.2026 compress=jpeg
+expect "infrared, which many programs call opacity" 0 'Band 4 .*ColorInterp=Alpha' \
+  bash -c '"$0" copy infrared.tif jpeg.tif compress=jpeg && gdalinfo jpeg.tif' "$vexa"
 expect "a packing that nobody knows" 2 'compress is one of deflate' "$vexa" copy packed.tif x.tif compress=lwz
 expect "no ground below a map" 2 'placed by a sensor' "$vexa" copy ramp.tif x.tif dem=ramp.tif
 # A radar image with orbit metadata is placed exactly when a DEM is given.
