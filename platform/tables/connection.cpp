@@ -116,7 +116,10 @@ void Connection::complain() const {
     const HRESULT result = isFull                                           ? STG_E_MEDIUMFULL
                            : kind == SQLITE_READONLY || kind == SQLITE_PERM ? STG_E_ACCESSDENIED
                                                                             : E_FAIL;
-    const std::string answer = reason ? std::strerror(reason) : sqlite3_errmsg(handle_);
+    // SQLite doesn't tell which disk it is: large changes also need room for temporary files.
+    const std::string answer = kind == SQLITE_FULL ? "its disk, or the one of temporary files (TMPDIR), is full"
+                               : reason            ? std::strerror(reason)
+                                                   : sqlite3_errmsg(handle_);
     fail(result, "The database " + withoutDrafts(path) + " answers: " + answer + ".");
 }
 
