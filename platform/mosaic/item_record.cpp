@@ -441,11 +441,15 @@ std::vector<uint8_t> ItemRecord::pack() const {
     passRecord(saver, copy);
     // Older versions of this library ignore all that follows. One of them reads a number here to recognise the image
     // by; a 0 makes it use the stamp instead. Another one reads a list and a number behind the time.
-    if (time != 0 || !groundFrom.empty()) {
+    const bool leavesOut = std::ranges::any_of(
+        raster.bands, [](const BandInfo& band) { return band.statistics && !band.statistics->excluded.empty(); });
+    if (time != 0 || !groundFrom.empty() || leavesOut) {
         for (const int64_t number : {int64_t{0}, content, time}) out.put(number);
         out.count(0);
         out.put(int64_t{0});
-        if (!groundFrom.empty()) out.text(groundFrom);
+        if (!groundFrom.empty() || leavesOut) out.text(groundFrom);
+        for (const BandInfo& band : raster.bands)
+            if (leavesOut) out.text(band.statistics ? band.statistics->excluded : "");
     }
     const uint8_t* bytes = nullptr;
     uint32_t count = 0;
@@ -476,6 +480,10 @@ ItemRecord ItemRecord::unpack(std::span<const uint8_t> bytes) {
         in.get<int64_t>();
     }
     if (hasMore()) record.groundFrom = in.text();
+    for (BandInfo& band : record.raster.bands) {
+        const std::string excluded = hasMore() ? in.text() : "";
+        if (band.statistics) band.statistics->excluded = excluded;
+    }
     return record;
 }
 

@@ -218,7 +218,8 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
 // All descriptions of an image are in its row, and are read without the file.
 TEST_F(MosaicStoreTest, KeepsWhatImagesTell) {
     const std::string name = image("a.tif", 500000, 5000000, 2);
-    const StoredStatistics statistics{1, 900, 33.5, 4, 240000};
+    const StoredStatistics statistics{
+        .minimum = 1, .maximum = 900, .mean = 33.5, .standardDeviation = 4, .count = 240000, .excluded = "0"};
     BandHistogram histogram{0.5, 256.5, {}};
     for (uint64_t i = 0; i < 256; ++i) histogram.counts.push_back(i * i * i * i * i);
     {
@@ -254,8 +255,9 @@ TEST_F(MosaicStoreTest, KeepsWhatImagesTell) {
     EXPECT_EQ(codeOf([&] { city.item(id + 1); }), E_FAIL);
 
     // A truncated or changed row is refused, or read as something else, but does no harm.
-    const Blob whole = before.pack();
     ItemRecord old = before;
+    old.raster.bands[0].statistics->excluded.clear();
+    const Blob whole = old.pack();
     old.time = 0;
     // Rows of older versions have these lengths.
     const std::set<size_t> older{old.pack().size(), old.pack().size() + sizeof(int64_t)};
