@@ -34,6 +34,21 @@ private:
     HRESULT answer_ = S_OK;
 };
 
+// Makes its block one of doubles, as filters of hosts may do.
+class Doubles final : public Object<Doubles, BasicFilter> {
+public:
+    static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000012"};
+    static constexpr auto className = "Doubles";
+
+protected:
+    HRESULT filterBlock(IPixelBlock* block) override {
+        check(queryAs<IPixelBlock2>(block)->put_PixelType(0, PT_F64));
+        const Plane plane = planeOf(block, 0);
+        for (double& value : std::span(plane.as<double>().pixels, plane.size())) value = 2.75;
+        return S_OK;
+    }
+};
+
 TEST(PixelFilterCollection, RunsItsMembersInOrderUntilOneFails) {
     const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
     EXPECT_EQ(filtered(chain, PT_S32, {7}), Pixels{7});
@@ -108,6 +123,12 @@ TEST(MultibandFilter, FiltersEachBandWithItsOwn) {
     const auto colors = create<IPixelFilterCollection>(classes::MultibandFilter);
     colors->Add(table.query<IPixelFilter>().get());
     EXPECT_EQ(filtered(colors, PT_U4, {5}), Pixels{200});
+
+    const auto doubles = create<IPixelFilterCollection>(classes::MultibandFilter);
+    for (int band = 0; band < 2; ++band) doubles->Add(make<Doubles>().get());
+    const Ref<IPixelBlock> bytes = newBlock(PT_U8, 3, {{1, 2, 3}, {4, 5, 6}});
+    EXPECT_EQ(doubles.query<IPixelFilter>()->Filter(bytes.get()), S_OK);
+    for (const int32_t band : {0, 1}) EXPECT_EQ(pixelsOf(bytes.get(), band), (Pixels{3, 3, 3}));
 
     // The filters for one band, from a chain with a plain filter and a MultibandFilter.
     const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);

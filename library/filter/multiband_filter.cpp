@@ -1,6 +1,7 @@
 // MultibandFilter: a list with one filter for each band; member k works on band k only.
 #include "filter/filter_list.h"
 
+#include "platform/raster_core/convert.h"
 #include "platform/raster_core/owned_plane.h"
 
 namespace vexa {
@@ -77,7 +78,13 @@ private:
         for (size_t i = 0; i < count; ++i) {
             copyPart(planes[i], 0, 0, planeOf(scratch.get(), 0), 0, 0, width, height);
             check(members[i]->Filter(scratch.get()));
-            copyPart(planeOf(scratch.get(), 0), 0, 0, planes[i], 0, 0, width, height);
+            const Plane found = planeOf(scratch.get(), 0);
+            if (found.type == planes[i].type) {
+                copyPart(found, 0, 0, planes[i], 0, 0, width, height);
+                continue;
+            }
+            convertPlane(found, planes[i]);  // filters of hosts may change the type of their block
+            check(scratch.query<IPixelBlock2>()->put_PixelType(0, planes[i].type));
         }
         return S_OK;
     }
