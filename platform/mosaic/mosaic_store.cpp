@@ -209,12 +209,13 @@ bool showsCatalog(const std::string& image, const std::string& catalog, std::set
     }
 }
 
-// Tells whether no file is at an image's path any more. Images on servers are never taken for gone: a server may be out
-// of reach.
+// Tells whether no file is at an image's path any more. Images on servers are never taken for gone, nor are those in
+// archives there: a server may be out of reach.
 bool isGone(const std::string& image) {
     const std::string file = ExtractFileName(image);
+    const size_t archive = std::min(file.rfind("/vsi"), file.size());  // in "/vsizip//vsicurl/http://..."
     std::error_code none;
-    if (file.empty() || IsDatasetURL(file) ||
+    if (file.empty() || IsDatasetURL(file) || IsDatasetURL(file.substr(archive)) ||
         std::filesystem::status(file, none).type() != std::filesystem::file_type::not_found)
         return false;
     try {

@@ -325,6 +325,10 @@ TEST_F(MosaicStoreTest, FollowsImagesThatWereMoved) {
     EXPECT_EQ(city.item(ids[1]).raster.path, path("rest/b.tif"));
     EXPECT_EQ(city.item(ids[2]).raster.path, path("older/c.tif")) << "another folder, whose name begins alike";
     EXPECT_EQ(extentOf(city.catalog().get(ids[0])->shape), (Box2{0, -400, 600, 0}));
+
+    // An archive on a server that can't be reached isn't gone.
+    EXPECT_EQ(city.replaceFolders({{path("older"), "/vsizip//vsicurl/http://127.0.0.1:1/city.zip"}}), 1);
+    EXPECT_EQ(city.removeMissing(), (std::vector{path("new/a.tif"), path("rest/b.tif")}));
 }
 
 TEST_F(MosaicStoreTest, ForgetsImagesThatAreGoneWhenTheirFolderIsAddedAgain) {
