@@ -53,7 +53,7 @@ public:
           solution_(
               Sightings(asked, [&](const BlockDescription::Image& image) { return reasonLeftOut(asked, image); })) {
         if (asked.unit.find("egree") != std::string::npos)
-            fail(E_INVALIDARG, "Photos are adjusted in a map of metres or feet, and not of degrees.");
+            fail(E_INVALIDARG, "The catalog is in degrees; photos are adjusted in metres or feet.");
         for (const BlockDescription::Image* image : seen_.images) addImage(*image);
         if (std::ranges::any_of(seen_.images, &BlockDescription::Image::rollingShutter))
             warn("How cameras move while they read their rows isn't adjusted.");

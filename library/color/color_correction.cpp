@@ -339,7 +339,7 @@ private:
         Bstr path, name;
         if (dataset) check(dataset->get_Workspace(home.out()));
         if (home) check(home->get_PathName(path.out()));
-        if (path.str().empty()) fail(E_INVALIDARG, "Corrections are read from tables in files alone.");
+        if (path.str().empty()) fail(E_INVALIDARG, "The table is in no file, so no corrections can be read from it.");
         check(dataset->get_Name(name.out()));
         return {path.str(), name.str()};
     }

@@ -10,7 +10,7 @@ namespace vexa {
 LevelMap::LevelMap(rstPixelType pixels, int32_t bands) : bands(bands) {
     const rstPixelType type = elementType(pixels);
     if (!isInteger(type) || bitsPerPixel(type) > 16)
-        fail(E_INVALIDARG, "Levels are mapped for whole numbers of up to 16 bits alone.");
+        fail(E_INVALIDARG, "The pixels aren't whole numbers of 8 or 16 bits, so their levels can't be mapped.");
     entries = bitsPerPixel(type) > 8 ? 65536 : 256;
     last = entries - 1;
     if (type == PT_S8 || type == PT_S16) shift = entries / 2;

@@ -152,7 +152,7 @@ struct Sample {
         : skipX(args.number("SkipX", 1)),
           skipY(args.number("SkipY", 1)),
           ignored(args.value("IgnoreValues").list<double>()) {
-        if (skipX < 1 || skipY < 1) fail(E_INVALIDARG, "Skip factors start with 1.");
+        if (skipX < 1 || skipY < 1) fail(E_INVALIDARG, "A skip factor is below 1.");
     }
     int32_t skipX, skipY;
     std::vector<double> ignored;

@@ -45,7 +45,7 @@ Ref<IUnknown> computed(const Guid& function, const Ref<IUnknown>& arguments) {
 
 Ref<IRaster> rasterOf(IUnknown* dataset, bool inImageSpace) {
     const auto source = queryAs<IRasterDataset2>(dataset);
-    if (!source) fail(E_INVALIDARG, "Only a dataset of rasters can be read.");
+    if (!source) fail(E_INVALIDARG, "The object is no raster dataset, so it can't be read.");
     Ref<IRaster> raster;
     if (inImageSpace) {
         const auto space = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
@@ -74,7 +74,7 @@ Ref<IRaster> levelOf(const Ref<IRaster>& raster, int32_t level) {
 }
 
 Ref<IRaster> openRaster(const std::string& path, bool inImageSpace) {
-    if (path.empty()) fail(E_INVALIDARG, "A raster needs a path.");
+    if (path.empty()) fail(E_INVALIDARG, "The path of the raster is missing.");
     return rasterOf(openDataset(path).get(), inImageSpace);
 }
 

@@ -33,7 +33,7 @@ Tile tileOf(const Args& args) {
     tile.width = args.required("Width").number("Width", 0);
     tile.height = args.required("Height").number("Height", 0);
     if (tile.width < 1 || tile.height < 1 || !(tile.extent.width() > 0 && tile.extent.height() > 0))
-        fail(E_INVALIDARG, "A tile needs an extent, a width and a height.");
+        fail(E_INVALIDARG, "The tile has no extent, width or height.");
     check(extent.query<IGeometry>()->get_SpatialReference(tile.reference.out()));
     return tile;
 }

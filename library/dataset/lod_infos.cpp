@@ -244,7 +244,7 @@ public:
 private:
     HRESULT take(SAFEARRAY* sizes, std::vector<double>& to) {
         return guarded([&] {
-            if (!sizes || sizes->dimensions != 1) fail(E_INVALIDARG, "Cell sizes are a list of numbers.");
+            if (!sizes || sizes->dimensions != 1) fail(E_INVALIDARG, "The cell sizes aren't a list of numbers.");
             const std::span<double> values = elementsOf<double>(sizes);
             to.assign(values.begin(), values.end());
         });

@@ -187,7 +187,7 @@ HRESULT RasterDataset::Init(IRasterDataset* inner, IWorkspace* workspace) {
     if (!inner) return E_INVALIDARG;
     return guarded([&] {
         const Ref<RasterDataset> other = implementation<RasterDataset>(inner);
-        if (!other) fail(E_NOINTERFACE, "Only a raster dataset of this library can be taken over.");
+        if (!other) fail(E_NOINTERFACE, "The object is no raster dataset of this library, so it can't be taken over.");
         bind(other->file(), other->ownPath(), workspace);
     });
 }

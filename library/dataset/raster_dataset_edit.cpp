@@ -47,8 +47,7 @@ HRESULT RasterDataset::AlterAttributeTable(ITable* source) {
     return guarded([&] {
         const std::shared_ptr<RasterSource> file = withValues(this->file(), noAttributeTable);
         const Table copy = copyInMemory(source);
-        if (copy.schema().find("Value") < 0)
-            fail(E_INVALIDARG, "An attribute table of a raster has a field \"Value\".");
+        if (copy.schema().find("Value") < 0) fail(E_INVALIDARG, "The attribute table has no field \"Value\".");
         writeValueTable(*file, 1, copy);
         keepInCatalog(static_cast<IDataset*>(this));
     });

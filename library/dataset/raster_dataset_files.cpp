@@ -76,7 +76,7 @@ HRESULT RasterDataset::Copy(BSTR name, IWorkspace* target, IDataset** copy) {
         const auto info = file()->info();
         checkGridName(info->format, info->bands.size(), splitPath(path).name);
         const auto place = queryAs<IRasterWorkspace>(target);
-        if (!place) fail(E_FAIL, "A copy needs a workspace that holds rasters.");
+        if (!place) fail(E_FAIL, "The target workspace can't hold rasters.");
         file()->flush();
         try {
             SaveFolder save(path);

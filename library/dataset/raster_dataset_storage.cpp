@@ -75,7 +75,7 @@ HRESULT RasterDataset::get_GeoTransform(SAFEARRAY** transform) {
 HRESULT RasterDataset::put_GeoTransform(SAFEARRAY* transform) {
     return guarded([&] {
         if (!transform || transform->type != VT_R8 || elementCount(transform) != 6)
-            fail(E_INVALIDARG, "The place of the cells takes six numbers.");
+            fail(E_INVALIDARG, "The place of the cells isn't given by six numbers.");
         std::array<double, 6> lines;
         std::copy_n(static_cast<const double*>(transform->data), 6, lines.begin());
         file()->setTransform(fromWorldFile(lines));

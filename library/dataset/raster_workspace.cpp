@@ -342,12 +342,11 @@ public:
         if (!dataset) return E_POINTER;
         *dataset = nullptr;
         return guarded([&] {
-            if (columns < 1 || rows < 1 || bands < 1)
-                fail(E_INVALIDARG, "A raster has at least one column, row and band.");
+            if (columns < 1 || rows < 1 || bands < 1) fail(E_INVALIDARG, "The raster has no columns, rows or bands.");
             if (!origin && (columns > 1 || rows > 1))
-                fail(E_INVALIDARG, "The raster needs a place: its lower left corner.");
+                fail(E_INVALIDARG, "The lower left corner of the raster is missing.");
             if (!(cellWidth > 0 && cellHeight > 0)) {
-                if (origin) fail(E_INVALIDARG, "Cells have a width and a height.");
+                if (origin) fail(E_INVALIDARG, "The width or height of the cells isn't above 0.");
                 cellWidth = cellHeight = empty_raster::cellSize;
             }
             double x = empty_raster::left, y = empty_raster::top - cellHeight;
@@ -491,7 +490,7 @@ private:
     }
 
     std::string descriptionPath(vexaDatasetType type, BSTR name) const {
-        if (!isDescribed(type)) fail(E_INVALIDARG, "Only rasters are described here.");
+        if (!isDescribed(type)) fail(E_INVALIDARG, "The dataset is no raster, so it can't be described here.");
         const std::string path = joinPath(path_, ExtractFileName(bstrToUtf8(name)));
         if (IsVexaGrid(path)) return joinPath(path, "metadata.xml");
         if (IsVEXACacheDataset(path)) return joinPath(path, "conf.metadata.xml");

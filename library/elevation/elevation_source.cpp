@@ -107,7 +107,8 @@ ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, d
     const std::shared_ptr<const SourceShape> shape = dem.source->shape();
     const int32_t code = shape->reference.code();
     if (code != 4326 && code != 3857)
-        fail(E_DEM_REFERENCE, "Terrain is built of DEMs in WGS 84 degrees or in the web's Mercator map.");
+        fail(E_DEM_REFERENCE,
+             "The DEM is neither in degrees of WGS 84 nor in Web Mercator, so no terrain can be built of it.");
     const GridGeometry grid = windowAround(area, shape->grid, code, cellSize);
     cellSize = (grid.cellWidth + grid.cellHeight) / 2;
     const HeightCorrection correction(grid, shape->reference.verticalCode()

@@ -128,7 +128,7 @@ Shape zoneOver(const GridGeometry& surface, const SpatialReference& system, IGeo
 
 Json zoneResult(const Surface& surface, IUnknown* given, const Request& request, const Output* output) {
     const auto geometry = queryAs<IGeometry>(given);
-    if (!geometry) fail(E_INVALIDARG, "A zone has to be a polygon or an envelope.");
+    if (!geometry) fail(E_INVALIDARG, "A zone is neither a polygon nor an envelope.");
     const GridGeometry& own = surface.pixels.source->shape()->grid;
     const Shape zone = zoneOver(own, surface.reference(), geometry.get());
     if (!std::ranges::all_of(zone.points, [](Coord p) { return std::isfinite(p.x) && std::isfinite(p.y); }))

@@ -62,7 +62,7 @@ void keepInside(const Shape& zone, const GridGeometry& grid, const PlaneView<flo
 ZoneVolume volumeOf(const SourceBands& surface, const Shape& given, const VolumeOptions& options,
                     const TakeDifferences& take) {
     if (given.kind != ShapeKind::polygon || given.isEmpty())
-        fail(E_INVALIDARG, "A zone has to be a polygon or an envelope.");
+        fail(E_INVALIDARG, "A zone is neither a polygon nor an envelope.");
     const GridGeometry own = surface.source->shape()->grid;
     const bool sized = options.cellWidth > 0 && options.cellHeight > 0;
     const double cellWidth = sized ? options.cellWidth : own.cellWidth,

@@ -108,7 +108,7 @@ public:
     HRESULT put_BackgroundValue(VARIANT value) override {
         return guarded([&] {
             Variant given(value);
-            if (!given.empty() && !given.isNumber()) fail(E_INVALIDARG, "The background is a number.");
+            if (!given.empty() && !given.isNumber()) fail(E_INVALIDARG, "The background isn't a number.");
             value_ = std::move(given);
             changed();
         });

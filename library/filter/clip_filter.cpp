@@ -67,7 +67,7 @@ public:
             }
             Shape area = shape ? shapeOf(shape.get()) : Shape();
             if (isRing(area)) area.kind = ShapeKind::polygon;
-            if (area.kind != ShapeKind::polygon) fail(E_INVALIDARG, "Rasters are clipped to areas.");
+            if (area.kind != ShapeKind::polygon) fail(E_INVALIDARG, "The shape to clip the raster to has no area.");
             Ref<ISpatialReference> reference;
             check(shape->get_SpatialReference(reference.out()));
             shapes_.push_back(newGeometry(area, reference.get()));  // a copy, because hosts may change theirs

@@ -45,7 +45,7 @@ public:
             std::vector<Band> bands;
             for (size_t i = 0; i < std::min({low.size(), high.size(), gamma.size()}); ++i)
                 bands.push_back({low[i], high[i], gamma[i], curveOf(gamma[i])});
-            if (bands.empty()) fail(E_INVALIDARG, "Each band needs a minimum, a maximum and a gamma.");
+            if (bands.empty()) fail(E_INVALIDARG, "No band has a minimum, a maximum and a gamma.");
             state.bands = std::move(bands);
             changed();
         });

@@ -15,7 +15,7 @@ namespace {
 std::vector<Ref<IUnknown>> elementsOf(const Ref<IUnknown>& list) {
     const auto array = list.query<IArray>();
     const auto collection = list.query<IXMLObjectArrayImpl>();
-    if (!array && !collection) fail(E_INVALIDARG, "An array of histograms is needed.");
+    if (!array && !collection) fail(E_INVALIDARG, "The histograms aren't an array.");
     int32_t count = 0;
     check(array ? array->get_Count(&count) : collection->get_Count(&count));
     std::vector<Ref<IUnknown>> elements;
@@ -31,7 +31,7 @@ CountedValues countsOf(const Ref<IUnknown>& element) {
     if (const auto statistics = element.query<IStatsHistogram3>())
         check(statistics->ToRasterHistogram(histogram.out()));
     const auto layout = histogram.query<IRasterHistogramImpl>();
-    if (!layout) fail(E_INVALIDARG, "A histogram with bins is needed for each band.");
+    if (!layout) fail(E_INVALIDARG, "Some bands have no histogram with bins.");
     Variant counts;
     check(histogram->get_Counts(counts.out()));
     if (counts.type() != (VT_ARRAY | VT_R8)) fail(E_INVALIDARG, "A histogram has no counts.");
@@ -65,10 +65,11 @@ public:
         return guarded([&] {
             tables_.clear();
             changed();
-            if (!input_ || !target_)
-                fail(E_PENDING, "The histograms of the data and those wished for are needed first.");
+            if (!input_ || !target_) fail(E_PENDING, "The histograms of the data, or the wanted ones, aren't set yet.");
             const auto input = elementsOf(input_), target = elementsOf(target_);
-            if (input.empty() || input.size() != target.size()) fail(E_INVALIDARG, "Each band needs both histograms.");
+            if (input.empty() || input.size() != target.size())
+                fail(E_INVALIDARG,
+                     "The data and the wanted result have histograms for different numbers of bands, or none.");
             std::vector<std::vector<int32_t>> tables;
             for (size_t i = 0; i < input.size(); ++i)
                 tables.push_back(matchHistograms(countsOf(input[i]), countsOf(target[i])));

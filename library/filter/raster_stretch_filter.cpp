@@ -55,7 +55,7 @@ public:
             state.curves.clear();
             for (size_t i = 0; i < std::min(c.size(), e.size()); ++i) state.curves.push_back({c[i], e[i]});
             changed();
-            if (state.curves.empty()) fail(E_INVALIDARG, "A curve needs a centre and an exponent.");
+            if (state.curves.empty()) fail(E_INVALIDARG, "No curve has both a centre and an exponent.");
         });
     }
     HRESULT StretchValue(double* value) override {

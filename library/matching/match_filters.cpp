@@ -146,7 +146,7 @@ int32_t ParseSimilarityLevel(std::string_view similarity) {
 }
 
 MeanAndDeviation ComputeArrayMeanAndDeviation(std::span<const double> values) {
-    if (values.empty()) fail(E_INVALIDARG, "Nothing has no mean.");
+    if (values.empty()) fail(E_INVALIDARG, "There are no values to take a mean of.");
     MeanAndDeviation found;
     for (const double value : values) found.mean += value / static_cast<double>(values.size());
     double squares = 0;

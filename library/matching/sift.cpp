@@ -246,7 +246,7 @@ void SiftOptions::reduceTo(std::string_view method, std::string_view limits) {
 
 FeatureSet extractSift(int32_t columns, int32_t rows, const std::function<GrayImage(const CellWindow&)>& read,
                        const SiftOptions& options) {
-    if (columns < 1 || rows < 1) fail(E_FAIL, "An image without pixels has no features.");
+    if (columns < 1 || rows < 1) fail(E_FAIL, "The image has no pixels.");
     int64_t width = columns, height = rows;
     if (const int64_t side = options.tileSide; width * height > side * side) {
         width = columns / ((columns + side - 1) / side) + 1;

@@ -27,7 +27,7 @@ public:
             const Box2 box = boxOf(area);
             const Shape shape = footprint ? shapeOf(footprint) : Shape();
             if (width < 1 || height < 1 || !(box.width() > 0 && box.height() > 0) || shape.kind != ShapeKind::polygon)
-                fail(E_INVALIDARG, "A footprint is a polygon over an area.");
+                fail(E_INVALIDARG, "The footprint is no polygon with an area.");
             footprint_ =
                 footprintWeights(shape, GridGeometry::divided(box, width, height), {0, 0, width, height}, zone());
             return S_OK;

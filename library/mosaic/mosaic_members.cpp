@@ -37,12 +37,12 @@ MosaicMember MosaicMembers::taken(IRaster* raster) const {
     member.colorRoles = colorRolesOf(member.raster.get());
     member.descriptions = descriptionsOf(*member.pixels.source);
     if (member.pixels.count < 1 || (!all.empty() && member.pixels.count != bandCount()))
-        fail(E_INVALIDARG, "The members of a mosaic have the same number of bands.");
+        fail(E_INVALIDARG, "The raster has another number of bands than the members of the mosaic.");
     return member;
 }
 
 void MosaicMembers::checkFree() const {
-    if (catalog.isGiven()) fail(E_FAIL, "The members of this mosaic are those of its catalog.");
+    if (catalog.isGiven()) fail(E_FAIL, "The mosaic shows a catalog, so its members can't be changed.");
 }
 
 void MosaicMembers::readCatalog() {
@@ -108,7 +108,7 @@ std::vector<Ref<IUnknown>> MosaicMembers::names() const {
         Ref<IName> name;
         if (const auto more = member.raster.query<IRaster2>()) check(more->get_RasterDataset(dataset.out()));
         const auto named = dataset.query<IDataset>();
-        if (!named) fail(E_FAIL, "A member without a dataset has no name to store.");
+        if (!named) fail(E_FAIL, "A member has no dataset, and so no name to store.");
         check(named->get_FullName(name.out()));
         names.push_back(name);
     }

@@ -361,7 +361,7 @@ public:
         members_.checkFree(), other->members_.checkFree();
         if (!members_.all.empty() && !other->members_.all.empty() &&
             members_.bandCount() != other->members_.bandCount())
-            fail(E_INVALIDARG, "The members of a mosaic have the same number of bands.");
+            fail(E_INVALIDARG, "The raster has another number of bands than the members of the mosaic.");
         for (MosaicMember& member : other->members_.all) {
             member.isHeld = member.raster.query<IPixelSource>() != nullptr;
             members_.all.push_back(member);

@@ -92,7 +92,7 @@ std::vector<SourceBand> bandsOfAll(std::span<const SourceBands> images) {
     for (const SourceBands& image : images) {
         const std::shared_ptr<const SourceShape> shape = image.source->shape();
         if (&image != &images.front() && static_cast<size_t>(image.count) != all.size())
-            fail(E_INVALIDARG, "The images of a mosaic have the same number of bands.");
+            fail(E_INVALIDARG, "The images of the mosaic have different numbers of bands.");
         for (int32_t i = 0; i < image.count; ++i) {
             const SourceBand& band = bandOf(image, *shape, i);
             if (&image == &images.front()) {
@@ -274,7 +274,7 @@ void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<con
     const int32_t width = planes[0].width, height = planes[0].height;
     for (const Plane& plane : planes) {
         if (isComplex(plane.type) && overlap_ != Overlap::mean && overlap_ != Overlap::sum)
-            fail(E_NOTIMPL, "Of complex pixels none is the least or the greatest.");
+            fail(E_NOTIMPL, "The pixels are complex numbers, which have no least or greatest one.");
         clearPlane(plane);
     }
     std::vector<std::vector<uint8_t>> counts(planes.size());  // how many pixels each mean has so far

@@ -72,7 +72,7 @@ private:
             check(properties->get_Width(&width));
             check(properties->get_Height(&height));
             const auto [blockWidth, blockHeight] = blockSize(width, height);
-            if (blockWidth < 1 || blockHeight < 1) fail(E_INVALIDARG, "A block has at least one pixel.");
+            if (blockWidth < 1 || blockHeight < 1) fail(E_INVALIDARG, "The block has no pixels.");
             walk_ = BlockWalk({0, 0, width, height}, blockWidth, blockHeight);
             read_ = [source](IPnt* topLeft, IPnt* size) {
                 Ref<IPixelBlock> block;
@@ -112,7 +112,7 @@ public:
             check(source->get_TileWidth(&tileWidth));
             check(source->get_TileHeight(&tileHeight));
             if (!(cellWidth > 0 && cellHeight > 0) || tileWidth < 1 || tileHeight < 1 || area.isEmpty())
-                fail(E_INVALIDARG, "Tiles need an area, a size, and cells with a size.");
+                fail(E_INVALIDARG, "The tiles or their cells have no size.");
 
             reference_ = reference;
             left_ = area.xMin, top_ = area.yMax;

@@ -33,7 +33,7 @@ public:
     HRESULT Init(int32_t planes, int32_t width, int32_t height, rstPixelType type) override {
         return guarded([&] {
             const BlockShape wanted{planes, width, height, type};
-            if (planes < 1 || width < 1 || height < 1) fail(E_INVALIDARG, "A pixel block needs at least one pixel.");
+            if (planes < 1 || width < 1 || height < 1) fail(E_INVALIDARG, "The pixel block has no pixels.");
             if (!isPixelType(type)) fail(E_INVALID_PIXEL_TYPE, "There is no pixel type " + std::to_string(type) + ".");
             if (wanted == shape()) {
                 check(Clear());

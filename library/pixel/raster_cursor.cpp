@@ -76,7 +76,7 @@ public:
             if (blockSize) {
                 const auto [x, y] = coordsOf(blockSize);
                 blockWidth = rounded(x), blockHeight = rounded(y);
-                if (blockWidth < 1 || blockHeight < 1) fail(E_INVALIDARG, "A block has at least one pixel.");
+                if (blockWidth < 1 || blockHeight < 1) fail(E_INVALIDARG, "The block has no pixels.");
             }
             if (trim_) blockWidth = std::min(blockWidth, width), blockHeight = std::min(blockHeight, height);
             walk_ = BlockWalk({column, row, width, height}, blockWidth, blockHeight);

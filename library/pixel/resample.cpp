@@ -62,7 +62,7 @@ void resampleNearest(const Plane& source, const Region& region, SamplePlaces& pl
 }
 
 void resampleMajority(const Plane& source, const Region& region, SamplePlaces& places, int32_t window) {
-    if (!isInteger(source.type)) fail(E_NOTIMPL, "Only whole numbers have a majority.");
+    if (!isInteger(source.type)) fail(E_NOTIMPL, "The pixels aren't whole numbers, so they have no majority.");
     const int32_t before = (window - 1) / 2, after = window / 2;
     const bool allValid = source.valid.allValid();
     visitPlane(source, [&](auto view) {

@@ -60,7 +60,7 @@ template<class Self> struct ColorResampler : ResamplerPart<IRGB32PixelResampler>
 
 private:
     void checkSource(rstPixelType type) const override {
-        if (type != PT_U32) fail(E_NOTIMPL, "Colours are pixels of 32 bits without a sign.");
+        if (type != PT_U32) fail(E_NOTIMPL, "The pixels aren't unsigned numbers of 32 bits, as colours are.");
     }
     void resample(IPixelBlock* sourceBlock, IPixelBlock* targetBlock, int32_t column, int32_t row,
                   SamplePlaces& places) override {

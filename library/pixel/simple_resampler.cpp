@@ -66,7 +66,8 @@ public:
 
 private:
     void checkSource(rstPixelType type) const override {
-        if (method_ == ResampleMajority && type >= PT_F32) fail(E_NOTIMPL, "Only whole numbers have a majority.");
+        if (method_ == ResampleMajority && type >= PT_F32)
+            fail(E_NOTIMPL, "The pixels aren't whole numbers, so they have no majority.");
     }
 
     void resample(IPixelBlock* source, IPixelBlock* target, int32_t column, int32_t row,

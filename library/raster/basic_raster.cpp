@@ -33,13 +33,13 @@ HRESULT BasicRaster::get_Height(int32_t* height) {
 }
 HRESULT BasicRaster::put_Width(int32_t width) {
     return editSettings([&](RasterSettings& said) {
-        if (width < 1) fail(E_INVALIDARG, "A raster has at least one column.");
+        if (width < 1) fail(E_INVALIDARG, "The number of columns is below 1.");
         said.columns = width;
     });
 }
 HRESULT BasicRaster::put_Height(int32_t height) {
     return editSettings([&](RasterSettings& said) {
-        if (height < 1) fail(E_INVALIDARG, "A raster has at least one row.");
+        if (height < 1) fail(E_INVALIDARG, "The number of rows is below 1.");
         said.rows = height;
     });
 }
@@ -105,7 +105,7 @@ HRESULT BasicRaster::get_NativeExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     return evaluatedInTurn([&] {
         const int32_t band = referenceBandOf(ways_);
-        if (band < 0) fail(E_FAIL, "A raster without bands has no extent.");
+        if (band < 0) fail(E_FAIL, "The raster has no bands, and so no extent.");
         const BandPlace place = placeOf(bands_[static_cast<size_t>(band)].get());
         return give(extent, newEnvelope(place.extent, newReference(place.reference).get()));
     });
@@ -120,7 +120,7 @@ RasterSettings::Area BasicRaster::areaOf(IEnvelope* extent) const {
 }
 HRESULT BasicRaster::put_Extent(IEnvelope* extent) {
     return editSettings([&](RasterSettings& said) {
-        if (!isArea(boxOf(extent))) fail(E_FAIL, "The extent of a raster has a width and a height.");
+        if (!isArea(boxOf(extent))) fail(E_FAIL, "The extent has no width or no height.");
         said.extent = areaOf(extent);
     });
 }

@@ -42,7 +42,7 @@ public:
             const Ref<IRaster> raster = rasterOf(input);
             int32_t bands = 0;
             check(raster.query<IRasterBandCollection>()->get_Count(&bands));
-            if (bands != 3) fail(E_INVALIDARG, "A colour map is made of three bands: red, green and blue.");
+            if (bands != 3) fail(E_INVALIDARG, "The raster doesn't have the three bands red, green and blue.");
             return give(saved,
                         savedWithFunction(classes::RGBToColormapFunction, raster.get(), workspace, name, format));
         });

@@ -255,7 +255,7 @@ uint64_t EditJournal::revision() const {
 bool EditJournal::hasEdits() const { return !editedAreas().empty(); }
 
 void EditJournal::start(int32_t maxOperations) {
-    if (maxOperations < 0) fail(E_INVALIDARG, "A journal can't keep fewer than no operations.");
+    if (maxOperations < 0) fail(E_INVALIDARG, "The number of operations to keep is below 0.");
     const std::unique_lock lock(mutex_);
     startAnew(maxOperations);
 }
@@ -281,7 +281,7 @@ void EditJournal::startAnew(int32_t maxOperations) {
 
 void EditJournal::begin(const void* who) {
     const std::unique_lock lock(mutex_);
-    if (size_ < 1) fail(E_PENDING, "How many operations can be undone must be set before the first one.");
+    if (size_ < 1) fail(E_PENDING, "It isn't set yet how many operations can be undone.");
     if (!open_.empty()) return open_.push_back(who);
     const bool isFull = current_ - first_ + 1 == size_;
     const size_t kept = static_cast<size_t>(current_ - first_ + 1);

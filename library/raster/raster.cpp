@@ -38,7 +38,7 @@ public:
     HRESULT SetExtent(IEnvelope* extent) override {
         return inTurn([&] {
             const Box2 box = boxIn(extent, newReference(place_.reference).get());
-            if (!isArea(box)) fail(E_FAIL, "The extent of a raster has a width and a height.");
+            if (!isArea(box)) fail(E_FAIL, "The extent has no width or no height.");
             place_.extent = box, invalidate();
         });
     }

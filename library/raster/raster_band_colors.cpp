@@ -87,7 +87,7 @@ Colors colorsOf(IRasterColormap* colormap) {
     } else {
         check(colormap->get_Colors(packed.out()));
     }
-    if (first < 0) fail(E_INVALIDARG, "Files have no colours for values below 0.");
+    if (first < 0) fail(E_INVALIDARG, "A colour stands for a value below 0, which files can't hold.");
     for (const int32_t color : withOpacity(packed.list<int32_t>()))
         colors.push_back({channelOf(color, 0), channelOf(color, 1), channelOf(color, 2), channelOf(color, 3)});
     return colors;

@@ -108,7 +108,8 @@ HRESULT RasterBand::get_UniqueValues(IUnknown** values) {
     if (!values) return E_POINTER;
     *values = nullptr;
     return guarded([&] {
-        if (!isInteger(info().type)) fail(E_FAIL, "Only bands of whole numbers have a list of their values.");
+        if (!isInteger(info().type))
+            fail(E_FAIL, "The band doesn't hold whole numbers, so it has no list of its values.");
         const std::optional<Table> stored = openValueTable(file(), number());
         const bool tells = stored && stored->schema().find("Count") >= 0;
         const AttributeTable table = tells ? columnsOf(*stored) : countedValues();

@@ -5,7 +5,7 @@
 namespace vexa {
 
 Box2 BasicRaster::bandsExtent(bool unite) const {
-    if (bands_.empty()) fail(E_FAIL, "A raster without bands has no extent.");
+    if (bands_.empty()) fail(E_FAIL, "The raster has no bands, and so no extent.");
     const std::vector<Box2> boxes = parts_.extentsIn(place_.reference);
     Box2 all = boxes[0];
     for (const Box2& box : boxes) {
@@ -26,7 +26,7 @@ double BasicRaster::bandCellSize(IRasterBand* band, const SpatialReference& refe
     return width ? across : down;
 }
 double BasicRaster::largestCellSize(bool width) const {
-    if (bands_.empty()) fail(E_FAIL, "A raster without bands has no cells.");
+    if (bands_.empty()) fail(E_FAIL, "The raster has no bands, and so no cells.");
     double largest = 0;
     for (const auto& band : bands_) largest = std::max(largest, bandCellSize(band.get(), place_.reference, width));
     return largest;
@@ -122,7 +122,7 @@ HRESULT BasicRaster::get_DefaultSpatialReference(ISpatialReference** reference) 
 }
 HRESULT BasicRaster::ResetToDefault() {
     return evaluatedInTurn([&] {
-        if (bands_.empty()) fail(E_FAIL, "A raster without bands has no defaults.");
+        if (bands_.empty()) fail(E_FAIL, "The raster has no bands, and so no defaults.");
         update_ = true;
         placeAnew(bands_, settings_.withoutPlace(), true);
     });
@@ -130,13 +130,13 @@ HRESULT BasicRaster::ResetToDefault() {
 
 HRESULT BasicRaster::put_PixelWidth(double width) {
     return editAnalysisSettings([&](RasterSettings& said) {
-        if (!(width > 0)) fail(E_FAIL, "A cell has a width.");
+        if (!(width > 0)) fail(E_FAIL, "The width of the cells isn't above 0.");
         said.analysisWidth = {width, place_.reference};
     });
 }
 HRESULT BasicRaster::put_PixelHeight(double height) {
     return editAnalysisSettings([&](RasterSettings& said) {
-        if (!(height > 0)) fail(E_FAIL, "A cell has a height.");
+        if (!(height > 0)) fail(E_FAIL, "The height of the cells isn't above 0.");
         said.analysisHeight = {height, place_.reference};
     });
 }

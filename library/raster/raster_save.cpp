@@ -178,14 +178,14 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
     if (!dataset) return E_POINTER;
     *dataset = nullptr;
     return evaluated([&] {
-        if (bands_.empty()) fail(E_FAIL, "A raster without bands can't be saved.");
+        if (bands_.empty()) fail(E_FAIL, "The raster has no bands to save.");
         std::shared_ptr<RasterSource> last;
         for (const auto& band : bands_)
             if (const Ref<RasterBand> own = implementation<RasterBand>(band.get()); own && own->file() != last)
                 (last = own->file())->use([](GDALDataset&) {});  // notices here if another file has taken its place
         const WithPresentExtent now(*this);
         std::string path = bstrToUtf8(name);
-        if (path.empty()) fail(E_INVALIDARG, "A raster is saved under a name.");
+        if (path.empty()) fail(E_INVALIDARG, "The name to save the raster under is missing.");
         const std::string formatName = bstrToUtf8(format);
         const auto byExtension = formatName.empty() ? formatOfPath(path) : std::nullopt;
         const RasterFormat chosen = byExtension ? *byExtension : formatNamed(formatName.empty() ? "TIFF" : formatName);

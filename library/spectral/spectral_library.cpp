@@ -160,7 +160,7 @@ private:
     }
     static BandLimits limitsOf(std::vector<double> lower, std::vector<double> upper) {
         if (lower.empty() || lower.size() != upper.size())
-            fail(E_INVALIDARG, "Each band needs a lower and an upper limit.");
+            fail(E_INVALIDARG, "Some bands lack a lower or an upper limit.");
         BandLimits bands{std::move(lower), std::move(upper), {}};
         for (size_t i = 0; i < bands.lower.size(); ++i) bands.centres.push_back((bands.lower[i] + bands.upper[i]) / 2);
         return bands;

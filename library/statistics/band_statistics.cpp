@@ -166,7 +166,8 @@ void BandStatistics::merge(const BandStatistics& other) {
     if (&other == this) return merge(BandStatistics(other));
     if (!(other.running.weight > 0)) return;
     if (covariances.size() < other.covariances.size()) {
-        if (running.weight > 0) fail(E_INVALIDARG, "Only statistics of equally many bands can be merged.");
+        if (running.weight > 0)
+            fail(E_INVALIDARG, "The statistics are of different numbers of bands, so they can't be merged.");
         covariances.resize(other.covariances.size());
     }
     for (size_t i = 0; i < other.covariances.size(); ++i) covariances[i].merge(other.covariances[i]);

@@ -128,7 +128,7 @@ private:
         if (const Ref<IArray> statistics = definition ? statisticsOf(*definition) : Ref<IArray>())
             check(statistics->get_Count(&count));
         if (count < 1 || (bands_ > 0 && count != bands_))
-            fail(E_INVALIDARG, "A class needs statistics of as many bands as the others have.");
+            fail(E_INVALIDARG, "The class has statistics of another number of bands than the others.");
         bands_ = count;
     }
 

@@ -58,7 +58,7 @@ template<class T> T oneOfEquals(T value) { return value == value ? value + T(0) 
 }  // namespace
 
 void PixelCounts::add(const Plane& plane) {
-    if (!isReal(plane.type)) fail(E_NOTIMPL, "Only the values of real numbers can be counted.");
+    if (!isReal(plane.type)) fail(E_NOTIMPL, "The pixels aren't real numbers, so their values can't be counted.");
     visitPlane(plane, [&](auto view) {
         if constexpr (sizeof *view.pixels <= 2) countSmall(view);
         else countWide(view);

@@ -58,7 +58,7 @@ struct ColormapState {
         colors.clear();
     }
     void setColors(std::vector<int32_t> packed) {
-        if (packed.empty()) fail(E_INVALIDARG, "A colour map has a colour at least.");
+        if (packed.empty()) fail(E_INVALIDARG, "The colour map has no colours.");
         resize(packed.size());
         for (size_t i = 0; i < packed.size(); ++i)
             for (int channel = 0; channel < 3; ++channel) channels[channel][i] = channelOf(packed[i], channel) / 255.0;
@@ -290,7 +290,7 @@ HRESULT RasterColormap::FromJSONColorList(IUnknown* json) {
     return guarded([&] {
         const auto array = queryAs<IJSONArray>(json);
         const auto object = queryAs<IJSONObject>(json);
-        if (!array && !object) fail(E_INVALIDARG, "Colours are a JSON array, or an object that has one.");
+        if (!array && !object) fail(E_INVALIDARG, "The colours are neither a JSON array nor an object that has one.");
         ColorTable table = colorsInList(array ? jsonOf(array.get()) : jsonOf(object.get()));
         Ref<IRasterClassNames> labels;
         if (!table.labels.empty()) {

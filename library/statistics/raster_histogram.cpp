@@ -98,7 +98,7 @@ public:
         if (!counts) return E_POINTER;
         return guarded([&] {
             const Variant array(*counts);
-            if (!array.isArray()) fail(E_INVALIDARG, "The counts of a histogram are an array.");
+            if (!array.isArray()) fail(E_INVALIDARG, "The counts of the histogram aren't an array.");
             State fresh = state;
             fresh.counts = array.list<double>();
             fresh.count = static_cast<int32_t>(fresh.counts.size());

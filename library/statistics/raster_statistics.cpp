@@ -160,7 +160,7 @@ public:
     HRESULT Recalculate() override {
         return guarded([&] {
             const Ref<IRasterBand> band = band_;  // keeps the band alive, because it may unbind itself during the call
-            if (!band) fail(E_FAIL, "Statistics without a band can't be computed.");
+            if (!band) fail(E_FAIL, "The statistics belong to no band, so they can't be computed.");
             const auto edit = band.query<IRasterBandEdit>();
             if (!edit) fail(E_UNEXPECTED, "This band doesn't compute statistics.");
             valid_ = VARIANT_FALSE;

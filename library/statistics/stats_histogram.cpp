@@ -262,7 +262,7 @@ private:
             {"Minority", &StatsHistogram::ComputeMinority},
             {"Majority", &StatsHistogram::ComputeMajority},
         };
-        if (name.empty()) fail(E_INVALIDARG, "A statistic has a name.");
+        if (name.empty()) fail(E_INVALIDARG, "The name of the statistic is missing.");
         state.finish();
         if (!state.isValid()) return S_FALSE;
         const auto asked = std::find_if(std::begin(known), std::end(known),

@@ -113,7 +113,7 @@ void KnownStores::registerStore(const std::string& name, const std::string& prov
     registry();  // reads the lists first, so that this description replaces theirs
     logStoreMessage(100, "RegisterInfo - Register " + name + ", provider: " + provider);
     if (provider.empty()) return stores_.add(name, kind, info);
-    if (!info.is_object()) fail(E_INVALIDARG, "A cloud store needs a description.");
+    if (!info.is_object()) fail(E_INVALIDARG, "The description of the cloud store is missing.");
     info["provider"] = provider;
     stores_.add(name, kind & ~storeRasters, info);
     const StoreUrls urls = urlsOf(info, provider, *providers_);

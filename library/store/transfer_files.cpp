@@ -86,13 +86,13 @@ public:
                                        ITrackCancel* cancel) override {
         return guarded([&] {
             const auto catalog = queryAs<IMosaicDatasetEdit>(mosaic);
-            if (!catalog) fail(E_INVALIDARG, "Only mosaic datasets have items to transfer.");
+            if (!catalog) fail(E_INVALIDARG, "The dataset is no mosaic dataset, so it has no items to transfer.");
             const auto option = [&](const char* name) {
                 const Variant value = property(options, name);
                 return value.type() == VT_BSTR ? value.text() : std::string();
             };
             const std::string target = bstrToUtf8(folder), client = option("clientPath");
-            if (target.empty()) fail(E_INVALIDARG, "A transfer needs a folder to copy to.");
+            if (target.empty()) fail(E_INVALIDARG, "The folder to copy to is missing.");
             std::string filter = option("filter");
             readConnections(takeConnections(filter));  // the folder may be in a store that only these files describe
             const std::string copies = client.empty() ? target : client,
@@ -218,7 +218,7 @@ private:
         readConnections(connections);
         const auto folders = create<IVariantArray>(classes::VariantArray);
         for (const std::string& name : outputs) {
-            if (name.empty()) fail(E_INVALIDARG, "A transfer needs a folder to copy to.");
+            if (name.empty()) fail(E_INVALIDARG, "The folder to copy to is missing.");
             const std::string output = placeOf(name);
             makeOutput(output);
             check(folders->Add(Variant(output)));

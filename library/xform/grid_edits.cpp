@@ -16,7 +16,7 @@ namespace vexa {
 namespace {
 
 void checkCell(double size) {
-    if (!(size > 0) || !std::isfinite(size)) fail(E_INVALIDARG, "A cell needs a size.");
+    if (!(size > 0) || !std::isfinite(size)) fail(E_INVALIDARG, "The size of the cells isn't above 0.");
 }
 
 std::pair<double, double> cellOf(IRasterProps& props) {

@@ -79,7 +79,7 @@ public:
         if (!nine || nine->vt != (VT_ARRAY | VT_R8)) return E_INVALIDARG;
         return guarded([&] {
             const std::span<const double> values = elementsOf<double>(arrayOf(*nine));
-            if (values.size() != state.turn.size()) fail(E_INVALIDARG, "A rotation has nine values.");
+            if (values.size() != state.turn.size()) fail(E_INVALIDARG, "The rotation doesn't have nine values.");
             std::copy(values.begin(), values.end(), state.turn.begin());
         });
     }

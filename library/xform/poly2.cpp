@@ -113,7 +113,7 @@ Poly2 Poly2::fit(int order, std::span<const Coord> from, std::span<const Coord> 
 Poly2 Poly2::of(const Affine& t) { return {1, {}, {t.c, t.a, t.b}, {t.f, t.d, t.e}}; }
 
 Affine Poly2::affine() const {
-    if (order > 1) fail(E_FAIL, "Only a polynomial of the first order is an affine transformation.");
+    if (order > 1) fail(E_FAIL, "The polynomial isn't of the first order, so it is no affine transformation.");
     if (order == shift) return {1, 0, x[0], 0, 1, y[0]};
     return {x[1], x[2], x[0] - x[1] * origin.x - x[2] * origin.y, y[1], y[2], y[0] - y[1] * origin.x - y[2] * origin.y};
 }

@@ -80,7 +80,8 @@ public:
             const SAFEARRAY* array = arrayOf(*parameters);
             if (!array) return state.points = {}, S_OK;
             const std::span<const double> eight = elementsOf<double>(array);
-            if (array->dimensions != 1 || eight.size() != 8) fail(E_INVALIDARG, "Eight parameters are needed.");
+            if (array->dimensions != 1 || eight.size() != 8)
+                fail(E_INVALIDARG, "The transformation doesn't have eight parameters.");
             std::copy(eight.begin(), eight.end(), given.p.begin());
             state.forward = direction == TransformForward ? given : given.inverse();
             state.forward.side = 0;

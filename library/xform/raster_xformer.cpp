@@ -115,7 +115,7 @@ public:
         if (!size) return E_INVALIDARG;
         return changed([&] {
             const auto [width, height] = coordsOf(size);
-            if (!(width > 0) || !(height > 0)) fail(E_INVALIDARG, "A cell needs a size.");
+            if (!(width > 0) || !(height > 0)) fail(E_INVALIDARG, "The size of the cells isn't above 0.");
             width_ = width, height_ = height;
         });
     }

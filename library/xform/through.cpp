@@ -124,7 +124,7 @@ void shapeThrough3D(IGeodataXform& xform, vexaTransformDirection direction, IPoi
 Ref<IGeometry> footprintThrough(IGeodataXform& xform, vexaTransformDirection direction, IGeometry* area,
                                 int32_t density) {
     const Shape outline = shapeOf(area);
-    if (outline.kind != ShapeKind::polygon) fail(E_INVALIDARG, "Only an area has a footprint.");
+    if (outline.kind != ShapeKind::polygon) fail(E_INVALIDARG, "The shape has no area, and so no footprint.");
     Shape dense = densified(outline, lengthOf(outline) / std::max(20, density));
     moveThrough(xform, direction, dense.points);
     Shape result{.kind = ShapeKind::polygon};

@@ -175,7 +175,7 @@ public:
     HRESULT SetProperties(VARIANT names, VARIANT values) override {
         return guarded([&] {
             const size_t count = countOf(names);
-            if (countOf(values) != count) fail(E_INVALIDARG, "There must be as many values as names.");
+            if (countOf(values) != count) fail(E_INVALIDARG, "The numbers of names and values differ.");
             for (size_t i = 0; i < count; ++i) set(elementOf(names, i).text(), elementOf(values, i));
         });
     }

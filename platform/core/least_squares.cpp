@@ -36,7 +36,7 @@ int termOf(int xPower, int yPower) { return polynomialTerms(xPower + yPower - 1)
 }  // namespace
 
 Eigen::MatrixXd leastSquares(const Eigen::MatrixXd& rows, const Eigen::MatrixXd& values, const char* about) {
-    if (rows.rows() != values.rows()) fail(E_INVALIDARG, "There must be a value for each equation.");
+    if (rows.rows() != values.rows()) fail(E_INVALIDARG, "The numbers of equations and values differ.");
     Eigen::ColPivHouseholderQR<Eigen::MatrixXd> solver(rows);
     solver.setThreshold(leastPivot);
     if (!rows.allFinite() || !values.allFinite() || solver.rank() < rows.cols()) fail(E_INVALIDARG, about);

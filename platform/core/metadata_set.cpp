@@ -65,7 +65,7 @@ public:
     }
     HRESULT SetProperties(VARIANT names, VARIANT values) override {
         return guarded([&] {
-            if (countOf(names) != countOf(values)) fail(E_INVALIDARG, "There must be as many values as names.");
+            if (countOf(names) != countOf(values)) fail(E_INVALIDARG, "The numbers of names and values differ.");
             for (size_t i = 0; i < countOf(names); ++i)
                 find(Bstr(elementOf(names, i).text()), true).text().set(elementOf(values, i).text().c_str());
         });

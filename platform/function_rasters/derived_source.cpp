@@ -60,7 +60,7 @@ void SourceBelow::read(int32_t first, const CellArea& area, std::span<const Plan
 rstPixelType workType(const SourceShape& shape) {
     rstPixelType type = PT_F32;
     for (const SourceBand& band : shape.bands) {
-        if (!isReal(band.type)) fail(E_NOTIMPL, "This can be done with real numbers only.");
+        if (!isReal(band.type)) fail(E_NOTIMPL, "The pixels aren't real numbers, which this function needs.");
         if (typeHolding(band.type, PT_F32) != PT_F32) type = PT_F64;
     }
     return type;

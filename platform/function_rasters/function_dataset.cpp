@@ -117,7 +117,8 @@ public:
             Bstr folder;
             if (workspace) check(workspace->get_PathName(folder.out()));
             const std::string file = absolutePath(joinPath(folder.str(), bstrToUtf8(path)));
-            if (!isFunctionFile(file)) fail(E_INVALIDARG, "The file of a function raster ends with .qfr or .qfrx.");
+            if (!isFunctionFile(file))
+                fail(E_INVALIDARG, "The name of the function raster's file doesn't end with .qfr or .qfrx.");
             bound();
             writeFunctionFile(file, newTemplate(chain_).get());
             file_ = file;

@@ -10,8 +10,7 @@ namespace {
 
 Coord placeIn(IPoint* point, const SpatialReference& system) {
     const Shape place = shapeIn(point, system);
-    if (place.isEmpty() || std::isnan(place.points[0].x))
-        fail(E_INVALIDARG, "A point without a place has no distance.");
+    if (place.isEmpty() || std::isnan(place.points[0].x)) fail(E_INVALIDARG, "The point has no coordinates.");
     return place.points[0];
 }
 

@@ -423,7 +423,7 @@ bool related(const Shape& a, std::string_view matrix, const Shape& b) {
     if (matrix.starts_with(head) && matrix.ends_with(end))
         matrix = matrix.substr(head.size(), matrix.size() - head.size() - end.size());
     if (matrix.size() != 9 || matrix.find_first_not_of("TF*012tf") != std::string_view::npos)
-        fail(E_INVALIDARG, "A relation is given by nine of the characters T, F, *, 0, 1 and 2.");
+        fail(E_INVALIDARG, "The relation isn't given by nine of the characters T, F, *, 0, 1 and 2.");
     const Geometry first = toGeos(a), second = toGeos(b);
     return answer(GEOSRelatePattern_r(context().handle, first.get(), second.get(), std::string(matrix).c_str()));
 }

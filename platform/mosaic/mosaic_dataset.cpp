@@ -197,7 +197,7 @@ public:
         if (!from || !to) return E_POINTER;
         return guarded([&] {
             const std::vector<std::string> before = valuesOf(from), now = valuesOf(to);
-            if (before.size() != now.size()) fail(E_INVALIDARG, "Each old folder needs its new one.");
+            if (before.size() != now.size()) fail(E_INVALIDARG, "The numbers of old and new folders differ.");
             std::vector<std::pair<std::string, std::string>> folders;
             for (size_t i = 0; i < before.size(); ++i) folders.emplace_back(before[i], now[i]);
             store().replaceFolders(std::move(folders), cancel);

@@ -22,7 +22,8 @@ template<Rounding rounding> void convertAll(const Plane& source, const Plane& ta
 
 template<class Measure>
 void measureComplex(const void* pixels, double* measures, rstPixelType type, size_t count, Measure&& measure) {
-    if (!isComplex(type)) fail(E_INVALID_PIXEL_TYPE, "Only complex pixels have an amplitude and a phase.");
+    if (!isComplex(type))
+        fail(E_INVALID_PIXEL_TYPE, "The pixels aren't complex numbers, so they have no amplitude or phase.");
     visitElement(type, [&](auto element) {
         const auto* parts = static_cast<const typename decltype(element)::type*>(pixels);
         for (size_t i = 0; i < count; ++i)

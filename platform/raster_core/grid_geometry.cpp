@@ -46,7 +46,7 @@ GridGeometry GridGeometry::fitted(const Box2& area, double cellWidth, double cel
 
 GridGeometry GridGeometry::divided(const Box2& area, int32_t columns, int32_t rows) {
     if (columns < 1 || rows < 1 || !(area.width() > 0) || !(area.height() > 0))
-        fail(E_FAIL, "An area without size has no cells.");
+        fail(E_FAIL, "The area has no size, and so no cells.");
     return {area.xMin, area.yMax, area.width() / columns, area.height() / rows, columns, rows};
 }
 

@@ -32,7 +32,7 @@ PolygonRasterizer::PolygonRasterizer(const GridGeometry& grid, const CellWindow&
       firstRow_(static_cast<int32_t>(part.row)),
       endColumn_(static_cast<int32_t>(part.column + part.columns)),
       endRow_(static_cast<int32_t>(part.row + part.rows)) {
-    if (!(grid.cellWidth > 0) || !(grid.cellHeight > 0)) fail(E_INVALIDARG, "The cells of a grid must have a size.");
+    if (!(grid.cellWidth > 0) || !(grid.cellHeight > 0)) fail(E_INVALIDARG, "The size of the cells isn't above 0.");
     restart();
 }
 

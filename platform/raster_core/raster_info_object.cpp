@@ -81,7 +81,7 @@ public:
         if (!size) return E_POINTER;
         return guarded([&] {
             const auto [width, height] = coordsOf(size);
-            if (!(width > 0 && height > 0)) fail(E_INVALIDARG, "Cells have a width and a height.");
+            if (!(width > 0 && height > 0)) fail(E_INVALIDARG, "The width or height of the cells isn't above 0.");
             state.cellWidth = width, state.cellHeight = height;
         });
     }

@@ -261,7 +261,7 @@ bool RasterWriter::State::writeAgain() {
 
 RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, const NewRaster& shape, bool replace) {
     if (shape.columns < 1 || shape.rows < 1 || shape.bands < 1)
-        fail(E_INVALIDARG, "A raster needs at least one cell and one band.");
+        fail(E_INVALIDARG, "The raster has no cells or no bands.");
     const std::string file = pathIn(format, path);
     checkHoldsPixels(file);
     if (!replace && fileExists(file)) fail(E_FAIL, file + " exists.");

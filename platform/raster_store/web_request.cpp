@@ -50,7 +50,7 @@ void fetchTo(const WebRequest& request, RasterStatusHelper& status, CPLHTTPFetch
         }
         if (!request.form.empty()) options.SetNameValue("FORM_ITEM_COUNT", numberText(request.form.size()).c_str());
     }
-    if (request.token.find_first_of("\r\n") != std::string::npos) fail(E_INVALIDARG, "A token is a single line.");
+    if (request.token.find_first_of("\r\n") != std::string::npos) fail(E_INVALIDARG, "The token has several lines.");
     if (!request.token.empty()) options.SetNameValue("HEADERS", ("Authorization: Bearer " + request.token).c_str());
     const auto goesOn = [](double, const char*, void* asked) -> int {
         return !static_cast<RasterStatusHelper*>(asked)->IsCancelled();

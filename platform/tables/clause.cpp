@@ -161,7 +161,7 @@ Value Clause::evaluate(int index, const Columns& row) const {
                         escape = node.parts.size() > 2 ? part(2) : Value(std::string());
             if (isNull(text) || isNull(pattern) || isNull(escape)) return {};
             const std::string sign = textOf(escape);
-            if (sign.size() > 1) fail(E_INVALID_CLAUSE, "ESCAPE takes a single character.");
+            if (sign.size() > 1) fail(E_INVALID_CLAUSE, "ESCAPE isn't followed by a single character.");
             return truth(isLike(textOf(text), textOf(pattern), sign.empty() ? '\0' : sign[0]) == (node.op == Op::like));
         }
         case Op::upper:

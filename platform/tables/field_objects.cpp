@@ -172,7 +172,7 @@ int32_t fieldIndex(const TableSchema& schema, std::string_view name) {
 }
 
 TableSchema schemaOf(IFields* fields) {
-    if (!fields) fail(E_POINTER, "A table needs fields.");
+    if (!fields) fail(E_POINTER, "The fields of the table are missing.");
     TableSchema schema;
     int32_t count = 0;
     check(fields->get_FieldCount(&count));

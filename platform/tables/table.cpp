@@ -324,7 +324,8 @@ void Table::addField(const Field& field) {
     if (!isCurrent()) refresh();
     if (schema_->find(field.name) >= 0) fail(E_INVALIDARG, "There is a field " + field.name + " already.");
     if (!field.nullable && isNull(field.defaultValue))
-        fail(E_INVALIDARG, "A field that comes later must allow for rows without a value, or bring one.");
+        fail(E_INVALIDARG,
+             "The new field allows no empty values and has no default, so the rows that are there would have none.");
     Transaction all(database());
     connection_->run("ALTER TABLE " + quotedName(name_) + " ADD COLUMN " + columnSql(field));
     describeColumn(*connection_, name_, field);

@@ -31,7 +31,7 @@ public:
             const auto one = create<IFieldsEdit>(classes::Fields);
             check(one->AddField(field));
             const TableSchema added = schemaOf(one.get());
-            if (added.fields.empty()) fail(E_INVALIDARG, "Only fields with plain values can be added.");
+            if (added.fields.empty()) fail(E_INVALIDARG, "The field holds no plain values, so it can't be added.");
             Table changed = table();
             changed.addField(added.fields.front());
             home_ = std::make_shared<RowHome>(changed, home_->workspace);

@@ -132,7 +132,7 @@ public:
                                      : type == DatasetRasterBand ? &classes::DERasterBand
                                      : type == DatasetMosaic     ? &classes::DEMosaicDataset
                                                                  : nullptr;
-            if (!made) fail(E_FAIL, "Only rasters, their bands and mosaic datasets are described here.");
+            if (!made) fail(E_FAIL, "The data is no raster, band or mosaic dataset, so it can't be described here.");
             return give(element, create<IDataElement>(*made));
         });
     }

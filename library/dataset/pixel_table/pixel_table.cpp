@@ -29,7 +29,7 @@ public:
             Ref<IClone> copy;
             if (const auto original = given.query<IClone>()) check(original->Clone(copy.out()));
             const auto kept = copy.query<IRaster2>();
-            if (!kept) fail(E_FAIL, "Only a raster that can be copied can be shown as a table.");
+            if (!kept) fail(E_FAIL, "The raster can't be copied, so it can't be shown as a table.");
 
             const SourceBands pixels = pixelsOf(kept.get());
             SourceShape shape = pixels.shape();

@@ -132,7 +132,7 @@ Ref<IRasterInfo> infoInSpace(const Ref<IRasterDataset2>& dataset, IRaster* raste
 
 Ref<IRect> placeTile(IRaster* raster, const Box2& tile, int32_t width, int32_t height) {
     if (width < 1 || height < 1 || !(tile.width() > 0 && tile.height() > 0))
-        fail(E_INVALIDARG, "A tile needs an extent, a width and a height.");
+        fail(E_INVALIDARG, "The tile has no extent, width or height.");
 
     const Box2 whole = gridOf(raster).extent();
     const double cellWidth = tile.width() / width, cellHeight = tile.height() / height;

@@ -39,7 +39,7 @@ LabelClasses::LabelClasses(const Args& args, const std::string& prefix, ClassUse
     const bool haveFolders = use >= ClassUse::labelFolders;
     const std::string all = prefix + "ClassValuesArray", names = prefix + "ClassNamesArray";
     if (args.number(prefix + "NumClasses", 0) < 1) {
-        if (haveFolders) fail(E_INVALIDARG, "These labels need classes with names.");
+        if (haveFolders) fail(E_INVALIDARG, "The classes have no names, which these labels need.");
         return;
     }
     values = valuesOf(args.required(all).object<ILongArray>(all).get());
@@ -48,14 +48,15 @@ LabelClasses::LabelClasses(const Args& args, const std::string& prefix, ClassUse
         folders = valuesOf(args.required(names).object<IStringArray>(names).get());
         std::ranges::for_each(folders, checkFolder);
         if (folders.size() != values.size() || std::set(folders.begin(), folders.end()).size() != folders.size())
-            fail(E_INVALIDARG, "Each class needs a name of its own.");
+            fail(E_INVALIDARG, "Some classes have no name, or the same one as another.");
     }
     for (size_t i = 0; i < values.size(); ++i) {
         if (values[i] < 0) fail(E_INVALIDARG, "Classes have values from 0 on, not " + numberText(values[i]) + ".");
         places[values[i]] = i;
     }
     if (use != ClassUse::drawn) return;
-    if (places.rbegin()->first > 65535) fail(E_INVALIDARG, "Images of classes hold values up to 65535.");
+    if (places.rbegin()->first > 65535)
+        fail(E_INVALIDARG, "A class has a value above 65535, which images of classes can't hold.");
     if (places.count(0)) background = 65535;
     if (background && places.count(background))
         fail(E_INVALIDARG, "The classes 0 and 65535 leave no value for what has no class.");
@@ -86,7 +87,7 @@ ChipOptions::ChipOptions(const Args& args)
                   !args.has("ClassifiedImageFolder")),
       withoutFeatures(args.number("OutputNoFeatureTiles", 0) == 1),
       haveOneSize(!areCentred() || args.text("CropTileModeName") == "FIXED_SIZE") {
-    if (!(strideDegree >= 0.01)) fail(E_INVALIDARG, "Chips are turned by 0.01 degrees or more at a time.");
+    if (!(strideDegree >= 0.01)) fail(E_INVALIDARG, "The angle by which chips are turned is below 0.01 degrees.");
     if (int64_t{width} * height > int64_t{1} << 28) fail(E_INVALIDARG, "Chips of this size are too large.");
 }
 

@@ -56,7 +56,7 @@ public:
         } else {
             const auto extent = args.object<IEnvelope>("Extent");
             const auto width = args.number<int32_t>("Width", 0), height = args.number<int32_t>("Height", 0);
-            if (!extent || width < 1 || height < 1) fail(E_INVALIDARG, "Chips need an extent, a width and a height.");
+            if (!extent || width < 1 || height < 1) fail(E_INVALIDARG, "The chips have no extent, width or height.");
             whole_ = ImagePlace(raster.get(), options_.inImageSpace);
             if (!options_.inImageSpace) check(extent.query<IGeometry>()->get_SpatialReference(whole_.reference.out()));
             cells_ = GridGeometry::divided(boxOf(extent.get()), width, height);
@@ -79,7 +79,7 @@ public:
     Ref<IPropertySet> run() {
         const auto number = [&](const char* name) { return args_.number(name, 0.0); };
         const double first = number("nStartTileIndexThisBundle");
-        if (!(first >= 0 && first < 1e15)) fail(E_INVALIDARG, "Chips are numbered from 0 on.");
+        if (!(first >= 0 && first < 1e15)) fail(E_INVALIDARG, "The number of the first chip is below 0.");
         next_ = static_cast<int64_t>(first);
         const CellWindow block =
             isOfSequence_
@@ -173,7 +173,7 @@ private:
         Box2 whole = area_;
         if (!isOfSequence_) {
             const auto sides = valuesOf(args_.required("SubExtent").object<IDoubleArray>("SubExtent").get());
-            if (sides.size() != 4) fail(E_INVALIDARG, "An area of features has four sides.");
+            if (sides.size() != 4) fail(E_INVALIDARG, "The area of the features doesn't have four sides.");
             area_ = {sides[0], sides[2], sides[1], sides[3]}, whole = cells_.extent();
         }
         makeFolders("images", options_.labels.classes == ClassUse::imageFolders, classes_);

@@ -196,7 +196,7 @@ public:
                 if (given) {
                     Ref<IRasterDataset> dataset;
                     check(rasterBehind(Variant(Ref(given))).query<IRaster2>()->get_RasterDataset(dataset.out()));
-                    if (!dataset) fail(E_INVALIDARG, "Chips are made of datasets.");
+                    if (!dataset) fail(E_INVALIDARG, "The input is no dataset, so no chips can be made of it.");
                     const TileSource source(dataset);
                     setProperty(common.get(), name, source.value);
                     stays = stays || source.stays;
@@ -205,7 +205,7 @@ public:
                  {std::pair<const char*, IUnknown*>{"FeatureClass", features}, {"InstanceFeatureClass", instances}}) {
                 if (!given) continue;
                 const auto table = queryAs<IFeatureClass>(given);
-                if (!table) fail(E_INVALIDARG, "Labels need a table of features.");
+                if (!table) fail(E_INVALIDARG, "The features for the labels are no table of features.");
                 const TableSource source(table);
                 setProperty(common.get(), name, source.value);
                 stays = stays || source.stays;

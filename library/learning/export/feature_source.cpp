@@ -90,7 +90,7 @@ FeatureSource::FeatureSource(const Args& args, Ref<IFeatureClass> table, ImagePl
       buffer_(args.number("BufferRadius", 0.0)),
       valueField_(args.number<int32_t>(prefix + "ClassValueFieldIndex", -1)),
       otherwise_(args.number<int32_t>("DefaultSingleClassValue", 1)) {
-    if (!table_) fail(E_INVALIDARG, "Labels need features.");
+    if (!table_) fail(E_INVALIDARG, "The features for the labels are missing.");
     Ref<IFields> fields;
     check(table_->get_Fields(fields.out()));
     const TableSchema schema = schemaOf(fields.get());

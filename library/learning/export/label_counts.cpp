@@ -79,7 +79,7 @@ void LabelCounts::add(const Plane& classified, const LabelClasses& classes) {
     if (classes.values.empty()) return;
     visitPlane(classified, [&](auto view) {
         if constexpr (!std::is_integral_v<typename decltype(view)::Value>)
-            fail(E_NOTIMPL, "A raster of classes holds whole numbers.");
+            fail(E_NOTIMPL, "The raster of classes doesn't hold whole numbers.");
         else {
             int64_t last = -1;
             double* counter = nullptr;  // neighbouring pixels mostly have the same class, so its counter is kept

@@ -205,7 +205,7 @@ int32_t option(const TileSettings& settings, const char* name) { return property
 void checkSource(const TileFilling& job, const std::shared_ptr<RasterSource>& file) {
     const auto isOutput = [&](const Ref<IRasterDataset>& dataset) { return file && file == fileBehind(dataset); };
     if (std::ranges::any_of(imagesBelow(job.input.get()), isOutput) || (file && isCatalogOf(job.input, file->path())))
-        fail(E_INVALIDARG, "A raster isn't made of itself.");
+        fail(E_INVALIDARG, "The output is the source itself, or one of the rasters that the source is made of.");
 }
 
 // The tiles of a new run: those that the given extent touches and the input's mask doesn't exclude.
@@ -306,13 +306,13 @@ void fillTiles(const TileSettings& settings, TileFilling job, ITrackCancel* canc
     const auto file = fileBehind(job.output);
     if (settings.level >= 0 && !merges) {
         if (!file || file != fileBehind(job.input))
-            fail(E_INVALIDARG, "A pyramid level is made of a raster's own pixels: the output has to be the source.");
+            fail(E_INVALIDARG, "The output isn't the source, though a pyramid level is made of a raster's own pixels.");
         check(job.output.query<IRasterStorage>()->BuildPyramids(
             settings.halvings(), static_cast<rstResamplingTypes>(settings.resampling), nullptr, 75));
         return;
     }
     checkSource(job, file);
-    if (merges && !file) fail(E_INVALIDARG, "Rasters are merged into files.");
+    if (merges && !file) fail(E_INVALIDARG, "The output is no file, so rasters can't be merged into it.");
 
     Ref<IRaster> written;  // written by this thread if workers can't open the output
     if (!file) written = localOutput(job.output, settings.shape);

@@ -17,7 +17,7 @@ namespace {
 
 Ref<IRasterDataset> datasetOf(IUnknown* object) {
     const auto dataset = openedInput(Variant(Ref(object))).query<IRasterDataset>();
-    if (!dataset) fail(E_INVALIDARG, "Tiles are made of datasets.");
+    if (!dataset) fail(E_INVALIDARG, "The source is no dataset, so no tiles can be made of it.");
     return dataset;
 }
 

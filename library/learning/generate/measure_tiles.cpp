@@ -92,7 +92,8 @@ void countTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset
     const auto storage = dataset.query<IRasterStorage>();
     if (!storage) fail(E_INVALIDARG, "This kind of dataset keeps no attribute table.");
     const SourceShape shape = shapeOf(dataset);
-    if (!isInteger(shape.bands.at(0).type)) fail(E_INVALIDARG, "Attribute tables are made of whole numbers.");
+    if (!isInteger(shape.bands.at(0).type))
+        fail(E_INVALIDARG, "The raster doesn't hold whole numbers, so it can't have an attribute table.");
     const auto slices = slicesIn(dataset);
     TileRun run = settings.runOver(dataset, shape, slices.empty() ? 0 : 1);
     run.slices = slices;

@@ -144,7 +144,7 @@ private:
         settings_.geodesic = method == "GEODESIC";
         if (!settings_.geodesic) return;
         if (!reference.isGeographic() && !reference.isProjected())
-            fail(E_FAIL, "Distances on the ground need a coordinate system.");
+            fail(E_FAIL, "The raster has no coordinate system, which distances on the ground need.");
         const SpatialReference geographic = reference.geographic();
         toGeographic_.emplace(reference, geographic);
         settings_.semiMajorAxis = reference.ellipsoid().semiMajorAxis;

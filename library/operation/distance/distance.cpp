@@ -25,7 +25,7 @@ class Distance final : public NearestSourceOperation {
         sources_ = &input("Source", InputKind::places);
         values_ = optionalInput("Value");
         const OperationInput& values = values_ ? *values_ : *sources_;
-        if (!isReal(values.info().type)) fail(E_NOTIMPL, "The values of sources have to be real numbers.");
+        if (!isReal(values.info().type)) fail(E_NOTIMPL, "The values of the sources aren't real numbers.");
         // The tolerance allows for rounding differences between equally long paths.
         most_ = readSourceCharacteristics(*this, *sources_).all.capacity * (1 + 1e-12);
         ids_ = values_ ? std::nullopt : readSourceIds(*sources_, argument("ValueField"), {});
@@ -40,7 +40,7 @@ class Distance final : public NearestSourceOperation {
         ground_ = nullptr;
         if (method == "GEODESIC") {
             if (!shape().reference.isGeographic() && !shape().reference.isProjected())
-                fail(E_FAIL, "Distances on the ground need a coordinate system.");
+                fail(E_FAIL, "The raster has no coordinate system, which distances on the ground need.");
             ground_ = std::make_unique<GroundSearch>(shape(), seamless);
         }
 

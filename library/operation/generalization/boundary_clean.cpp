@@ -16,7 +16,7 @@ class BoundaryClean final : public Operation {
         withoutResult = E_OUTPUT_RASTER;
         raster_ = &input("Raster");
         defineFrom(*raster_);
-        if (!isInteger(raster_->info().type)) fail(E_INVALIDARG, "Zones are whole numbers.");
+        if (!isInteger(raster_->info().type)) fail(E_INVALIDARG, "The zones aren't whole numbers.");
         twice_ = argument("NumberOfRuns", true);
         priorities_.clear();
         zones_.clear();

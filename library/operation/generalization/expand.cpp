@@ -14,7 +14,7 @@ class Expand final : public NearestSourceOperation {
         withoutResult = E_OUTPUT_RASTER;
         raster_ = &input("Raster");
         defineFrom(*raster_);
-        if (!isReal(raster_->info().type)) fail(E_NOTIMPL, "Zones are real numbers.");
+        if (!isReal(raster_->info().type)) fail(E_NOTIMPL, "The zones aren't real numbers.");
         zones_ = numbers("ZoneList");
         if (zones_.empty()) fail(E_INVALIDARG, "\"ZoneList\" names no zone.");
         std::ranges::sort(zones_);

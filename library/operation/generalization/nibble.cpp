@@ -14,7 +14,7 @@ class Nibble final : public NearestSourceOperation {
         mask_ = &input("Mask");
         zones_ = optionalInput("Zone");
         defineFrom(*raster_);
-        if (!isReal(raster_->info().type)) fail(E_NOTIMPL, "The cells of \"Raster\" have to be real numbers.");
+        if (!isReal(raster_->info().type)) fail(E_NOTIMPL, "The cells of \"Raster\" aren't real numbers.");
         spreadNoData_ = argument("UseNoData", true);
         replaceNoData_ = argument("NibbleNoData", false);
         fewestStepsFirst = true;

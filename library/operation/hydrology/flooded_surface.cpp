@@ -62,7 +62,7 @@ void FloodedSurface::bindSurface(InputKind kind) {
     surface_ = &input("Surface", kind);
     mask_ = optionalInput("Mask");
     const rstPixelType type = surface_->info().type;
-    if (!isReal(type)) fail(E_NOTIMPL, "A surface has one real number a cell.");
+    if (!isReal(type)) fail(E_NOTIMPL, "The surface holds complex numbers.");
     wide_ = type == PT_U32 || type == PT_S32 || type == PT_F64;  // floats represent integers exactly up to 24 bits
     limit_ = argument("ZLIMIT").empty() ? std::optional<double>() : argument("ZLIMIT", 0.0) / surface_->scale.factor;
     shared = limit_ ? 1 : 0;

@@ -15,13 +15,13 @@ class FlowAccumulation final : public StateOperation {
     void bindInputs() override {
         directions_ = &input("Direction");
         weights_ = optionalInput("Raster", InputKind::amounts);
-        if (weights_ && !isReal(weights_->info().type)) fail(E_NOTIMPL, "Weights are real numbers.");
+        if (weights_ && !isReal(weights_->info().type)) fail(E_NOTIMPL, "The weights aren't real numbers.");
         defineFrom(*directions_);
         oneWay_ = FlowField::kindOf(*directions_) == FlowField::codes;
         shared = oneWay_ ? 0 : 1;
         const auto type = argument<rstPixelType>("PIXELTYPE", PT_F64);
         if (type != PT_S32 && type != PT_F32 && type != PT_F64)
-            fail(E_NOTIMPL, "Accumulations are 32-bit integers or floating-point numbers.");
+            fail(E_NOTIMPL, "The pixel type can't hold accumulations: 32-bit integers and floating-point numbers do.");
         OperationOutput sums{.type = type, .noData = type == PT_S32 ? -1.0 : rangeOf(PT_F32).least};
         if (isInteger(directions_->info().type)) sums.histogram = IntegerBins();
         output("Accumulation", sums);

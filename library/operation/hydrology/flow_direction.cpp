@@ -24,7 +24,7 @@ class FlowDirection final : public StateOperation {
         surface_ = &input("Surface");  // unscaled, so that equal heights and drops compare as equal
         defineFrom(*surface_);
         const rstPixelType type = surface_->info().type;
-        if (!isReal(type)) fail(E_NOTIMPL, "A surface has one real number a cell.");
+        if (!isReal(type)) fail(E_NOTIMPL, "The surface holds complex numbers.");
         wide_ = type == PT_U32 || type == PT_S32 || type == PT_F64;
         force_ = argument("ForceFlow", false);
         shared = 2;

@@ -14,7 +14,7 @@ class StreamLink final : public LabelOperation {
         directions_ = &input("Direction");
         defineFrom(*streams_);
         const rstPixelType type = streams_->info().type;
-        if (!isReal(type)) fail(E_NOTIMPL, "A raster of streams has one real number a cell.");
+        if (!isReal(type)) fail(E_NOTIMPL, "The raster of streams holds complex numbers.");
         least_ = argument("Value", 1.0);
         if (isInteger(type)) least_ = std::trunc(least_);
         keepsLoops = false;

@@ -53,7 +53,8 @@ Ref<IGeodataXform> rational(const Json& model) {
         check(xform->PutCoefficients(p.data()));
         return xform;
     }
-    if (p.size() != 6) fail(p.empty() ? E_INVALIDARG : E_FAIL, "An adjusted rational model has 90 numbers, or 6.");
+    if (p.size() != 6)
+        fail(p.empty() ? E_INVALIDARG : E_FAIL, "An adjusted rational model has neither 90 numbers nor 6.");
     // The six numbers tell how far the old model's image points move. Lines count down, image points up.
     const double x[]{p[0], p[1] + 1, -p[2]}, y[]{-p[3], -p[4], p[5] + 1};
     const Variant reverse = tableOf({x, y});

@@ -129,7 +129,7 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
         fail(E_FAIL, "Unsupported block adjustment type." +
                          (fileExists(list) ? "" : " " + list + ", which names the engines, isn't there."));
     }
-    if (!solution.images) fail(E_INVALIDARG, "A solution needs a table for its images.");
+    if (!solution.images) fail(E_INVALIDARG, "The table for the images of the solution is missing.");
     const auto turn = turnFor(tableBehind(solution.images));
 
     AdjustmentOptions options = asked;

@@ -491,7 +491,7 @@ private:
             Variant rates;
             check(camera.get_RollingShutterCorrection(rates.out()));
             const std::vector<double> six = rates.empty() ? std::vector<double>(6) : rates.list<double>();
-            if (six.size() != 6) fail(E_INVALIDARG, "A rolling shutter has six parameters.");
+            if (six.size() != 6) fail(E_INVALIDARG, "The rolling shutter doesn't have six parameters.");
             out_.put(names::rollingShutter, 1);
             numbers(names::rollingShutterParameters, six);
         }

@@ -538,7 +538,7 @@ void loadSolution(const std::string& path, const std::string& type, const Adjust
                   SpatialReference map, const SolutionTables& into, ITrackCancel* cancel) {
     const Trace trace(5, "Raster.ImageRegistration.LoadBlockAdjustmentSolution",
                       [&] { return "Load block adjustment solution from bao file: " + path + "."; });
-    if (!into.images) fail(E_INVALIDARG, "A solution needs a table for its images.");
+    if (!into.images) fail(E_INVALIDARG, "The table for the images of the solution is missing.");
     cancellable([&] { Loader(type, options, std::move(map), into, cancel).load(path); });
 }
 

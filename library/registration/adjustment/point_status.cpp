@@ -31,7 +31,8 @@ void setStatus(ITable* table, ITrackCancel* cancel, auto&& left) {
 }  // namespace
 
 void adjustPointStatus(ITable* solutionPoints, ITable* tiePoints, ITrackCancel* cancel) {
-    if (!solutionPoints) fail(E_INVALIDARG, "Which points an adjustment used is told by its solution points.");
+    if (!solutionPoints)
+        fail(E_INVALIDARG, "The solution points are missing, which tell what points the adjustment used.");
     const StatusTable solution(solutionPoints, {"ImageID", "PointID"});
     std::vector<std::pair<int32_t, int32_t>> used;
     {

@@ -175,7 +175,7 @@ Ref<IGeodataXform> withoutAlignment(const Ref<IGeodataXform>& way, double ground
 }
 
 Ref<IGeodataXform> correctionFor(IPolynomialXform* correction, IEnvelope* extent) {
-    if (!correction || !extent) fail(E_INVALIDARG, "A correction is fitted to an extent.");
+    if (!correction || !extent) fail(E_INVALIDARG, "The correction, or the extent to fit it to, is missing.");
     const auto fitted = copyOf(Ref(correction));
     Ref<ISpatialReference> map, own;
     check(extent->get_SpatialReference(map.out()));

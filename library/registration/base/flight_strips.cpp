@@ -14,7 +14,7 @@ constexpr double farStep = 6, farStepInTurn = 3;
 }  // namespace
 
 std::vector<StripPlace> flightStrips(std::span<const Coord> places) {
-    if (places.size() < 2) fail(E_FAIL, "Strips are found between two images or more.");
+    if (places.size() < 2) fail(E_FAIL, "There are fewer than two images to find strips in.");
     std::vector<StripPlace> found;
     int32_t strip = 1;
     size_t open = 0, waiting = 0;  // images in the strip so far; the last of them that still lack a heading

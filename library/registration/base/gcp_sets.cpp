@@ -68,7 +68,7 @@ public:
         return guarded([&] {
             const std::string given = bstrToUtf8(source);
             Json list = parseJson(fileExists(given) ? readFile(given) : given);
-            if (!list.is_array()) fail(E_INVALIDARG, "Control points are a JSON array.");
+            if (!list.is_array()) fail(E_INVALIDARG, "The control points aren't a JSON array.");
             std::set<std::string> unknown;
             for (Json& point : list) {
                 point = withUsualLetterCase(point, membersOfPoint, unknown);

@@ -30,7 +30,7 @@ Ref<IFunctionRasterDataset> surfaceThrough(const Shape& points, const GridGeomet
 
 Ref<IFunctionRasterDataset> pointSurface(std::span<const WKSPointZ> points, int32_t columns, int32_t rows,
                                          vexaSurfaceMethod method) {
-    if (columns < 1 || rows < 1) fail(E_INVALIDARG, "An image without pixels has no surface.");
+    if (columns < 1 || rows < 1) fail(E_INVALIDARG, "The image has no pixels.");
     Shape scattered{.kind = ShapeKind::multipoint};
     for (const WKSPointZ& p : points) scattered.points.push_back({p.x, p.y}), scattered.z.push_back(p.z);
     const double cell = columns / 512.0;

@@ -69,7 +69,7 @@ void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, 
                         IUnknown* orientations) {
     Records<Placed> table(orientations, {"ImageID", "StripID", "Kappa"});
     const CatalogImages catalog(source, filter, CatalogImages::byName);
-    if (catalog.size() < 3) fail(E_FAIL, "Strips are found among three images or more.");
+    if (catalog.size() < 3) fail(E_FAIL, "There are fewer than three images to find strips in.");
     std::vector<Seen> images;
     std::vector<Coord> places;
     const SpatialReference map = mapOfCameras(catalog);

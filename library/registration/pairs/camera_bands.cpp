@@ -46,7 +46,7 @@ Ref<IPropertySet> computeBandAlignment(const Ref<IUnknown>& dataset, std::string
     }
     const Pixels pixels = pixelsBehind(Variant(dataset));
     const size_t count = pixels->shape()->bands.size();
-    if (count < 2) fail(E_INVALIDARG, "An image with one band has nothing to be aligned.");
+    if (count < 2) fail(E_INVALIDARG, "The image has only one band, so there is nothing to align.");
     std::vector<std::string> names = bandNamesOf(dataset);
     names.resize(count);
     if (reference.empty()) reference = keyOf(dataset, referenceBandProperty);

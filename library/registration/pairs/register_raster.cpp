@@ -230,7 +230,8 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
         map = found.map;
     }
     if (resects) {
-        if (links.size() < 3) fail(E_INVALIDARG, "A sensor's place needs three links at least.");
+        if (links.size() < 3)
+            fail(E_INVALIDARG, "There are fewer than three links, which the place of a sensor needs.");
         return resectImage(dataset.get(), newPoints(links.from).get(), collectionOf(links, map).get());
     }
 
@@ -271,7 +272,7 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
 
 Ref<IPointCollection> removeBlunders(const Job& job, IPointCollection* from, IPointCollection* to, int32_t order,
                                      double mostRMS) {
-    if (!from || !to) fail(E_INVALIDARG, "Links have two ends.");
+    if (!from || !to) fail(E_INVALIDARG, "The points where the links begin or end are missing.");
     Links links{pointsOf(from), pointsOf(to), {}};
     if (links.from.empty() || links.from.size() != links.to.size())
         fail(E_INVALIDARG, "There are no links, or some have one end only.");

@@ -112,7 +112,9 @@ Ref<IPropertySet> computeImageSimilarity(const Job& job, int32_t id) {
     }
     if (!equalNoCase(method, byFeatures)) return nullptr;
     const auto others = job.args().object<ILongArray>("OtherOIDs");
-    if (id < 1 || !others) fail(E_INVALIDARG, "An image is compared with those that \"OtherOIDs\" names.");
+    if (id < 1 || !others)
+        fail(E_INVALIDARG,
+             "The id of the image is missing, or \"OtherOIDs\", which names the images to compare it with.");
     const FeaturesOfImages images(job);
     const auto own = images.of(id);
     if (!own) return nullptr;

@@ -38,7 +38,7 @@ public:
                          const char16_t* outputPath, VARIANT format) override {
         return guarded([&] {
             const std::string path = toUtf8(outputPath);
-            if (path.empty()) fail(E_INVALIDARG, "A report needs a file to be written to.");
+            if (path.empty()) fail(E_INVALIDARG, "The path of the report's file is missing.");
             AdjustmentReportData data = gather({catalog ? static_cast<IUnknown*>(catalog) : mosaic, solution,
                                                 solutionPoints, controlPoints, toUtf8(projectName)});
             data.outputFolder = splitPath(absolutePath(path)).folder;

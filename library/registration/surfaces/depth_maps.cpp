@@ -84,7 +84,8 @@ void save(const std::vector<WKSPointZ>& samples, const SensorView& view, bool is
 void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* solutionPoints,
                       const std::string& text) {
     if (!tiePoints && !solutionPoints) return removeDepthMaps(job, source, filter);
-    if (!tiePoints || !solutionPoints) fail(E_INVALIDARG, "Depths need the tie points and what became of them.");
+    if (!tiePoints || !solutionPoints)
+        fail(E_INVALIDARG, "The tie points or the solution points are missing, of which depths are computed.");
     const CatalogImages images(source, filter);
     const PointTable seen(tiePoints, {"PointID", "V1", "V2"});
     const SolutionPointTable adjusted(solutionPoints, {"ImageID", "PointID", "Status", "Residual"});

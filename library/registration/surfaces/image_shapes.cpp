@@ -129,7 +129,7 @@ Shape onMap(const SensorView& view, const Shape& drawn, IRaster* elevation) {
 void projectImageShapes(IUnknown* shapes, IQueryFilter* filter, const Variant& images, IUnknown* elevation,
                         IUnknown* output) {
     if (!queryAs<IFeatureClass>(shapes) || !queryAs<IFeatureClass>(output) || !images.object())
-        fail(E_INVALIDARG, "Shapes go from one feature class, by images, to another one.");
+        fail(E_INVALIDARG, "The shapes, the images or the feature class for the results are missing.");
     const Table drawn = tableBehind(shapes);
     Table made = tableBehind(output);
     const TableSchema &from = drawn.schema(), &to = made.schema();

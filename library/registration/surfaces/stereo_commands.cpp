@@ -154,7 +154,8 @@ public:
         const auto drawn = property(inner_.get(), "aoi").object<IGeometry>();
         if (!reference && drawn) check(drawn->get_SpatialReference(reference.out()));
         setArea(reference || drawn ? systemOf(reference.get()) : images_.reference());
-        if (!map_.isProjected()) fail(E_INVALIDARG, "Surfaces are made in maps of lengths.");
+        if (!map_.isProjected())
+            fail(E_INVALIDARG, "The reference is in degrees; surfaces need one in metres or feet.");
 
         const Args args{Variant(parameters_)};
         const std::string method = args.text("Method");

@@ -115,7 +115,7 @@ bool areOfOneFlight(IADSXform& first, int32_t firstLines, IADSXform& second, int
 
 void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, const StereoPairOptions& options) {
     const auto city = queryAs<IMosaicDataset>(mosaic);
-    if (!city) fail(E_INVALIDARG, "Stereo pairs belong to a mosaic dataset.");
+    if (!city) fail(E_INVALIDARG, "The images belong to no mosaic dataset, which stereo pairs need.");
     Ref<ITable> table;
     check(city->get_StereoTable(table.out()));
     if (!table) fail(E_INVALIDARG, "The mosaic dataset has no table of stereo pairs.");

@@ -37,7 +37,7 @@ constexpr Stage stages[]{
 HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceOptions& terms) {
     const Stage& stage = *std::ranges::find(stages, std::string_view(name), &Stage::name);
     const auto city = queryAs<IMosaicDataset>(terms.mosaic);
-    if (!city) fail(E_INVALIDARG, "Surfaces are made of the images of a mosaic dataset.");
+    if (!city) fail(E_INVALIDARG, "The images belong to no mosaic dataset, which surfaces need.");
     Ref<IFeatureClass> catalog;
     Ref<ITable> pairs;
     check(city->get_Catalog(catalog.out()));

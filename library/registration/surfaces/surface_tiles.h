@@ -24,7 +24,7 @@ struct SurfaceTiles {
     SurfaceTiles() = default;
     SurfaceTiles(const Box2& area, const Terms& terms) : width(terms.width), height(terms.height), cell(terms.cell) {
         for (const double size : {width, height, cell})
-            if (!(size > 0 && std::isfinite(size))) fail(E_INVALIDARG, "Cells and tiles need a size above 0.");
+            if (!(size > 0 && std::isfinite(size))) fail(E_INVALIDARG, "The size of the cells or tiles isn't above 0.");
         if (area.isEmpty()) return;
         const double stepX = terms.fromCells ? cell : width, stepY = terms.fromCells ? cell : height;
         const double x = terms.x.value_or(std::floor(area.xMin / stepX) * stepX),

@@ -304,7 +304,8 @@ Json stereoPairsIn(IArray* pairs) {
 HRESULT matchImages(const Args& args, Variant&) {
     const std::vector<MatchedRaster> rasters = rastersToMatch(args);
     ToolRun run(generateDSM, args);
-    if (!systemOf(run.reference().get()).isProjected()) fail(E_INVALIDARG, "Points are made in maps of lengths.");
+    if (!systemOf(run.reference().get()).isProjected())
+        fail(E_INVALIDARG, "The reference is in degrees; points need one in metres or feet.");
     const std::string method = args.text("Method", "ETM");
     const bool isCoarse = equalNoCase(method, "ETM");
     run.json["method"] = method;

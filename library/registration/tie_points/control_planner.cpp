@@ -23,7 +23,7 @@ ControlPointPlan::ControlPointPlan(std::vector<Shape> footprints, const std::vec
                                    std::vector<Shape> reference, bool isCatalog, const ControlOptions& options)
     : options_(options), images_(std::move(footprints)), reference_(std::move(reference)), isCatalog_(isCatalog) {
     if (options_.blockSize < 1 || options_.blockCount < 1)
-        fail(E_INVALIDARG, "Blocks need a size and a count above 0.");
+        fail(E_INVALIDARG, "The size or the count of the blocks isn't above 0.");
     const Box2 known = extentOf(reference_);
     Box2 extent;
     double sum = 0, count = 0;

@@ -7,7 +7,7 @@ namespace vexa {
 
 void computeControlPoints(const Job& job, ITable* tiePoints, const ControlPointSource& source) {
     if (!tiePoints || !source.table)
-        fail(E_INVALIDARG, "Control points need a table that they come from and one that they go to.");
+        fail(E_INVALIDARG, "The table that control points come from, or the one that they go to, is missing.");
     const auto turn = turnToAddPoints(tiePoints);
     Table table = tableBehind(tiePoints);
     if (!bstrToUtf8(source.tagField).empty() && table.schema().find("Tag") < 0)

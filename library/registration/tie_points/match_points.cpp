@@ -114,7 +114,8 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
     const Args args = job.args();
     checkOptions(args);
     const auto columns = args.number("nColumns", job.sampleBlockSize), rows = args.number("nRows", job.sampleBlockSize);
-    if (columns < 1 || rows < 1 || rows > INT32_MAX / columns) fail(E_INVALIDARG, "A block needs columns and rows.");
+    if (columns < 1 || rows < 1 || rows > INT32_MAX / columns)
+        fail(E_INVALIDARG, "The block has no columns or rows, or too many.");
     Ref<ISpatialReference> reference;
     check(extent->get_SpatialReference(reference.out()));
     const SpatialReference map = systemOf(reference.get());

@@ -89,7 +89,7 @@ TiePointPlan::TiePointPlan(std::vector<PlannedImage> images, PlanOptions options
       footprints_(footprintsOf(images_)),
       random_(static_cast<uint32_t>(images_.size())) {
     if (options_.blockSize < 1 || options_.blockCount < 1)
-        fail(E_INVALIDARG, "Blocks need a size and a count above 0.");
+        fail(E_INVALIDARG, "The size or the count of the blocks isn't above 0.");
     for (size_t i = 0; i < images_.size(); ++i) places_[images_[i].id] = i;
     if (images_.empty() || wholeImages()) return;
 

@@ -48,7 +48,7 @@ void Tracks::append(const PointRow& row, uint32_t track) {
 }
 
 void Tracks::add(const PointRow& a, const PointRow& b) {
-    if (!a.feature || !b.feature) fail(E_INVALIDARG, "Only features with an id can be followed over images.");
+    if (!a.feature || !b.feature) fail(E_INVALIDARG, "A feature has no id, so it can't be followed over images.");
     uint32_t *ofA = find(a), *ofB = find(b);
     const bool newA = *ofA == UINT32_MAX, newB = *ofB == UINT32_MAX;
     const uint32_t before = newA ? UINT32_MAX : rootOf(*ofA), other = newB ? UINT32_MAX : rootOf(*ofB);

@@ -50,7 +50,8 @@ int32_t pixelsOf(const Json& object, const char* name) {
 CameraDatabase::Camera cameraOf(const Json& object) {
     CameraDatabase::Camera camera;
     camera.make = textOf(object, "make"), camera.model = textOf(object, "model");
-    if (cameraName(camera.make, camera.model).empty()) fail(E_INVALIDARG, "A camera needs a make and a model.");
+    if (cameraName(camera.make, camera.model).empty())
+        fail(E_INVALIDARG, "The make or the model of the camera is missing.");
     camera.focalLength = numberOf(object, "focallength");
     camera.columns = pixelsOf(object, "columns"), camera.rows = pixelsOf(object, "rows");
     for (const Json& size : listIn(object, "otherSupportedImageSizes"))
@@ -145,7 +146,7 @@ std::vector<size_t> CameraDatabase::like(const std::string& name) const {
 
 std::optional<size_t> CameraDatabase::find(const CameraFacts& image) const {
     const std::string name = cameraName(image.make, image.model);
-    if (name.empty()) fail(E_INVALIDARG, "A camera is found by its make and model.");
+    if (name.empty()) fail(E_INVALIDARG, "The make or the model of the camera is missing.");
     const std::vector<size_t> found = named(name);
     return found.size() == 1 ? std::optional(found.front()) : std::nullopt;
 }

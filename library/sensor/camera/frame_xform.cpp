@@ -60,7 +60,8 @@ struct FrameState : SensorState {
         if (a.stream && a.version < 10) six.resize(5);  // documents before version 10 have no P2
         a("KonradyParameters", counted(six, static_cast<int64_t>(six.size())));
         if (a.reading) {
-            if (six.size() < 5 || six.size() > 6) fail(E_FAIL, "A lens has six distortion parameters.");
+            if (six.size() < 5 || six.size() > 6)
+                fail(E_FAIL, "The stored lens has neither five nor six distortion parameters.");
             std::ranges::copy(six, terms.begin());
         }
         if (a.text) kind(a);
@@ -313,7 +314,7 @@ public:
         // Only the first six values are used. Shorter arrays leave the other terms unchanged.
         return guarded([&] {
             const size_t count = numbers.vt == (VT_ARRAY | VT_R8) ? countOf(numbers) : 0;
-            if (count == 0) fail(E_INVALIDARG, "A lens takes an array of doubles.");
+            if (count == 0) fail(E_INVALIDARG, "The parameters of the lens aren't an array of doubles.");
             const auto given = elementsOf<double>(arrayOf(numbers));
             std::copy_n(given.begin(), std::min(count, state.terms.size()), state.terms.begin());
             stateChanged();

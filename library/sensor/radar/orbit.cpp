@@ -12,7 +12,7 @@ Orbit::Orbit(std::span<const double> times, std::span<const Geocentric> position
     : terms_(std::min(most, times.size())), times_(times.begin(), times.end()) {
     const size_t count = times.size();
     if (count < 2 || positions.size() != count || velocities.size() != count)
-        fail(E_FAIL, "An orbit needs a place and a velocity for each of its times.");
+        fail(E_FAIL, "The orbit has fewer than two times, or lacks a place or a velocity for some.");
     for (size_t i = 0; i < count; ++i) {
         const bool known = std::isfinite(dot(positions[i], positions[i]) + dot(velocities[i], velocities[i]));
         if (!known || !std::isfinite(times[i]) || (i > 0 && !(times[i] > times[i - 1])))

@@ -129,7 +129,7 @@ template<class Self, class Model> struct SarPart : SensorXform<Self, ISARXform>,
         return guarded([&] {
             const Variant given(value);
             const std::string name = bstrToUtf8(key);
-            if (name.empty()) fail(E_INVALIDARG, "A property needs a name.");
+            if (name.empty()) fail(E_INVALIDARG, "The name of the property is missing.");
             if (given.empty()) state().properties.erase(name);
             else state().properties[name] = given.text();
             stateChanged();

@@ -90,7 +90,7 @@ public:
         if (!from || !to) return E_INVALIDARG;
         return guarded([&] {
             const std::vector<std::string> before = valuesOf(from), now = valuesOf(to);
-            if (before.size() != now.size()) fail(E_INVALIDARG, "Each path needs one that takes its place.");
+            if (before.size() != now.size()) fail(E_INVALIDARG, "The numbers of old and new paths differ.");
             for (std::string& file : state.files)
                 for (size_t i = 0; i < before.size(); ++i) {
                     const bool isFolder = file.starts_with(joinPath(before[i], ""));

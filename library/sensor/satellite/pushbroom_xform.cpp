@@ -76,7 +76,8 @@ private:
         a("", NumberList{scene.velocities});
         a("", turns);
         a("", NumberList{scene.attitudes});
-        if (scene.lineTimeCount < 0 || scene.lineTimeCount > 3) fail(E_FAIL, "A scene has up to three measured lines.");
+        if (scene.lineTimeCount < 0 || scene.lineTimeCount > 3)
+            fail(E_FAIL, "The scene has more than three measured lines.");
         if (3 * size_t(places) != scene.positions.size() || 4 * size_t(turns) != scene.attitudes.size() ||
             scene.velocities.size() != scene.positions.size())
             fail(E_FAIL, "The satellite's places or attitudes are of another number than stored.");
@@ -96,7 +97,7 @@ public:
 
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
         if (direction != TransformForward && direction != TransformReverse)
-            fail(E_INVALIDARG, "Points go forward or in reverse.");
+            fail(E_INVALIDARG, "The direction is neither forward nor reverse.");
         if (!state.scene.isDescribed()) {
             const RpcModel& rpc = state.polynomials.toImage;
             if (!rpc.isSet()) fail(E_INVALIDARG, "The scene isn't described yet.");

@@ -62,7 +62,7 @@ public:
     HRESULT putref_SpatialReference(ISpatialReference* reference) override {
         return guarded([&] {
             if (!systemOf(reference).isGeographic())
-                fail(E_INVALIDARG, "Rational polynomials lead to degrees, never to a projected reference.");
+                fail(E_INVALIDARG, "The reference is projected, but rational polynomials lead to degrees.");
             state.reference = Ref(reference);
             if (state.forward) check(state.forward->putref_SpatialReference(reference));
         });
@@ -83,7 +83,7 @@ public:
         return guarded([&] {
             const SAFEARRAY* array = coefficients.vt == (VT_ARRAY | VT_R8) ? arrayOf(coefficients) : nullptr;
             if (!array || countOf(coefficients) != state.model.values.size())
-                fail(E_INVALIDARG, "Rational polynomials are an array of 90 doubles.");
+                fail(E_INVALIDARG, "The rational polynomials aren't an array of 90 doubles.");
             return PutCoefficients(static_cast<const double*>(array->data));
         });
     }
@@ -122,7 +122,7 @@ public:
             if (const auto given = knownReferenceOf(from)) {
                 const SpatialReference system = systemOf(given.get());
                 if (system.code() != degrees || system.verticalCode() != aboveEllipsoid)
-                    fail(E_FAIL, "Ground points have to be in degrees of WGS 84, with heights above its ellipsoid.");
+                    fail(E_FAIL, "The ground points aren't in degrees of WGS 84, with heights above its ellipsoid.");
             }
             define(RpcModel::fit(placesOf(from), pointsOf(to)));
             return put_ConstantZ(state.model.height());

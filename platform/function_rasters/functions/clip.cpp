@@ -36,7 +36,8 @@ public:
 
         const SourceShape shape = *source->shape();
         Shape area = shapeIn(geometry ? geometry.get() : extent.query<IGeometry>().get(), shape.reference);
-        if (area.kind != ShapeKind::polygon || area.isEmpty()) fail(E_INVALIDARG, "A raster is clipped by an area.");
+        if (area.kind != ShapeKind::polygon || area.isEmpty())
+            fail(E_INVALIDARG, "The shape to clip the raster by has no area.");
         GridGeometry grid = shape.grid;
         if (extent)
             grid = partOf(grid, grid.window(extentOf(shapeIn(extent.query<IGeometry>().get(), shape.reference))));

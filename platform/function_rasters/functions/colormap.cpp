@@ -167,7 +167,7 @@ public:
     static Pixels compute(const FunctionInputs& inputs) {
         const Pixels source = inputs.raster();
         SourceShape shape = *source->shape();
-        if (shape.bands.size() < 3) fail(E_INVALIDARG, "A colour map is made of three bands: red, green and blue.");
+        if (shape.bands.size() < 3) fail(E_INVALIDARG, "The raster doesn't have the three bands red, green and blue.");
         inputs.noteDerivedSettings();
         std::vector<Rgb> palette = paletteOf(*source, shape.grid);
         shape.bands = {{PT_U8, std::nullopt}};

@@ -57,7 +57,8 @@ public:
         check(to->get_PixelType(&type));
         check(from->get_PixelType(&greyType));
         if (!isInteger(type)) {
-            if (!isInteger(greyType)) fail(E_NOTIMPL, "Rasters of whole numbers alone can be sharpened.");
+            if (!isInteger(greyType))
+                fail(E_NOTIMPL, "The raster doesn't hold whole numbers, so it can't be sharpened.");
             check(to->put_PixelType(greyType));
         }
         const auto filter = create<IPansharpeningFilter>(classes::PansharpeningFilter);

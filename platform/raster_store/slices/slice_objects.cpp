@@ -30,7 +30,7 @@ public:
     HRESULT putref_Values(IDoubleArray* from, IDoubleArray* to) override {
         return guarded([&] {
             std::vector<double> first = valuesOf(from), last = to ? valuesOf(to) : first;
-            if (first.size() != last.size()) fail(E_INVALIDARG, "Each range of values has two ends.");
+            if (first.size() != last.size()) fail(E_INVALIDARG, "A range of values lacks one of its ends.");
             state.from = std::move(first), state.to = std::move(last);
         });
     }
@@ -164,7 +164,7 @@ std::vector<DimensionRange> rangesOf(IMultidimensionalDefinition* definition) {
         check(filter->get_Values(from.out(), to.out()));
         ranges.push_back({variable.str(), dimension.str(), valuesOf(from.get()), valuesOf(to.get())});
         if (ranges.back().from.size() != ranges.back().to.size())
-            fail(E_INVALIDARG, "Each range of values has two ends.");
+            fail(E_INVALIDARG, "A range of values lacks one of its ends.");
     }
     return ranges;
 }
