@@ -48,7 +48,8 @@ BlockDescription::Image imageOf(const Json& json) {
     BlockDescription::Image image;
     image.id = integerIn(json, names::imageId, -1);
     image.name = textIn(json, names::name);
-    image.columns = integerIn(json, names::columns, 0), image.rows = integerIn(json, names::rows, 0);
+    image.columns = integerIn(json, names::columns, 0);
+    image.rows = integerIn(json, names::rows, 0);
     const Json& model = objectIn(json, names::model);
     if (model.is_object() && textIn(model, names::type) == names::frame) {
         image.camera = textIn(model, names::cameraId);

@@ -258,9 +258,10 @@ TEST(Engine, TellsWhenNothingSettlesHowTheMapIsTilted) {
                 // All angles are 0 when none were recorded.
                 for (const char* angle : {"omega", "phi", "kappa"}) image["XF"][angle] = 0;
             if (!oneHeading || i / TestBlock::frames != 1) continue;  // the strip that was flown back
-            for (Json& point : image["tiepoints"])
-                point["x"] = TestBlock::columns - 1 - point["x"].get<double>(),
+            for (Json& point : image["tiepoints"]) {
+                point["x"] = TestBlock::columns - 1 - point["x"].get<double>();
                 point["y"] = 1 - TestBlock::rows - point["y"].get<double>();
+            }
         }
         std::string points;
         const Json solution = solutionOf(flight, points);
@@ -282,8 +283,10 @@ TEST(Engine, RefusesPointsThatContradictOneAnother) {
     Json flight = descriptionOf({.controls = false});
     std::mt19937 random(3);
     for (Json& image : flight["images"])
-        for (Json& point : image["tiepoints"])
-            point["x"] = random() % TestBlock::columns, point["y"] = -double(random() % TestBlock::rows);
+        for (Json& point : image["tiepoints"]) {
+            point["x"] = random() % TestBlock::columns;
+            point["y"] = -double(random() % TestBlock::rows);
+        }
     ScratchFileHelper scratch;
     const std::string name = joinPath(scratch.makeFolder(), "flight.bai");
     replaceFile(name, flight.dump());
@@ -303,7 +306,11 @@ TEST(Engine, AdjustsSatelliteImages) {
         std::vector<double> model(90);
         const double head[]{5000, 5000, 47, 12, 500, 5000, 5000, 0.05, 0.07, 500};
         std::copy(std::begin(head), std::end(head), model.begin());
-        model[10 + 2] = -1, model[10 + 3] = 0.1 * lean[i], model[30] = 1, model[50 + 1] = 1, model[70] = 1;
+        model[10 + 2] = -1;
+        model[10 + 3] = 0.1 * lean[i];
+        model[30] = 1;
+        model[50 + 1] = 1;
+        model[70] = 1;
         all["images"].push_back(
             {{"imageId", i + 1}, {"XF", {{"type", "RPC"}, {"parameters", model}}}, {"tiepoints", Json::array()}});
     }
@@ -339,7 +346,8 @@ TEST(Engine, AdjustsSatelliteImages) {
 
     // Two images agree on a wrong match whose rays meet high above the ground or deep below it. Only an elevation
     // raster tells.
-    all["images"].erase(2), all["GCPs"].clear();
+    all["images"].erase(2);
+    all["GCPs"].clear();
     for (Json& image : all["images"])
         for (Json& point : image["tiepoints"]) {
             const auto id = point["pointId"].get<size_t>();
@@ -356,7 +364,10 @@ TEST(Engine, LeavesAWrongPointOfASatelliteImageOut) {
     std::vector<double> model(90);
     const double head[]{5000, 5000, 47, 12, 500, 5000, 5000, 0.05, 0.07, 500};
     std::copy(std::begin(head), std::end(head), model.begin());
-    model[10 + 2] = -1, model[30] = 1, model[50 + 1] = 1, model[70] = 1;
+    model[10 + 2] = -1;
+    model[30] = 1;
+    model[50 + 1] = 1;
+    model[70] = 1;
     Json image = {{"imageId", 1}, {"XF", {{"type", "RPC"}, {"parameters", model}}}}, known;
     constexpr double places[][2]{{-0.8, 0.7}, {0.6, 0.8}, {0.7, -0.6}, {-0.5, -0.9}};
     for (int point = 1; const auto& [x, y] : places) {
@@ -431,8 +442,12 @@ TEST(Engine, KeepsSatelliteImagesInPlaceWithoutControlPoints) {
                                 half * degreesEast,
                                 scale};
             std::copy(std::begin(head), std::end(head), model.begin());
-            model[10 + 2] = -1, model[10 + 3] = -look.toNorth * scale / half, model[30] = 1;
-            model[50 + 1] = 1, model[50 + 3] = look.toEast * scale / half, model[70] = 1;
+            model[10 + 2] = -1;
+            model[10 + 3] = -look.toNorth * scale / half;
+            model[30] = 1;
+            model[50 + 1] = 1;
+            model[50 + 3] = look.toEast * scale / half;
+            model[70] = 1;
             off.push_back({some(one.off), some(one.off)});
             all["images"].push_back({{"imageId", off.size()},
                                      {"XF", {{"type", "RPC"}, {"parameters", model}}},
@@ -654,7 +669,12 @@ TEST(Engine, ReadsAndWritesPointsBesideItsDocuments) {
     put(int32_t(6177)), put(static_cast<int32_t>(seen.size()));
     for (const auto& [point, rays] : seen) {
         put(int32_t(point)), put(static_cast<int32_t>(rays.size()));
-        for (const auto& [image, at] : rays) put(int32_t(image)), put(at.x), put(at.y), put(int32_t(1));
+        for (const auto& [image, at] : rays) {
+            put(int32_t(image));
+            put(at.x);
+            put(at.y);
+            put(int32_t(1));
+        }
     }
     std::string points;
     const Json solution = solutionOf(description, points, measured);

@@ -152,8 +152,10 @@ private:
             if (!fitToPlaces(free, toldImages)) return false;
             Coord side{};
             for (const KnownTurn& turn : told)
-                if (const Rotation& m = free.images[static_cast<size_t>(turn.image)].rotation; isGuess(turn))
-                    side.x += m[2], side.y += m[5];
+                if (const Rotation& m = free.images[static_cast<size_t>(turn.image)].rotation; isGuess(turn)) {
+                    side.x += m[2];
+                    side.y += m[5];
+                }
             return std::hypot(side.x, side.y) > guesses * std::sin(2 * usualAngle * degree) && !leanOf(free, told, 1);
         };
         if (2 * static_cast<double>(std::ranges::count_if(told, looksAside)) <= guesses && !areMountedAslant()) return;
@@ -223,8 +225,10 @@ private:
             std::vector<double> off, exact, ofImages;
             for (const KnownPlace& known : options_.points)
                 if (const double seen = block_.points[static_cast<size_t>(known.of)][axis];
-                    std::isfinite(known.deviations[axis]) && std::isfinite(seen))
-                    off.push_back(known.place[axis] - seen), exact.push_back(known.deviations[axis]);
+                    std::isfinite(known.deviations[axis]) && std::isfinite(seen)) {
+                    off.push_back(known.place[axis] - seen);
+                    exact.push_back(known.deviations[axis]);
+                }
             for (const KnownPlace& known : options_.centres) ofImages.push_back(known.deviations[axis]);
             std::ranges::sort(off);
             std::span<const double> agreeing;
@@ -294,7 +298,8 @@ private:
                 if (sight.used) isUsed[static_cast<size_t>(sight.point)] = true;
             const auto isWrong = [&](const KnownPlace& point) { return !isUsed[static_cast<size_t>(point.of)]; };
             if (2 * std::ranges::count_if(controls, isWrong) <= std::ssize(controls)) return;
-            block_ = placed, options_ = known;
+            block_ = placed;
+            options_ = known;
             seen_.warnings.resize(warnings);
             if (controls.size() > 1) warn("Most control points contradict the images, and none is used.");
         }
@@ -330,8 +335,10 @@ private:
 
     void reportSights() {
         const std::vector<bool> fromOnePlace = seenFromOnePlace(block_);
-        for (size_t p = 0; p < block_.points.size(); ++p)
-            seen_.points[p].place = block_.points[p], seen_.points[p].isSeenFromOnePlace = fromOnePlace[p];
+        for (size_t p = 0; p < block_.points.size(); ++p) {
+            seen_.points[p].place = block_.points[p];
+            seen_.points[p].isSeenFromOnePlace = fromOnePlace[p];
+        }
         for (size_t s = 0; s < block_.sights.size(); ++s) {
             Sightings::Sight& sight = seen_.sights[s];
             sight.used = block_.sights[s].used;
@@ -399,7 +406,10 @@ private:
                     if (!a.used || !b.used || !first || !second) continue;
                     ++pair.used;
                     const double x = second->x - first->x, y = second->y - first->y;
-                    pair.sum.x += x, pair.sum.y += y, pair.squares.x += x * x, pair.squares.y += y * y;
+                    pair.sum.x += x;
+                    pair.sum.y += y;
+                    pair.squares.x += x * x;
+                    pair.squares.y += y * y;
                     const Vector3 &at = block_.points[p], &c = block_.images[static_cast<size_t>(a.image)].centre,
                                   &d = block_.images[static_cast<size_t>(b.image)].centre;
                     const Vector3 u{c[0] - at[0], c[1] - at[1], c[2] - at[2]},
@@ -445,7 +455,10 @@ private:
         size_t used = 0;
         std::vector<bool> isTied(seen_.images.size());
         for (const Sightings::Sight& sight : seen_.sights)
-            if (sight.used) ++used, isTied[static_cast<size_t>(sight.image)] = true;
+            if (sight.used) {
+                ++used;
+                isTied[static_cast<size_t>(sight.image)] = true;
+            }
         solution_.messages.push_back(std::to_string(std::ranges::count(isTied, true)) + " images share " +
                                      std::to_string(seen_.points.size()) + " points; " + std::to_string(used) + " of " +
                                      std::to_string(seen_.sights.size()) + " measurements were used.");

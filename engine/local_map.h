@@ -15,9 +15,10 @@ struct LocalMap {
     LocalMap() = default;
     // `name` is the name of the map's unit, as descriptions have it.
     LocalMap(const std::string& name, Coord origin) : origin(origin) {
-        if (name.find("egree") != std::string::npos)
-            unit = {111320 * std::cos(origin.y * std::numbers::pi / 180), 110574}, turn = 360;
-        else if (name.find("oot") != std::string::npos) unit = {0.3048, 0.3048};
+        if (name.find("egree") != std::string::npos) {
+            unit = {111320 * std::cos(origin.y * std::numbers::pi / 180), 110574};
+            turn = 360;
+        } else if (name.find("oot") != std::string::npos) unit = {0.3048, 0.3048};
     }
 
     double turnsAt(double x) const { return turn > 0 ? turn * std::round((x - origin.x) / turn) : 0; }

@@ -58,7 +58,10 @@ void warnOfContradiction(Sightings& seen, const std::vector<ControlPlace>& known
         for (const size_t b : used) {
             const double off = std::hypot(known[a].place.x - ground[a].x - known[b].place.x + ground[b].x,
                                           known[a].place.y - ground[a].y - known[b].place.y + ground[b].y);
-            if (off > farthest) farthest = off, pair = {a, b};
+            if (off > farthest) {
+                farthest = off;
+                pair = {a, b};
+            }
         }
     if (farthest > 0)
         seen.warnings.push_back("Control points " + std::to_string(seen.points[pair[0]].id) + " and " +
@@ -80,7 +83,9 @@ double gapAtCorners(const Sightings& seen, const std::vector<WeightedSight>& sig
             const bool isShared = (i > 0 && sights[i - 1].point == sights[i].point) ||
                                   (i + 1 < sights.size() && sights[i + 1].point == sights[i].point);
             if (!isShared || !seen.sights[i].used) continue;
-            x.push_back(sights[i].place.x), y.push_back(sights[i].place.y), off.push_back(seen.sights[i].missed);
+            x.push_back(sights[i].place.x);
+            y.push_back(sights[i].place.y);
+            off.push_back(seen.sights[i].missed);
         }
         constexpr size_t enough = 30;  // points that keep the effect of chance small
         if (off.size() < enough) continue;
@@ -195,7 +200,9 @@ private:
             for (size_t i = from; i < to; ++i) {
                 const Coord by = shiftAt(sights_[i].image, ground_[point]);
                 const Coord& at = places.emplace_back(sights_[i].place.x + by.x, sights_[i].place.y + by.y);
-                all += sights_[i].weight, sum.x += sights_[i].weight * at.x, sum.y += sights_[i].weight * at.y;
+                all += sights_[i].weight;
+                sum.x += sights_[i].weight * at.x;
+                sum.y += sights_[i].weight * at.y;
             }
             ground_[point] = {sum.x / all, sum.y / all};
             const auto off = [&](Coord at) { return std::hypot(at.x - ground_[point].x, at.y - ground_[point].y); };
@@ -211,7 +218,8 @@ private:
         Eigen::MatrixXd values(size, 2);
         for (Eigen::Index i = 0; i < size; ++i) {
             const double by = dampingOf(static_cast<int>(i % terms_), round);
-            values.row(i) = by * shifts_.row(i), entries.emplace_back(i, i, by);
+            values.row(i) = by * shifts_.row(i);
+            entries.emplace_back(i, i, by);
         }
         eachPoint([&](size_t point, size_t from, size_t to) { addPoint(point, from, to, entries, values); });
         Eigen::SparseMatrix<double> matrix(size, size);
@@ -235,9 +243,10 @@ private:
         const ControlPlace& control = known_[point];
         double all = control.weight;
         Eigen::RowVector2d mean = control.weight * Eigen::RowVector2d(control.place.x, control.place.y);
-        for (size_t i = from; i < to; ++i)
-            all += sights_[i].weight,
-                mean += sights_[i].weight * Eigen::RowVector2d(sights_[i].place.x, sights_[i].place.y);
+        for (size_t i = from; i < to; ++i) {
+            all += sights_[i].weight;
+            mean += sights_[i].weight * Eigen::RowVector2d(sights_[i].place.x, sights_[i].place.y);
+        }
         mean /= all;
         for (size_t i = from; i < to; ++i) {
             const Eigen::VectorXd first = row(sights_[i].image, ground_[point]);
@@ -304,8 +313,10 @@ private:
             const Coord at{box.xMin + box.width() * (k % 6) / 5, box.yMin + box.height() * (k / 6) / 5},
                 by = shiftAt(static_cast<int32_t>(image), at);
             Vector3 to = map_.onMap({at.x, at.y, 0}), from = map_.onMap({at.x - by.x, at.y - by.y, 0});
-            to[0] += longitudeTurns_[image], from[0] += longitudeTurns_[image];
-            x.push_back(from[0]), y.push_back(from[1]);
+            to[0] += longitudeTurns_[image];
+            from[0] += longitudeTurns_[image];
+            x.push_back(from[0]);
+            y.push_back(from[1]);
             before.row(k) << from[0], from[1];
             now.row(k) << to[0], to[1];
         }

@@ -102,7 +102,10 @@ private:
     double heightOf(size_t point) const {
         double sum = 0, count = 0;
         for (const int32_t s : ofPoint_->of(point))
-            if (const double z = seen_.sights[static_cast<size_t>(s)].height; std::isfinite(z)) sum += z, ++count;
+            if (const double z = seen_.sights[static_cast<size_t>(s)].height; std::isfinite(z)) {
+                sum += z;
+                ++count;
+            }
         return sum / count;
     }
     std::vector<double> levels() const {
@@ -140,7 +143,10 @@ private:
             if (!(std::fabs(block_.points[p][2] - scene.level) < 3 * scene.relief))
                 block_.points[p] = scene.placeOf(block_.sights[static_cast<size_t>(sights[0])].pixel);
             const double apart = contradictionOf(p);
-            for (const int32_t s : sights) ofImages[imageOf(s)].push_back(apart), ++tied;
+            for (const int32_t s : sights) {
+                ofImages[imageOf(s)].push_back(apart);
+                ++tied;
+            }
         }
         std::vector<double> off;  // how far each image's model may be off, in pixels
         for (std::vector<double>& all : ofImages) {
@@ -163,8 +169,10 @@ private:
             }
             constexpr double exact = 10;  // accuracy of an elevation raster beside trees and roofs, in metres
             double deviation = relief;
-            if (std::isfinite(ground_[p])) level = ground_[p], deviation = exact;
-            else {
+            if (std::isfinite(ground_[p])) {
+                level = ground_[p];
+                deviation = exact;
+            } else {
                 const double parallax = relief * parallaxOf(p);
                 ++(parallax < farthest ? open : seen);
                 // The adjustment assumes the largest possible error for each model, which weakens the sights. These
@@ -211,8 +219,10 @@ private:
         std::vector<double> x, y;
         for (const KnownPlace& known : controls)
             for (const int32_t s : ofPoint_->of(static_cast<size_t>(known.of)))
-                if (const auto missed = block_.missedBy(block_.sights[static_cast<size_t>(s)]))
-                    x.push_back(missed->x), y.push_back(missed->y);
+                if (const auto missed = block_.missedBy(block_.sights[static_cast<size_t>(s)])) {
+                    x.push_back(missed->x);
+                    y.push_back(missed->y);
+                }
         if (!x.empty()) block_.images[0].correction = {-upperMedian(x), 0, 0, -upperMedian(y), 0, 0};
     }
 
@@ -271,7 +281,8 @@ private:
         std::array<double, 6> c = block_.images[i].correction;
         const OtherSensor& sensor = scenes_[i];
         for (const size_t k : {0, 3}) {
-            c[k + 1] /= sensor.half.x, c[k + 2] /= sensor.half.y;
+            c[k + 1] /= sensor.half.x;
+            c[k + 2] /= sensor.half.y;
             c[k] -= c[k + 1] * sensor.middle.x + c[k + 2] * sensor.middle.y;
         }
         return {{names::type, names::rational}, {names::parameters, c}};

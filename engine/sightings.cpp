@@ -49,8 +49,10 @@ std::vector<KnownPlace> Sightings::controls(double usual) const {
 
 void Sightings::judgeControls(int32_t enough) {
     std::vector<int32_t> seen(points.size()), used(points.size());
-    for (const Sight& sight : sights)
-        ++seen[static_cast<size_t>(sight.point)], used[static_cast<size_t>(sight.point)] += sight.used;
+    for (const Sight& sight : sights) {
+        ++seen[static_cast<size_t>(sight.point)];
+        used[static_cast<size_t>(sight.point)] += sight.used;
+    }
     for (size_t p = 0; p < points.size(); ++p) {
         Point& point = points[p];
         if (!point.isControl() || used[p] > 0) continue;
@@ -77,8 +79,14 @@ std::optional<Coord> Sightings::errorOfSurveyed(int32_t type) const {
         const Point& point = points[p];
         if (!point.known || point.type() != type || !isSeen[p] || !std::isfinite(point.place[0])) continue;
         const auto square = [&](size_t k) { return std::pow((point.place[k] - point.known->place[k]) * unit[k], 2); };
-        if (!std::isinf(point.known->along)) along += square(0) + square(1), ++places;
-        if (!std::isinf(point.known->height)) height += square(2), ++heights;
+        if (!std::isinf(point.known->along)) {
+            along += square(0) + square(1);
+            ++places;
+        }
+        if (!std::isinf(point.known->height)) {
+            height += square(2);
+            ++heights;
+        }
     }
     if (!(places + heights > 0)) return std::nullopt;
     return Coord{std::sqrt(along / places), std::sqrt(height / heights)};  // 0 / 0 is NaN: there was nothing to compare
@@ -90,7 +98,8 @@ double Sightings::rms() const {
         for (const Sight& sight : sights) {
             const Point& point = points[static_cast<size_t>(sight.point)];
             if (point.type() != (control ? 2 : 1) || !sight.used || !std::isfinite(sight.missed.x)) continue;
-            squares += sight.missed.x * sight.missed.x + sight.missed.y * sight.missed.y, ++count;
+            squares += sight.missed.x * sight.missed.x + sight.missed.y * sight.missed.y;
+            ++count;
         }
         if (count > 0) return rmsOf(squares, count);
     }

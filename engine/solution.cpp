@@ -29,7 +29,8 @@ std::string packed(const Sightings& seen) {
         for (const int32_t s : ofPoint.of(p)) {
             const Sightings::Sight& sight = seen.sights[static_cast<size_t>(s)];
             put(bytes, seen.images[static_cast<size_t>(sight.image)]->id);
-            put(bytes, sight.missed.x), put(bytes, sight.missed.y);
+            put(bytes, sight.missed.x);
+            put(bytes, sight.missed.y);
             put<int32_t>(bytes, sight.used);
         }
     }
@@ -66,10 +67,12 @@ void Solution::reportImages(const std::function<Json(size_t)>& modelOf, int32_t 
     for (const Sightings::Sight& sight : seen.sights) {
         Sum& sum = sums[static_cast<size_t>(sight.image)];
         const auto point = static_cast<size_t>(sight.point);
-        ++sum.all, sum.tied += seenBy[point] > 1 && !seen.points[point].isSeenFromOnePlace;
+        ++sum.all;
+        sum.tied += seenBy[point] > 1 && !seen.points[point].isSeenFromOnePlace;
         sum.inThree += seenBy[point] > 2;
         if (!sight.used || !std::isfinite(sight.missed.x)) continue;
-        ++sum.used, sum.squares += sight.missed.x * sight.missed.x + sight.missed.y * sight.missed.y;
+        ++sum.used;
+        sum.squares += sight.missed.x * sight.missed.x + sight.missed.y * sight.missed.y;
     }
     constexpr double hopeless = 50;  // pixels; distortion and rolling shutters cause smaller errors
     constexpr int32_t enough = 12;   // points that place an image without anything else
@@ -111,14 +114,19 @@ void Solution::write(const std::string& path, const BlockDescription& asked) con
             ground.push_back({{names::pointId, point.id},
                               {names::type, point.type()},
                               {names::status, point.used && isPlaced(point) ? 1 : 0}});
-            if (isPlaced(point))
-                ground.back()[names::x] = point.place[0], ground.back()[names::y] = point.place[1],
+            if (isPlaced(point)) {
+                ground.back()[names::x] = point.place[0];
+                ground.back()[names::y] = point.place[1];
                 ground.back()[names::z] = point.place[2];
+            }
         }
         for (const Sightings::Sight& sight : seen.sights) {
             Json one = {{names::pointId, seen.points[static_cast<size_t>(sight.point)].id},
                         {names::status, sight.used ? 1 : 0}};
-            if (std::isfinite(sight.missed.x)) one[names::dx] = sight.missed.x, one[names::dy] = sight.missed.y;
+            if (std::isfinite(sight.missed.x)) {
+                one[names::dx] = sight.missed.x;
+                one[names::dy] = sight.missed.y;
+            }
             document[names::adjustments][static_cast<size_t>(sight.image)][names::residuals].push_back(std::move(one));
         }
     }
@@ -127,7 +135,9 @@ void Solution::write(const std::string& path, const BlockDescription& asked) con
     Json& quality = document[names::quality] = {{names::rms, seen.rms()}};
     for (const auto& [type, name] : {std::pair{2, names::controlRms}, {3, names::checkRms}})
         if (const auto miss = seen.errorOfSurveyed(type)) quality[name] = {miss->x, miss->y};
-    document[names::errors] = errors, document[names::warnings] = seen.warnings, document[names::messages] = messages;
+    document[names::errors] = errors;
+    document[names::warnings] = seen.warnings;
+    document[names::messages] = messages;
     replaceFile(path, document.dump());
 }
 

@@ -148,8 +148,10 @@ Ref<IGeodataXform> alignedOverHeights(const Ref<IRaster>& raster, const Ref<IGeo
               "finding the alignment's pixels");
     std::vector<WKSPoint> from, to;
     for (size_t i = 0; i < seen.size(); ++i)
-        if (std::isfinite(pixels[i].x + pixels[i].y + seen[i].x + seen[i].y))
-            from.push_back({pixels[i].x, pixels[i].y}), to.push_back({seen[i].x, seen[i].y});
+        if (std::isfinite(pixels[i].x + pixels[i].y + seen[i].x + seen[i].y)) {
+            from.push_back({pixels[i].x, pixels[i].y});
+            to.push_back({seen[i].x, seen[i].y});
+        }
     const auto correction = from.empty() ? nullptr : correctionBetween(from, to);
     if (!correction) return way;
     steps.insert(at, correction);

@@ -52,9 +52,12 @@ public:
         const auto argument = create<IPropertySet>(classes::PropertySet);
         VARIANT skip{}, raster{}, held{};
         const Bstr path(catalog_ + "/Raster.OBJECTID=" + std::to_string(id));
-        skip.vt = VT_BOOL, skip.boolean = VARIANT_TRUE;
-        raster.vt = VT_BSTR, raster.text = path;
-        held.vt = VT_UNKNOWN, held.unknown = argument.get();
+        skip.vt = VT_BOOL;
+        skip.boolean = VARIANT_TRUE;
+        raster.vt = VT_BSTR;
+        raster.text = path;
+        held.vt = VT_UNKNOWN;
+        held.unknown = argument.get();
         const auto made = create<IRasterCommand>(classes::RasterCommand);
         for (const HRESULT done :
              {argument->SetProperty(Bstr("SkipExisting"), skip), argument->SetProperty(Bstr("Raster"), raster),

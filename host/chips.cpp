@@ -28,18 +28,21 @@ class Parameters {
 public:
     void put(const char* name, double number) const {
         VARIANT value{};
-        value.vt = VT_R8, value.r8 = number;
+        value.vt = VT_R8;
+        value.r8 = number;
         check(set_->SetProperty(Bstr(name), value), "setting up");
     }
     void put(const char* name, const std::string& text) const {
         const Bstr own(text);
         VARIANT value{};
-        value.vt = VT_BSTR, value.text = own;
+        value.vt = VT_BSTR;
+        value.text = own;
         check(set_->SetProperty(Bstr(name), value), "setting up");
     }
     void put(const char* name, const Ref<IUnknown>& object) const {
         VARIANT value{};
-        value.vt = VT_UNKNOWN, value.unknown = object.get();
+        value.vt = VT_UNKNOWN;
+        value.unknown = object.get();
         check(set_->SetProperty(Bstr(name), value), "setting up");
     }
     IPropertySet* get() const { return set_.get(); }

@@ -191,7 +191,8 @@ void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, con
     double cell[2];
     if (options.has("cellsize")) {
         const auto numbers = numbersIn("cellsize", options.at("cellsize"), 1, 2);
-        cell[0] = numbers.front(), cell[1] = numbers.back();
+        cell[0] = numbers.front();
+        cell[1] = numbers.back();
         if (!(cell[0] > 0 && cell[1] > 0)) throw Usage("cells have a size above 0");
     } else {
         const auto analysis = raster.query<IRasterAnalysisProps>();
@@ -209,7 +210,8 @@ void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, con
         const auto reaches = [&](double by) { return wanted[0] < box[2] + by && wanted[2] > box[0] + by; };
         if (const double turn = periodOfLongitude(reference); !reaches(0) && (reaches(turn) || reaches(-turn))) {
             const double by = reaches(turn) ? turn : -turn;
-            box[0] += by, box[2] += by;
+            box[0] += by;
+            box[2] += by;
         }
         if (!reaches(0) || wanted[1] >= box[3] || wanted[3] <= box[1])
             throw Usage("this extent holds nothing of the raster, which reaches over " + list(box));

@@ -21,7 +21,8 @@ void fillRaster(const Arguments& arguments) {
     Ref<IPropertySet> options;
     check(helper->get_Options(options.out()), "choosing options");
     VARIANT one{};
-    one.vt = VT_I4, one.i4 = 1;
+    one.vt = VT_I4;
+    one.i4 = 1;
     for (const auto& [name, isWanted] : {std::pair("_Retry_", true), {"_Fill_", rest}, {"NOFILL", keeps}})
         if (isWanted) check(options->SetProperty(Bstr(name), one), "choosing options");
     check(helper->put_InstanceCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing options");

@@ -83,7 +83,10 @@ double hiddenPartOf(const std::string& catalog) {
                 {std::lerp(left, right, (i % parts + 0.5) / parts), std::lerp(bottom, top, (i / parts + 0.5) / parts)});
         for (const auto direction : {TransformForward, TransformReverse})
             check(way->Transform(direction, parts * parts, places.data()), "measuring what is seen");
-        for (const WKSPoint& place : places) ++all, hidden += !std::isfinite(place.x);
+        for (const WKSPoint& place : places) {
+            ++all;
+            hidden += !std::isfinite(place.x);
+        }
     }
     return all > 0 ? hidden / all : 0;
 }
@@ -165,7 +168,8 @@ std::optional<ImageGaps> gapsBetweenImages(const RegistrationTables& tables, con
         found.farthest = {imageName(tables, pair.first), imageName(tables, pair.second)};
     }
     if (usual.empty()) return std::nullopt;
-    found.usual = upperMedian(usual), found.reach = upperMedian(reaches);
+    found.usual = upperMedian(usual);
+    found.reach = upperMedian(reaches);
     return found;
 }
 

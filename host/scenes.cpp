@@ -51,7 +51,8 @@ void projectShapes(const Arguments& arguments) {
         Interrupt interrupt;
         const Bar bar;
         VARIANT images{};
-        images.vt = VT_UNKNOWN, images.unknown = tables.mosaic().get();
+        images.vt = VT_UNKNOWN;
+        images.unknown = tables.mosaic().get();
         check(create<IImageOperation>(classes::ImageRegistration)
                   ->ProjectImageShapes(shapes.get(), nullptr, &images, elevation.get(), features.get()),
               "finding the places of the shapes");

@@ -55,7 +55,8 @@ void makeSurface(const Arguments& arguments) {
         const auto place = create<IPropertySet>(classes::PropertySet);
         const Bstr text(source);
         VARIANT path{};
-        path.vt = VT_BSTR, path.text = text;
+        path.vt = VT_BSTR;
+        path.text = text;
         check(place->SetProperty(Bstr("path"), path), "naming the points");
         points = place;
     }

@@ -122,7 +122,8 @@ void findTiePoints(const Arguments& arguments) {
         checkName(term.substr(0, equals));
         const Bstr text(term.substr(equals + 1));
         VARIANT value{};
-        value.vt = VT_BSTR, value.text = text;
+        value.vt = VT_BSTR;
+        value.text = text;
         check(registration->SetParameter(Bstr(term.substr(0, equals)), value), "choosing a parameter");
     }
     check(registration->put_ThreadCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing threads");

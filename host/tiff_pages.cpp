@@ -48,7 +48,8 @@ std::vector<int> pagesOf(const std::string& file) {
         const uint64_t count = numbers.next(isLarge ? 8 : 2), entry = isLarge ? 20 : 12;
         uint64_t kind = 0;
         if (count > 0 && numbers.next(2) == kindOfPage) {  // tags are sorted, and this one has the lowest number
-            numbers.next(2), numbers.next(place);
+            numbers.next(2);
+            numbers.next(place);
             kind = numbers.next(4);
         }
         if (!(kind & levelOrMask)) pages.push_back(number);

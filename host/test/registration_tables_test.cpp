@@ -33,7 +33,8 @@ TEST(RegistrationTables, AreThoseOfTheMosaicDataset) {
     addTo();
     for (const bool isWhole : {false, true}) {
         host::EarlierRows earlier(pairs);
-        addTo(), addTo();
+        addTo();
+        addTo();
         if (isWhole) earlier.remove();
         else EXPECT_EQ(host::countOf(pairs.get(), ""), 3);
     }

@@ -26,7 +26,8 @@ Coord BlockCamera::directionOf(Coord pixel) const {
         const double size = bent.xx * bent.yy - bent.xy * bent.xy;
         if (!(size > 0)) break;
         const double x = (offX * bent.yy - offY * bent.xy) / size, y = (offY * bent.xx - offX * bent.xy) / size;
-        p.x -= x, p.y -= y;
+        p.x -= x;
+        p.y -= y;
         if (std::fabs(x) + std::fabs(y) < 1e-12) return p;
     }
     return {NAN, NAN};
@@ -83,7 +84,8 @@ std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* cons
     for (int round = 0; round < 4; ++round) {
         Eigen::Matrix3d normal = Eigen::Matrix3d::Zero();
         Eigen::Vector3d side = Eigen::Vector3d::Zero();
-        normal(2, 2) = held, side[2] = held * at[2];
+        normal(2, 2) = held;
+        side[2] = held * at[2];
         left = 0;
         for (const Sight* sight : sights) {
             const SightSlopes slopes(block, *sight, {at[0] + from[0], at[1] + from[1], at[2] + from[2]});

@@ -78,8 +78,11 @@ struct OddSight {
             others.erase(others.begin() + static_cast<ptrdiff_t>(k));
             double rest = 0;
             if (!meetingOf(block, others, &rest)) rest = INFINITY;
-            if (rest < left) nextLeft = left, left = rest, at = k;
-            else nextLeft = std::min(nextLeft, rest);
+            if (rest < left) {
+                nextLeft = left;
+                left = rest;
+                at = k;
+            } else nextLeft = std::min(nextLeft, rest);
         }
     }
 };
@@ -131,9 +134,16 @@ Judgement judgeSights(Block& block) {
             sights.erase(sights.begin() + static_cast<ptrdiff_t>(odd.at));
             left = odd.left;
             found.points[point] = true;
-            if (fits(odd.left) && fits(odd.nextLeft)) left = INFINITY, sights.clear();  // either could be the wrong one
+            // either could be the wrong one
+            if (fits(odd.left) && fits(odd.nextLeft)) {
+                left = INFINITY;
+                sights.clear();
+            }
         }
-        if (!(std::isfinite(left) && fits(left))) found.points[point] = true, sights.clear();
+        if (!(std::isfinite(left) && fits(left))) {
+            found.points[point] = true;
+            sights.clear();
+        }
         if (!found.points[point]) continue;
         for (const int32_t i : ofPoint.of(point)) {
             Sight& sight = block.sights[static_cast<size_t>(i)];

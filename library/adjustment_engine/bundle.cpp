@@ -105,14 +105,21 @@ public:
                 better = error < before;
                 const bool isDone = std::fabs(error - before) < 1e-9 * before;
                 if (better) damping = std::max(damping * 0.1, 1e-12);
-                else restore(old), error = before, damping = std::max(damping, 1e-9) * 10;
+                else {
+                    restore(old);
+                    error = before;
+                    damping = std::max(damping, 1e-9) * 10;
+                }
                 if (isDone) break;
             }
             const bool settled = !better || before - error < 1e-6 * before;
             const double next = scaleNow();
             if (settled && std::fabs(next - scale) < 0.05 * scale) ++rests;
             else rests = 0;
-            if (settled || next < 0.5 * scale) scale = next, error = errorWith(scale);
+            if (settled || next < 0.5 * scale) {
+                scale = next;
+                error = errorWith(scale);
+            }
         }
         fit.deviation = deviation();
         if (options_.accuracies) fillAccuracies(fit, scale);
@@ -128,7 +135,10 @@ private:
     };
     State state() const { return {block_.images, block_.points, block_.cameras, shift_}; }
     void restore(const State& old) {
-        block_.images = old.images, block_.points = old.points, block_.cameras = old.cameras, shift_ = old.shift;
+        block_.images = old.images;
+        block_.points = old.points;
+        block_.cameras = old.cameras;
+        shift_ = old.shift;
     }
 
     Eigen::Vector3d fromKnown(const KnownPlace& centre) const {
@@ -139,7 +149,8 @@ private:
         Eigen::Vector3d sum = Eigen::Vector3d::Zero(), all = shiftWeights();
         for (const KnownPlace& known : options_.centres) {
             const Eigen::Vector3d weights = weightsOf(known.deviations, unit_);
-            sum += weights.cwiseProduct(fromKnown(known)), all += weights;
+            sum += weights.cwiseProduct(fromKnown(known));
+            all += weights;
         }
         return (all.array() > 0).select(sum.array() / all.array(), 0);
     }
@@ -173,7 +184,8 @@ private:
             Coord sum{};
             for (const int32_t s : ofImage_->of(i)) {
                 const auto p = static_cast<size_t>(sights_[static_cast<size_t>(s)]->point);
-                sum.x += block_.points[p][0], sum.y += block_.points[p][1];
+                sum.x += block_.points[p][0];
+                sum.y += block_.points[p][1];
                 for (const int32_t t : ofPoint_->of(p))
                     if (const int32_t j = sights_[static_cast<size_t>(t)]->image; j > near[0]) near.push_back(j);
                 for (int32_t c = camerasOfPoint_[p]; c < camerasOfPoint_[p + 1]; ++c)
@@ -186,10 +198,14 @@ private:
             groups[i].at = {sum.x / count, sum.y / count};
         });
         for (size_t c = 0; c < cameras; ++c) {
-            groups.push_back({perCamera, {}}), links.emplace_back(cameras - c);
+            groups.push_back({perCamera, {}});
+            links.emplace_back(cameras - c);
             std::iota(links.back().begin(), links.back().end(), static_cast<int32_t>(images + c));
         }
-        if (shift_) groups.push_back({3, {}}), links.push_back({static_cast<int32_t>(images + cameras)});
+        if (shift_) {
+            groups.push_back({3, {}});
+            links.push_back({static_cast<int32_t>(images + cameras)});
+        }
         equations_ =
             std::make_unique<SparseEquations>(std::move(groups), std::move(links), cameras + shift_.has_value(), crew_);
     }
@@ -221,7 +237,10 @@ private:
         const double limit = 16 * upperMedian(all);
         double sum = 0, count = 0;
         for (const double one : all)
-            if (one <= limit) sum += one, count += 2;
+            if (one <= limit) {
+                sum += one;
+                count += 2;
+            }
         size_t points = 0;
         for (size_t i = 0; i < block_.points.size(); ++i) points += !ofPoint_->of(i).empty();
         const double unknowns = 3 * static_cast<double>(points) + 6 * static_cast<double>(block_.images.size());
@@ -265,7 +284,8 @@ private:
 
     void sumSightsOfPoints(double scale) {
         const size_t points = block_.points.size();
-        pointSums_.assign(points, Matrix3::Zero()), pointValues_.assign(points, Eigen::Vector3d::Zero());
+        pointSums_.assign(points, Matrix3::Zero());
+        pointValues_.assign(points, Eigen::Vector3d::Zero());
         between_.resize(sights_.size());
         interiorOfPoint_.assign(seenBy_.size(), Eigen::Matrix<double, perCamera, 3>::Zero());
         inParts(points, [&](size_t p) {
@@ -287,7 +307,8 @@ private:
 
     void sumSightsOfImages(double scale) {
         const size_t images = block_.images.size(), cameras = interiors_ ? block_.cameras.size() : 0;
-        imageSums_.assign(images, Matrix6::Zero()), imageValues_.assign(images, Vector6::Zero());
+        imageSums_.assign(images, Matrix6::Zero());
+        imageValues_.assign(images, Vector6::Zero());
         interiorOfImage_.assign(interiors_ ? images : 0, Eigen::Matrix<double, 6, perCamera>::Zero());
         std::vector<InteriorMatrix> sums(interiors_ ? images : 0, InteriorMatrix::Zero());
         std::vector<InteriorVector> values(sums.size(), InteriorVector::Zero());
@@ -306,10 +327,12 @@ private:
                 values[i].noalias() += weight * byInterior.transpose() * slopes.missed;
             }
         });
-        interiorSums_.assign(cameras, InteriorMatrix::Zero()), interiorValues_.assign(cameras, InteriorVector::Zero());
+        interiorSums_.assign(cameras, InteriorMatrix::Zero());
+        interiorValues_.assign(cameras, InteriorVector::Zero());
         for (size_t i = 0; i < sums.size(); ++i) {
             const auto camera = static_cast<size_t>(block_.images[i].camera);
-            interiorSums_[camera] += sums[i], interiorValues_[camera] += values[i];
+            interiorSums_[camera] += sums[i];
+            interiorValues_[camera] += values[i];
         }
     }
 
@@ -322,7 +345,8 @@ private:
             const Eigen::Vector3d weights = weightsOf(known.deviations, unit_),
                                   values = weights.cwiseProduct(fromKnown(known));
             imageSums_[i].diagonal().head<3>() += weights, imageValues_[i].head<3>() += values;
-            centreWeights_[i] += weights, shiftValues_ -= values;
+            centreWeights_[i] += weights;
+            shiftValues_ -= values;
         }
         for (size_t i = 0; i < images; ++i)
             for (size_t k = 0; k < 6 && block_.images[i].sensor; ++k) {
@@ -456,8 +480,10 @@ private:
                 }
             parts[part] = std::move(sums);
         });
-        for (size_t part = 1; part < parts.size(); ++part)
-            parts[0].numbers += parts[part].numbers, parts[0].values += parts[part].values;
+        for (size_t part = 1; part < parts.size(); ++part) {
+            parts[0].numbers += parts[part].numbers;
+            parts[0].values += parts[part].values;
+        }
         for (size_t c = 0; c < cameras; ++c) {
             const auto column = static_cast<Eigen::Index>(perCamera * c);
             for (size_t d = c; d < cameras; ++d)

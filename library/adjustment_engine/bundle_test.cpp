@@ -23,8 +23,10 @@ TEST(Bundle, BringsCamerasBackAndFindsWrongPoints) {
         if (const auto sights = ofPoint.of(p); sights.size() > 2) {
             Coord& pixel = block.sights[static_cast<size_t>(sights[views.random() % sights.size()])].pixel;
             const double angle = views.random() / 4294967296.0 * 6.2831853, size = 5 + views.random() % 40;
-            pixel.x += size * std::cos(angle), pixel.y += size * std::sin(angle);
-            wrong[p] = true, ++wrongs;
+            pixel.x += size * std::cos(angle);
+            pixel.y += size * std::sin(angle);
+            wrong[p] = true;
+            ++wrongs;
         }
     views.disturb(5, 1);
     BundleOptions options = views.knownAs(block, 5, 1);
@@ -44,8 +46,10 @@ TEST(Bundle, BringsCamerasBackAndFindsWrongPoints) {
     EXPECT_LT(worst, 3.5);
     EXPECT_LT(turned, 0.1);
     size_t found = 0, lost = 0;
-    for (size_t p = 0; p < wrong.size(); ++p)
-        found += wrong[p] && fit.judgement.points[p], lost += !wrong[p] && fit.judgement.points[p];
+    for (size_t p = 0; p < wrong.size(); ++p) {
+        found += wrong[p] && fit.judgement.points[p];
+        lost += !wrong[p] && fit.judgement.points[p];
+    }
     EXPECT_GE(found, 0.95 * wrongs);
     EXPECT_LE(lost, 0.01 * (wrong.size() - wrongs));
 }
@@ -68,7 +72,8 @@ TEST(Bundle, TrustsTheGroundMoreThanSightsThatAgree) {
     for (const int32_t i : first.subspan(1)) {
         Sight& sight = block.sights[static_cast<size_t>(i)];
         const Coord by = block.missedBy(sight, away(deceived)).value();
-        sight.pixel.x += by.x, sight.pixel.y += by.y;
+        sight.pixel.x += by.x;
+        sight.pixel.y += by.y;
     }
     const double truth = block.points[misplaced][0];
     std::vector<KnownPlace> places;

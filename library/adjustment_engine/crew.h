@@ -43,7 +43,11 @@ public:
         }
         {
             const std::lock_guard lock(mutex_);
-            work_ = &work, count_ = count, next_ = 0, busy_ = threads_.size(), ++loop_;
+            work_ = &work;
+            count_ = count;
+            next_ = 0;
+            busy_ = threads_.size();
+            ++loop_;
         }
         hasWork_.notify_all();
         takeParts();

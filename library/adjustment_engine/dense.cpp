@@ -25,7 +25,8 @@ template<size_t bytes> struct Tile {
 #pragma GCC unroll 12
             for (ptrdiff_t j = 0; j < columns; ++j) {
                 const double by = b[k * columns + j];
-                upper[j] += up * by, lower[j] += low * by;
+                upper[j] += up * by;
+                lower[j] += low * by;
             }
         }
         if (height == rows && width == columns) {

@@ -53,8 +53,10 @@ size_t countMisplaced(const Block& block, const std::vector<KnownPlace>& centres
 Block partOf(const Block& block, const std::vector<size_t>& images) {
     Block part{.cameras = block.cameras};
     std::vector<int32_t> places(block.images.size(), -1);
-    for (const size_t i : images)
-        places[i] = static_cast<int32_t>(part.images.size()), part.images.push_back(block.images[i]);
+    for (const size_t i : images) {
+        places[i] = static_cast<int32_t>(part.images.size());
+        part.images.push_back(block.images[i]);
+    }
     for (Sight sight : block.sights)
         if ((sight.image = places[static_cast<size_t>(sight.image)]) >= 0) part.sights.push_back(sight);
     part.points.assign(block.points.size(), {NAN, NAN, NAN});
@@ -73,7 +75,11 @@ bool keepsOneHeading(const Block& flight) {
     constexpr double mostly = 0.8;  // a flight with two headings that cross stays below this
     double x = 0, y = 0, all = 0;
     for (const BlockImage& image : flight.images)
-        if (image.placed) x += image.rotation[0], y += image.rotation[1], ++all;
+        if (image.placed) {
+            x += image.rotation[0];
+            y += image.rotation[1];
+            ++all;
+        }
     return std::hypot(x, y) > mostly * all;
 }
 
@@ -86,8 +92,10 @@ bool areHeightsRight(const Block& flight, const BundleOptions& told) {
         if (flight.images[static_cast<size_t>(known.image)].placed && known.deviations[2] < unknownHeading)
             return false;
     for (const KnownPlace& known : told.centres)
-        if (const BlockImage& image = flight.images[static_cast<size_t>(known.of)]; image.placed)
-            squares += std::pow((image.centre[2] - known.place[2]) / known.deviations[2], 2), ++count;
+        if (const BlockImage& image = flight.images[static_cast<size_t>(known.of)]; image.placed) {
+            squares += std::pow((image.centre[2] - known.place[2]) / known.deviations[2], 2);
+            ++count;
+        }
     return squares < enough * count;
 }
 
@@ -114,7 +122,10 @@ void correctDriftingHeights(Block& flight, RecordedPoses& told) {
     }
     double squares = 0, count = 0;
     for (size_t i = 0; i < level.size(); ++i)
-        if (flight.images[i].placed) squares += std::pow(told.images[i].centre[2] - level[i].centre[2], 2), ++count;
+        if (flight.images[i].placed) {
+            squares += std::pow(told.images[i].centre[2] - level[i].centre[2], 2);
+            ++count;
+        }
     for (KnownPlace& known : told.options.centres) {
         if (!flight.images[static_cast<size_t>(known.of)].placed) continue;
         known.place[2] = level[static_cast<size_t>(known.of)].centre[2];
@@ -129,7 +140,10 @@ void correctDriftingHeights(Block& flight, RecordedPoses& told) {
 Block orientFromPointsAlone(const Block& start, RecordedPoses& told) {
     Block found = start;
     std::vector<size_t> left;
-    for (size_t i = 0; i < found.images.size(); ++i) found.images[i].placed = false, left.push_back(i);
+    for (size_t i = 0; i < found.images.size(); ++i) {
+        found.images[i].placed = false;
+        left.push_back(i);
+    }
     const std::vector<BlockImage> none = found.images;
     const size_t least = std::clamp<size_t>(left.size(), 2, 3);  // a network of two images needs a block of two
     while (left.size() >= least) {
@@ -241,15 +255,18 @@ Contradictions findPlaces(Block& block, BundleOptions& options) {
         RecordedPoses told{options, block.images, {}};
         Block found = orientFromPointsAlone(block, told);
         if (std::ranges::any_of(found.images, &BlockImage::placed))
-            if (Attempt other(std::move(found), told.options, told.images); !best || other.lost < best->lost)
-                best = std::move(other), best->contradictions.heights = std::move(told.heights),
+            if (Attempt other(std::move(found), told.options, told.images); !best || other.lost < best->lost) {
+                best = std::move(other);
+                best->contradictions.heights = std::move(told.heights);
                 best->contradictions.isTiltOpen = told.isTiltOpen;
+            }
     }
     if (!best) {  // perhaps there are too few images for a network
         placePoints(block);
         best.emplace(block, options, block.images);
     }
-    block = std::move(best->block), options = std::move(best->options);
+    block = std::move(best->block);
+    options = std::move(best->options);
     return best->contradictions;
 }
 

@@ -46,7 +46,8 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
                          c = std::cos(turn), s = std::sin(turn);
             for (size_t r = 0; r < 9; r += 3) {
                 const double x = m[r], y = m[r + 1];
-                m[r] = c * x + s * y, m[r + 1] = c * y - s * x;
+                m[r] = c * x + s * y;
+                m[r + 1] = c * y - s * x;
             }
         }
         for (const size_t i : {3, 17}) block.images[i].centre[0] += one.astray;
@@ -80,7 +81,8 @@ TEST(FirstPlaces, StripsLookWhereTheyToldAlsoWhenAPlaceIsWrong) {
         setUpright(block, aside * along.normalized());
         const Block truth = block;
         views.disturb(2, 1);
-        block.images[3].centre[0] += 60, block.images[3].centre[2] += 40;
+        block.images[3].centre[0] += 60;
+        block.images[3].centre[2] += 40;
         BundleOptions options = views.knownAs(block, 3, 5);
         for (KnownTurn& known : options.turns) known.deviations[2] = INFINITY;  // so that a network is needed
         const Contradictions found = findPlaces(block, options);

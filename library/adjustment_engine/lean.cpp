@@ -40,10 +40,12 @@ std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<Know
         if (!image.placed || !std::isfinite(known.deviations[0] + known.deviations[1])) continue;
         const Eigen::AngleAxisd off(
             Eigen::Matrix3d(withHeadingOf(image.rotation, known.rotation).transpose() * Rows(image.rotation.data())));
-        lean += off.angle() * off.axis(), ++count;
+        lean += off.angle() * off.axis();
+        ++count;
     }
     if (count < 3) return std::nullopt;
-    lean /= count, lean[2] = 0;
+    lean /= count;
+    lean[2] = 0;
     if (!(lean.norm() > least)) return std::nullopt;
 
     std::vector<double> now, upright;
@@ -53,7 +55,8 @@ std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<Know
     for (const Vector3& p : block.points) {
         if (!std::isfinite(p[0] + p[1] + p[2])) continue;
         const Eigen::Vector3d at(p[0] - from[0], p[1] - from[1], p[2] - from[2]);
-        now.push_back(at[2]), upright.push_back(up * at);
+        now.push_back(at[2]);
+        upright.push_back(up * at);
     }
     if (now.empty() || times * spreadOf(std::move(upright)) > spreadOf(std::move(now))) return std::nullopt;
     return lean;

@@ -27,7 +27,8 @@ std::optional<Shown> shownBy(const Block& block, const Sight& sight) {
         const SightSlopes slopes(block, sight, point);
         const Eigen::Matrix2d toGround = slopes.byPlace.leftCols<2>().inverse();
         const Eigen::Vector2d slope = -toGround * slopes.byPlace.col(2);
-        shown.slope = {slope[0], slope[1]}, shown.exact = toGround.norm();
+        shown.slope = {slope[0], slope[1]};
+        shown.exact = toGround.norm();
     } else {
         const double up = point[2] - image.centre[2];
         shown.slope = {(point[0] - image.centre[0]) / up, (point[1] - image.centre[1]) / up};

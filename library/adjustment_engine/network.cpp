@@ -40,7 +40,10 @@ public:
         for (const auto& [first, second] : startingPairs()) {
             block_ = start;
             const size_t placed = growFrom(first, second);
-            if (placed > most) most = placed, best = block_;
+            if (placed > most) {
+                most = placed;
+                best = block_;
+            }
             // Stops once most images have a place, and after five starts: a further start rarely places more.
             if (2 * most > block_.images.size() || ++tries == 5) break;
         }
@@ -140,7 +143,11 @@ private:
             size_t added = 0;
             for (const size_t image : next) {
                 options_.checkpoint(placed);
-                if (resect(image)) ++added, ++placed, placeSeenBy(image);
+                if (resect(image)) {
+                    ++added;
+                    ++placed;
+                    placeSeenBy(image);
+                }
                 if (placed >= adjusted + std::max<size_t>(1, adjusted / 4)) {
                     settle(placed < 10 ? 8 : 4);
                     adjusted = placed;
@@ -148,7 +155,9 @@ private:
             }
             if (added) continue;
             if (adjusted == placed) return placed;
-            settle(8), adjusted = placed;  // better orientations may let further images in
+            // better orientations may let further images in
+            settle(8);
+            adjusted = placed;
         }
     }
 
@@ -270,7 +279,9 @@ void dropMisplacedImages(std::vector<size_t>& images, std::vector<Vector3>& from
         const auto worst = std::ranges::max_element(misses) - misses.begin();
         const double most = misses[static_cast<size_t>(worst)];
         if (most <= many * upperMedian(misses)) return;
-        images.erase(images.begin() + worst), from.erase(from.begin() + worst), to.erase(to.begin() + worst);
+        images.erase(images.begin() + worst);
+        from.erase(from.begin() + worst);
+        to.erase(to.begin() + worst);
     }
 }
 
@@ -294,8 +305,11 @@ bool fitToPlaces(Block& block, const std::vector<BlockImage>& known) {
     std::vector<Vector3> from, to;
     std::vector<size_t> images;
     for (size_t i = 0; i < known.size(); ++i)
-        if (block.images[i].placed && known[i].placed)
-            images.push_back(i), from.push_back(block.images[i].centre), to.push_back(known[i].centre);
+        if (block.images[i].placed && known[i].placed) {
+            images.push_back(i);
+            from.push_back(block.images[i].centre);
+            to.push_back(known[i].centre);
+        }
     if (from.size() < std::clamp<size_t>(known.size(), 2, 3)) return false;
     dropMisplacedImages(images, from, to);
     auto way = Similarity::between(from, to);
@@ -318,7 +332,8 @@ bool fitToPlaces(Block& block, const std::vector<BlockImage>& known) {
         const double below = 2 * spread(to), ahead = 2 * spread(from);
         if (!(below > 0) || !(ahead > 0)) return false;
         for (int round = 0; round < 3; ++round) {
-            from.resize(images.size()), to.resize(images.size());
+            from.resize(images.size());
+            to.resize(images.size());
             for (size_t i = 0; i < images.size(); ++i) {
                 const BlockImage& image = block.images[images[i]];
                 const Rotation& m = image.rotation;

@@ -22,13 +22,19 @@ TEST(Network, GrowsFromWhatImagesSeeAlone) {
         SCOPED_TRACE(one.what);
         TestViews views(0.3, 6, one.first, one.end, one.flat);
         const Block truth = views.block;
-        for (BlockImage& image : views.block.images) image.centre = {}, image.rotation = {}, image.placed = false;
+        for (BlockImage& image : views.block.images) {
+            image.centre = {};
+            image.rotation = {};
+            image.placed = false;
+        }
         const size_t placed = buildNetwork(views.block);
         EXPECT_EQ(placed, truth.images.size());
         std::vector<Vector3> from, to;
         for (size_t i = 0; i < truth.images.size(); ++i)
-            if (views.block.images[i].placed)
-                from.push_back(views.block.images[i].centre), to.push_back(truth.images[i].centre);
+            if (views.block.images[i].placed) {
+                from.push_back(views.block.images[i].centre);
+                to.push_back(truth.images[i].centre);
+            }
         const auto way = Similarity::between(from, to);
         ASSERT_TRUE(way);
         double worst = 0;

@@ -17,7 +17,10 @@ TEST(Similarity, IsFoundWherePointsSettleIt) {
     for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(found->apply(from[5])[i], to[5][i], 1e-6);
 
     EXPECT_FALSE(lieOnOneLine(to));
-    for (Vector3& p : from) p[1] = 2 * p[0], p[2] = 0;
+    for (Vector3& p : from) {
+        p[1] = 2 * p[0];
+        p[2] = 0;
+    }
     EXPECT_TRUE(lieOnOneLine(from));
     EXPECT_FALSE(Similarity::between(from, to));
     EXPECT_FALSE(Similarity::between(std::span(to).first(2), std::span(to).first(2)));

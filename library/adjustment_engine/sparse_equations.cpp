@@ -76,15 +76,19 @@ SparseEquations::SparseEquations(std::vector<Group> groups, std::vector<std::vec
     size_t numbers = 0;
     int32_t unknowns = 0;
     for (size_t i = 0; i < groups_.size(); ++i) {
-        starts_.push_back(unknowns), unknowns += groups_[i].size;
+        starts_.push_back(unknowns);
+        unknowns += groups_[i].size;
         for (const int32_t j : links_[i]) {
             blocks_[i].push_back(numbers);
             numbers += static_cast<size_t>(groups_[i].size * groups_[static_cast<size_t>(j)].size);
             if (j == static_cast<int32_t>(i)) continue;
-            near[i].push_back(j), near[static_cast<size_t>(j)].push_back(static_cast<int32_t>(i));
+            near[i].push_back(j);
+            near[static_cast<size_t>(j)].push_back(static_cast<int32_t>(i));
         }
     }
-    numbers_.resize(numbers), values_.resize(static_cast<size_t>(unknowns)), solution_ = values_;
+    numbers_.resize(numbers);
+    values_.resize(static_cast<size_t>(unknowns));
+    solution_ = values_;
 
     std::vector<Coord> places;
     for (const Group& group : groups_) places.push_back(group.at);
@@ -105,7 +109,8 @@ void SparseEquations::layOut(const std::vector<std::vector<int32_t>>& near) {
         fronts_[f].first = place;
         for (const int32_t group : fronts_[f].groups) {
             rank[static_cast<size_t>(group)] = static_cast<int32_t>(f);
-            places_[static_cast<size_t>(group)] = place, place += groups_[static_cast<size_t>(group)].size;
+            places_[static_cast<size_t>(group)] = place;
+            place += groups_[static_cast<size_t>(group)].size;
         }
         fronts_[f].own = place - fronts_[f].first;
     }
@@ -125,7 +130,8 @@ void SparseEquations::layOut(const std::vector<std::vector<int32_t>>& near) {
         for (const int32_t group : front.groups) row[static_cast<size_t>(group)] = placeOf(group) - front.first;
         front.rows = front.own;
         for (const int32_t group : front.later) {
-            row[static_cast<size_t>(group)] = front.rows, front.rows += groups_[static_cast<size_t>(group)].size;
+            row[static_cast<size_t>(group)] = front.rows;
+            front.rows += groups_[static_cast<size_t>(group)].size;
             for (int32_t k = 0; k < groups_[static_cast<size_t>(group)].size; ++k)
                 front.laterPlaces.push_back(placeOf(group) + k);
         }

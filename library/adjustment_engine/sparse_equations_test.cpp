@@ -27,7 +27,8 @@ TEST(SparseEquations, AreSolvedAsIfTheyWereDense) {
         links.push_back({i});
         for (int j = i + 1; j <= count; ++j)
             if (j == count || (std::abs(i % side - j % side) < 2 && j / side - i / side < 2)) links.back().push_back(j);
-        starts.push_back(size), size += groups.back().size;
+        starts.push_back(size);
+        size += groups.back().size;
     }
     constexpr int unsettled = 17;  // the group whose first unknown is in no equation
     std::vector<std::vector<double>> answers;

@@ -314,8 +314,11 @@ private:
     }
 
     void bind(ColorInput input, IUnknown* target, IQueryFilter* filter = nullptr) {
-        input_ = std::move(input), input_.target = Ref(target), input_.filter = Ref(filter);
-        survey_.reset(), hasCorrected_ = false;
+        input_ = std::move(input);
+        input_.target = Ref(target);
+        input_.filter = Ref(filter);
+        survey_.reset();
+        hasCorrected_ = false;
         if (!usesTarget_) target_ = -1;  // forget the target that an earlier run chose
         openStoredOf(input_.table());
     }
@@ -344,7 +347,8 @@ private:
         return {path.str(), name.str()};
     }
     void openStored(const TablePlace& place) {
-        stored_ = std::make_shared<StoredCorrections>(place.first, place.second), storedAt_ = place;
+        stored_ = std::make_shared<StoredCorrections>(place.first, place.second);
+        storedAt_ = place;
         stored_->draw(drawing());
     }
     bool hasMethod() const { return settings.balance != NoBalance || settings.matching != NoMatching; }
@@ -354,7 +358,8 @@ private:
         if (!before || before->isMatched) return;  // the matching method isn't stored
         settings.balance = std::clamp<int32_t>(before->balanceMethod, BalanceLocally, NoBalance);
         settings.surface = std::clamp<int32_t>(before->surfaceType, 0, ThirdOrderSurface);
-        settings.preStretch = before->preStretch, settings.gamma = before->gamma;
+        settings.preStretch = before->preStretch;
+        settings.gamma = before->gamma;
     }
 
     HRESULT correct(IRaster* raster, int64_t row, IPnt* topLeft, IPixelBlock* block) {
@@ -364,8 +369,10 @@ private:
         if (planes.empty()) return S_OK;
         const auto [column, line] = topLeft ? coordsOf(topLeft) : std::pair(0.0, 0.0);
         GridGeometry cells = gridOf(raster);
-        cells.left += column * cells.cellWidth, cells.top -= line * cells.cellHeight;
-        cells.columns = planes[0].width, cells.rows = planes[0].height;
+        cells.left += column * cells.cellWidth;
+        cells.top -= line * cells.cellHeight;
+        cells.columns = planes[0].width;
+        cells.rows = planes[0].height;
         Ref<ISpatialReference> reference;
         check(queryAs<IRasterProps>(raster)->get_SpatialReference(reference.out()));
         correction->apply(1, cells, systemOf(reference.get()), planes);
@@ -455,7 +462,8 @@ private:
     // only as long as this object.
     void matchOnTop() {
         ColorMatchOptions options = matchOptions(firstToMatch());
-        options.corrections = stored_.get(), options.settled.clear();
+        options.corrections = stored_.get();
+        options.settled.clear();
         MatchedLevels matched = matchedLevels(catalog(), *survey_, settings, options);
         std::map<int64_t, LevelMap> maps;
         for (size_t i = 0; i < matched.maps.size(); ++i)
@@ -525,7 +533,8 @@ private:
                            .most = settings.matching == NoMatching ? 0 : static_cast<size_t>(most),
                            .threads = threads_,
                            .showsProgress = showsProgress_ != VARIANT_FALSE});
-        settings.lowClip = survey_->mosaic.lowClip, settings.highClip = survey_->mosaic.highClip;
+        settings.lowClip = survey_->mosaic.lowClip;
+        settings.highClip = survey_->mosaic.highClip;
     }
     ColorInput input_;
     SpatialReference reference_;  // overrides the catalog's reference

@@ -315,7 +315,8 @@ TEST_F(ColorCorrectionTest, LetsItsListenersReadTheCatalog) {
     Table images = MosaicStore::open(path("City.qmd")).catalog();
     for (int i = 0; i < 300; ++i) {
         Row copy = images.get(1 + i % 3).value();
-        copy.id = 0, images.insert(copy);
+        copy.id = 0;
+        images.insert(copy);
     }
     const auto listener = vexa::make<ReadsWhenTold>();
     listener->read = [&] { EXPECT_EQ(images.count({.where = "Category = 1"}), 303); };

@@ -44,12 +44,14 @@ Ref<ITable> correctionsOf(const Ref<IUnknown>& mosaic) {
 
 ColorInput ColorInput::ofMosaic(IUnknown* mosaic) {
     ColorInput input;
-    input.mosaic = Ref(mosaic), input.table_ = catalogOf(input.mosaic);
+    input.mosaic = Ref(mosaic);
+    input.table_ = catalogOf(input.mosaic);
     return input;
 }
 ColorInput ColorInput::ofCatalog(IUnknown* catalog) {
     ColorInput input;
-    input.table_ = queryAs<ITable>(catalog), input.isCatalog_ = true;
+    input.table_ = queryAs<ITable>(catalog);
+    input.isCatalog_ = true;
     if (!input.table_) fail(E_INVALIDARG, "This isn't a catalog.");
     return input;
 }

@@ -58,7 +58,10 @@ Ref<IRasterDataset> mostOverlapping(ISelectionSet* selection) {
             const Box2 common = extents[i].common(extents[static_cast<size_t>(other)]);
             if (static_cast<size_t>(other) != i) own.second += common.width() * common.height();
         }
-        if (own > most) most = own, chosen = i;
+        if (own > most) {
+            most = own;
+            chosen = i;
+        }
     }
     check(all[chosen].query<IRasterCatalogItem>()->get_RasterDataset(raster.out()));
     return raster;

@@ -77,15 +77,20 @@ void Correction::apply(int32_t first, const GridGeometry& cells, const SpatialRe
     const auto byLevels = [&](const std::optional<LevelMap>& map) {
         if (!map) return;
         int32_t band = first - 1;
-        for (const Plane& plane : planes) map->apply(band, plane, noDataOf(band)), ++band;
+        for (const Plane& plane : planes) {
+            map->apply(band, plane, noDataOf(band));
+            ++band;
+        }
     };
     byLevels(preStretch);
     byLevels(balance);
     if (local && target && target->surface.bands() > 0) followSurface(first, cells, reference, planes);
     if (model && target) {
         int32_t band = first - 1;
-        for (const Plane& plane : planes)
-            model->apply(band, cells, reference, plane, target->range, noDataOf(band)), ++band;
+        for (const Plane& plane : planes) {
+            model->apply(band, cells, reference, plane, target->range, noDataOf(band));
+            ++band;
+        }
     }
     byLevels(match);
 }
@@ -105,7 +110,8 @@ void Correction::followSurface(int32_t first, const GridGeometry& cells, const S
     Around around(width);
     std::vector<float> made(width);
     for (int32_t y = 0; y < cells.rows; ++y) {
-        own.start(y), wished.start(y);
+        own.start(y);
+        wished.start(y);
         int32_t band = first - 2;
         for (const Plane& plane : planes) {
             if (++band >= std::min(local->bands, target->surface.bands()) || !isReal(plane.type)) continue;

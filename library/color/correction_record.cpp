@@ -47,12 +47,18 @@ void readText(std::string_view text, CorrectionRecord& record) {
             value = static_cast<std::remove_cvref_t<decltype(value)>>(read);
     };
     CorrectionSettings& s = record.settings;
-    number("PreStretch", s.preStretch), number("PreStretchGamma", s.gamma);
-    number("BalanceMethod", s.balanceMethod), number("SurfaceType", s.surfaceType), number("Matched", s.isMatched);
+    number("PreStretch", s.preStretch);
+    number("PreStretchGamma", s.gamma);
+    number("BalanceMethod", s.balanceMethod);
+    number("SurfaceType", s.surfaceType);
+    number("Matched", s.isMatched);
     if (s.preStretch < 0 || s.preStretch > 3) s.preStretch = 3;
     if (record.version < 5) return;
-    number("floatScale", s.scale), number("flooatMin", s.lowShift), number("floatMax", s.highShift);
-    number("Scale256", record.levelScale), number("Shift256", record.levelShift);
+    number("floatScale", s.scale);
+    number("flooatMin", s.lowShift);
+    number("floatMax", s.highShift);
+    number("Scale256", record.levelScale);
+    number("Shift256", record.levelShift);
     if (s.scale == 0) s.scale = 1;
     if (record.levelScale == 0) record.levelScale = 1;
 }
@@ -76,14 +82,19 @@ int32_t clampedToInt(double value) { return static_cast<int32_t>(std::clamp(valu
 // Scales floating-point values with a narrow range, so that the whole numbers in the record still resolve it.
 void spread(CorrectionSettings& settings, rstPixelType pixels, const ValueRange& all,
             std::span<const ValueRange> bands) {
-    settings.scale = 1, settings.lowShift = settings.highShift = 0;
+    settings.scale = 1;
+    settings.lowShift = settings.highShift = 0;
     if (isInteger(pixels)) return;
     double low = all.least, high = all.greatest;
-    for (const ValueRange& band : bands) low = std::max(low, band.least), high = std::min(high, band.greatest);
+    for (const ValueRange& band : bands) {
+        low = std::max(low, band.least);
+        high = std::min(high, band.greatest);
+    }
     if (std::ceil(high) - std::floor(low) >= 2 || !(high > low)) return;
     settings.scale = static_cast<float>(123.0 / (high - low));
     const float rest = 1.0F - settings.scale;
-    settings.lowShift = static_cast<float>(rest * low - 1), settings.highShift = static_cast<float>(rest * high + 1);
+    settings.lowShift = static_cast<float>(rest * low - 1);
+    settings.highShift = static_cast<float>(rest * high + 1);
 }
 
 void takeRanges(CorrectionRecord& record, const CorrectionSettings& by, std::span<const ValueRange> bands) {
@@ -185,9 +196,12 @@ CorrectionRecord CorrectionRecord::of(const LevelMap& map, int32_t preStretch, s
 LevelMap CorrectionRecord::levels() const {
     if (kind != levelMap || entries < 1) fail(E_INVALIDARG, "A stored correction is no map of levels.");
     LevelMap map;
-    map.bands = bands(), map.entries = entries;
-    map.first = std::clamp(lowest, 0, entries - 1), map.last = std::clamp(highest, map.first, entries - 1);
-    map.scale = levelScale, map.shift = levelShift;
+    map.bands = bands();
+    map.entries = entries;
+    map.first = std::clamp(lowest, 0, entries - 1);
+    map.last = std::clamp(highest, map.first, entries - 1);
+    map.scale = levelScale;
+    map.shift = levelShift;
     const size_t each = entryBytes(*this);
     for (size_t at = 0; at < data.size(); at += each)
         map.table.push_back(static_cast<uint16_t>(data[at] | (each > 1 ? data[at + 1] << 8 : 0)));

@@ -58,8 +58,10 @@ std::vector<double> part(const LocalSurface& planes, int32_t first, int32_t coun
 
 void takeGrid(TargetSurface& surface, const LocalSurface& planes, int32_t bands) {
     if (planes.bands == bands && planes.grid.cellCount() == 1) {
-        surface.type = 0, surface.terms = 1;
-        surface.means = planes.means, surface.deviations.assign(planes.means.size(), 0);
+        surface.type = 0;
+        surface.terms = 1;
+        surface.means = planes.means;
+        surface.deviations.assign(planes.means.size(), 0);
         return;
     }
     if (planes.bands != 2 * bands + 1 && planes.bands != bands + 2)
@@ -73,7 +75,8 @@ void takeGrid(TargetSurface& surface, const LocalSurface& planes, int32_t bands)
 
 void takeOptions(TargetSurface& surface, const CorrectionRecord& record) {
     const auto bands = static_cast<size_t>(record.bands());
-    surface.type = record.order, surface.terms = record.entries;
+    surface.type = record.order;
+    surface.terms = record.entries;
     if (record.entries != 1 && record.entries != 3 && record.entries != 6 && record.entries != 10)
         fail(E_INVALIDARG, "A stored target has the wrong number of terms.");
     const std::vector<double> numbers = record.numbers();
@@ -85,21 +88,26 @@ void takeOptions(TargetSurface& surface, const CorrectionRecord& record) {
 }
 
 void takeValues(TargetSurface& surface, const CorrectionRecord& record) {
-    surface.type = 0, surface.terms = 1;
+    surface.type = 0;
+    surface.terms = 1;
     for (size_t band = 0; band < record.lows.size(); ++band) {
         int32_t value = 0;
         if (record.groups < 1 && record.entries > 0)
             std::memcpy(&value, record.data.data() + band * static_cast<size_t>(record.entries) * sizeof value,
                         sizeof value);
         const double own = record.groups < 1 ? value : 0.4 * (record.lows[band] + record.highs[band]);
-        surface.means.push_back(own), surface.deviations.push_back(0.333 * own);
+        surface.means.push_back(own);
+        surface.deviations.push_back(0.333 * own);
     }
 }
 
 }  // namespace
 
 void CorrectionRow::pack() {
-    if (planes) packed = vexa::packed(*this), planes.reset();
+    if (planes) {
+        packed = vexa::packed(*this);
+        planes.reset();
+    }
 }
 
 CorrectionTable::CorrectionTable(Table rows)
@@ -182,7 +190,8 @@ void CorrectionTable::add(const std::function<void(const TakeRow& take)>& fill) 
         const auto put = [&](int place, Value value) {
             stored.values.at(static_cast<size_t>(place)) = std::move(value);
         };
-        put(image_, row.image), put(name_, row.image == 0 && row.name.empty() ? nameOfAll : row.name);
+        put(image_, row.image);
+        put(name_, row.image == 0 && row.name.empty() ? nameOfAll : row.name);
         if (subset_ >= 0 && row.subset > 0) put(subset_, int64_t{row.subset});
         if (row.record) put(blob_, row.record->pack());
         if (!row.packed.empty()) put(raster_, row.packed);
@@ -280,7 +289,10 @@ std::optional<std::string> StoredCorrections::tableOf(const std::string& catalog
 }
 
 void StoredCorrections::forget() {
-    kept_.clear(), targets_.clear(), rows_.reset(), catalog_.reset();
+    kept_.clear();
+    targets_.clear();
+    rows_.reset();
+    catalog_.reset();
     revision_ = newRevision();
 }
 
@@ -310,7 +322,8 @@ void StoredCorrections::notice() {
 void StoredCorrections::match(std::map<int64_t, LevelMap> levels) {
     const std::lock_guard lock(mutex_);
     if (levels.empty() && matches_.empty()) return;
-    matches_ = std::move(levels), forget();
+    matches_ = std::move(levels);
+    forget();
 }
 
 std::optional<CorrectionSettings> StoredCorrections::settings() {
@@ -349,10 +362,17 @@ std::shared_ptr<const Correction> StoredCorrections::correctionNow(int64_t image
     if (found == kept_.end() || found->second.version != version_) {
         openRows();
         if (rows_ && std::exchange(targetsVersion_, version_) != version_)
-            if (const size_t now = rows_->markOf(0); std::exchange(targetsMark_, now) != now && !kept_.empty())
-                forget(), openRows(), found = kept_.end();
+            if (const size_t now = rows_->markOf(0); std::exchange(targetsMark_, now) != now && !kept_.empty()) {
+                forget();
+                openRows();
+                found = kept_.end();
+            }
         const size_t mark = rows_ ? rows_->markOf(image) : 0;
-        if (found != kept_.end() && found->second.mark != mark) forget(), openRows(), found = kept_.end();
+        if (found != kept_.end() && found->second.mark != mark) {
+            forget();
+            openRows();
+            found = kept_.end();
+        }
         if (found == kept_.end()) {
             std::shared_ptr<const Correction> correction;
             try {

@@ -25,12 +25,15 @@ Correction alongSurface(bool isLinear) {
             local.deviations.push_back(10);
         }
     auto target = std::make_shared<TargetColors>();
-    target->surface.type = 0, target->surface.terms = 1;
-    target->surface.means = {120, 120}, target->surface.deviations = {20, 20};
+    target->surface.type = 0;
+    target->surface.terms = 1;
+    target->surface.means = {120, 120};
+    target->surface.deviations = {20, 20};
     target->surface.values.reference = utm33;
     target->range = {0, 255};
     target->isLinear = isLinear;
-    correction.local = std::move(local), correction.target = std::move(target);
+    correction.local = std::move(local);
+    correction.target = std::move(target);
     return correction;
 }
 
@@ -80,7 +83,8 @@ TEST(Correction, CarriesNegativeMeansOntoTheTarget) {
     Correction correction = alongSurface(false);
     correction.local->means.assign(120, -2000);
     auto target = std::make_shared<TargetColors>(*correction.target);
-    target->range = {-3000, -200}, target->surface.means = {-1500, -1500};
+    target->range = {-3000, -200};
+    target->surface.means = {-1500, -1500};
     correction.target = target;
     const auto made = [&](double value) {
         return at(corrected(correction, 1, {0, 0, 200, 120}, 4, value, PT_S16).plane(), 9, 9);
@@ -95,7 +99,8 @@ TEST(Correction, AddsContrast) {
     Correction correction = alongSurface(false);
     const OwnedPlane plain = corrected(correction, 1, {0, 0, 200, 120}, 1, 60, PT_F32);
     auto target = std::make_shared<TargetColors>(*correction.target);
-    target->addsContrast = true, target->contrast = 0.8;
+    target->addsContrast = true;
+    target->contrast = 0.8;
     correction.target = target;
     const OwnedPlane more = corrected(correction, 1, {0, 0, 200, 120}, 1, 60, PT_F32);
     for (int32_t x = 0; x < 200; ++x) {
@@ -108,16 +113,28 @@ TEST(Correction, AddsContrast) {
 Correction sloping(bool isModel) {
     Correction correction = alongSurface(false);
     auto target = std::make_shared<TargetColors>(*correction.target);
-    target->surface.type = 2, target->surface.terms = 3;
+    target->surface.type = 2;
+    target->surface.terms = 3;
     target->surface.means = {60, 0.2, -0.01, 60, 0.2, -0.01};
     correction.target = target;
     if (!isModel) return correction;
     std::vector<double> c(2 * ColorModel::numbers);
-    c[0] = 3, c[4] = c[5] = 2, c[6] = 200, c[7] = 120, c[8] = 20, c[10] = 10, c[11] = 6, c[12] = 1000, c[13] = 2000;
-    c[16] = 5, c[17] = 0.2, c[18] = 0.1;
+    c[0] = 3;
+    c[4] = c[5] = 2;
+    c[6] = 200;
+    c[7] = 120;
+    c[8] = 20;
+    c[10] = 10;
+    c[11] = 6;
+    c[12] = 1000;
+    c[13] = 2000;
+    c[16] = 5;
+    c[17] = 0.2;
+    c[18] = 0.1;
     std::vector<float> rest;
     for (int i = 0; i < 60; ++i) rest.push_back(static_cast<float>(i % 10 + i / 10));
-    correction.local.reset(), correction.model.emplace(ColorModel{c, rest, utm33});
+    correction.local.reset();
+    correction.model.emplace(ColorModel{c, rest, utm33});
     return correction;
 }
 double shown(const Correction& correction, const GridGeometry& cells, const SpatialReference& reference, int32_t x,
@@ -187,18 +204,30 @@ TEST(Correction, FollowsAModel) {
     Correction correction;
     correction.target = std::make_shared<TargetColors>(TargetColors{.surface = {}, .range = {0, 255}});
     std::vector<double> c(27);
-    c[0] = 3, c[1] = 1, c[2] = 2, c[3] = 10;  // twice the value plus 10
+    // twice the value plus 10
+    c[0] = 3;
+    c[1] = 1;
+    c[2] = 2;
+    c[3] = 10;
     // From that the trend is subtracted: 5, and half a level for each cell to the right of the middle.
-    c[16] = 5, c[17] = 0.5;
-    c[4] = c[5] = 2, c[6] = 200, c[7] = 120, c[12] = 1000, c[13] = 2000;
-    c[8] = 20, c[10] = 10, c[11] = 6;
+    c[16] = 5;
+    c[17] = 0.5;
+    c[4] = c[5] = 2;
+    c[6] = 200;
+    c[7] = 120;
+    c[12] = 1000;
+    c[13] = 2000;
+    c[8] = 20;
+    c[10] = 10;
+    c[11] = 6;
     correction.model.emplace(ColorModel{c, std::vector<float>(60, 3), utm33});
     const OwnedPlane made = corrected(correction, 1, {80, 0, 60, 10}, 1, 50);
     for (int32_t x = 0; x < 60; ++x) EXPECT_EQ(at(made.plane(), x, 2), std::floor(110 - 5 - 0.5 * (x - 20) - 3)) << x;
 
     // Centres of coarse pixels lie between two cells. The block's position must not decide which one is used.
     ColorModel fine = *correction.model;
-    fine.coefficients[4] = fine.coefficients[5] = 0.37, fine.coefficients[17] = 3;
+    fine.coefficients[4] = fine.coefficients[5] = 0.37;
+    fine.coefficients[17] = 3;
     const auto shownFrom = [&](int32_t first) {
         OwnedPlane owned(100 - first, 8, PT_U8);
         std::fill_n(owned.plane().as<uint8_t>().pixels, owned.plane().size(), 50);
@@ -212,7 +241,8 @@ TEST(Correction, FollowsAModel) {
             ASSERT_EQ(at(shownFrom(first).plane(), x, 0), at(all.plane(), first + x, 0)) << first << " " << x;
 
     // A damaged record whose grid size is not-a-number is treated as one without residuals.
-    c[10] = NAN, c[11] = 1;
+    c[10] = NAN;
+    c[11] = 1;
     correction.model->coefficients.insert(correction.model->coefficients.end(), c.begin(), c.end());
     EXPECT_EQ(at(corrected(correction, 2, {80, 0, 60, 10}, 1, 50).plane(), 20, 2), at(made.plane(), 20, 2) + 3);
 }

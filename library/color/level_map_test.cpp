@@ -17,7 +17,8 @@ std::vector<double> through(const LevelMap& map, rstPixelType type, const std::v
     visitPlane(owned.plane(), [&](auto view) {
         using T = typename decltype(view)::Value;
         for (size_t i = 0; i < values.size(); ++i) view.pixels[i] = static_cast<T>(values[i]);
-        view.valid.fill(0, values.size() - 1, true), view.valid.fill(values.size() - 1, 1, false);
+        view.valid.fill(0, values.size() - 1, true);
+        view.valid.fill(values.size() - 1, 1, false);
         map.apply(0, owned.plane(), noData);
         for (size_t i = 0; i < values.size(); ++i) made.push_back(static_cast<double>(view.pixels[i]));
     });
@@ -28,7 +29,9 @@ std::vector<double> through(const LevelMap& map, rstPixelType type, const std::v
 
 TEST(LevelMap, StepsAsideOfTheValueOfHoles) {
     LevelMap map(PT_U8, 1);
-    map.set(0, 10, 0), map.set(0, 20, 100), map.set(0, 30, 255);
+    map.set(0, 10, 0);
+    map.set(0, 20, 100);
+    map.set(0, 30, 255);
     using Values = std::vector<double>;
     const struct {
         std::optional<double> noData;
@@ -51,7 +54,8 @@ TEST(LevelMap, StepsAsideOfTheValueOfHoles) {
         }
     }
     LevelMap below(PT_S8, 1);
-    below.set(0, -5, -128), below.set(0, 7, 127);
+    below.set(0, -5, -128);
+    below.set(0, 7, 127);
     EXPECT_EQ(through(below, PT_S8, {-5, 7, -1, 7}, -128), (Values{-127, 127, -1, 7}));
     EXPECT_EQ(through(below, PT_S8, {-5, 7, -1, 7}, 127), (Values{-128, 126, -1, 7}));
 }
@@ -72,9 +76,12 @@ TEST(LevelMap, KeepsAllLevelsOfItsPixels) {
 // A map with 16-bit entries applied to 8-bit pixels, and maps that don't cover the whole range of the pixels.
 TEST(LevelMap, FindsEntriesByScaleAndShift) {
     LevelMap map(PT_U8, 1);
-    map.scale = 255.0F / 65535, map.table[255] = 200, map.table[128] = 1;
+    map.scale = 255.0F / 65535;
+    map.table[255] = 200;
+    map.table[128] = 1;
     EXPECT_EQ(through(map, PT_U16, {65535, 0, 32896, 0}), (std::vector<double>{51400, 0, 257, 0}));
-    map.scale = 1, map.last = 100;
+    map.scale = 1;
+    map.last = 100;
     EXPECT_EQ(through(map, PT_F64, {1e300, -1e300, NAN, 0}), (std::vector<double>{100, 0, 0, 0}));
 }
 
@@ -95,7 +102,8 @@ TEST(LevelMap, FollowsAGamma) {
 
 TEST(LevelMap, GoesOnBeyondKnownLevels) {
     std::vector<std::optional<int32_t>> known(256);
-    known[10] = 20, known[20] = 40;
+    known[10] = 20;
+    known[20] = 40;
     LevelMap map(PT_U8, 1);
     map.complete(0, 0, known);
     for (const auto& [level, expected] : {std::pair(5, 15), {10, 20}, {15, 30}, {20, 40}, {100, 120}, {255, 255}})

@@ -15,7 +15,8 @@ struct MapCells {
     explicit MapCells(const GridGeometry& cells) : grid(cells) {
         const auto x = Start(cells.left / cells.cellWidth), y = Start(-cells.top / cells.cellHeight);
         window = {x.cells, y.cells, cells.columns, cells.rows};
-        grid.left = x.rest * cells.cellWidth, grid.top = -y.rest * cells.cellHeight;
+        grid.left = x.rest * cells.cellWidth;
+        grid.top = -y.rest * cells.cellHeight;
     }
     Coord centreOf(int64_t column, int64_t row) const {
         return grid.centreOf(window.column + column, window.row + row);

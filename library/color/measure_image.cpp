@@ -24,7 +24,9 @@ struct Sums {
     int64_t count = 0, values = 0, squares = 0;
     void add(int64_t value) { ++count, values += value, squares += value * value; }
     void add(const Sums& other, int64_t sign) {
-        count += sign * other.count, values += sign * other.values, squares += sign * other.squares;
+        count += sign * other.count;
+        values += sign * other.values;
+        squares += sign * other.squares;
     }
     double mean() const { return static_cast<double>(values) / static_cast<double>(count); }
     double spread() const {  // variance
@@ -44,7 +46,10 @@ public:
         for (; end_ < std::min(end, view_.height); ++end_) take(end_, 1);
         for (; begin_ < std::min(std::max(begin, 0), end_); ++begin_) take(begin_, -1);
         before_.assign(1, {});
-        for (const Sums& column : columns_) before_.push_back(before_.back()), before_.back().add(column, 1);
+        for (const Sums& column : columns_) {
+            before_.push_back(before_.back());
+            before_.back().add(column, 1);
+        }
     }
     Sums between(int32_t begin, int32_t end) const {
         const auto at = [&](int32_t x) { return static_cast<size_t>(std::clamp(x, 0, view_.width)); };
@@ -61,8 +66,9 @@ private:
             for (size_t x = from - first; x < end - first; ++x) {
                 const auto value = static_cast<int64_t>(pixels[x]);
                 if (value < least_ || value > greatest_) continue;
-                columns_[x].count += sign, columns_[x].values += sign * value,
-                    columns_[x].squares += sign * value * value;
+                columns_[x].count += sign;
+                columns_[x].values += sign * value;
+                columns_[x].squares += sign * value * value;
             }
         });
     }
@@ -249,7 +255,8 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
                   height * cells.cellHeight,
                   cells.columns / width + 1,
                   cells.rows / height + 1};
-    local.reference = mosaic.reference, local.bands = mosaic.bands();
+    local.reference = mosaic.reference;
+    local.bands = mosaic.bands();
     local.means.resize(static_cast<size_t>(local.grid.cellCount() * local.bands));
     local.deviations = local.means;
     measures.touched = grid.window(cells.extent()).common({0, 0, grid.columns, grid.rows});

@@ -30,7 +30,8 @@ void OwnCatalog::follow(const Table& other) {
     Cursor rows = other.search();
     for (Row row; rows.next(row);) {
         Row copy = own.newRow();
-        copy.id = row.id, copy.shape = std::move(row.shape);
+        copy.id = row.id;
+        copy.shape = std::move(row.shape);
         for (size_t i = 0; i < places.size(); ++i)
             if (places[i] >= 0) copy.values[static_cast<size_t>(places[i])] = row.values[i];
         if (const auto* bytes = std::get_if<Blob>(&row.values[from])) {

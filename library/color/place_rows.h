@@ -19,7 +19,8 @@ public:
         if (y < begin_ || y >= end_) {  // projecting many rows at once takes little longer than one
             const int64_t first = all.row + y, end = std::min((first & ~(together - 1)) + together, all.row + all.rows);
             places_ = cellPlaces(way_, cells_.grid, {all.column, first, all.columns, end - first});
-            begin_ = y, end_ = static_cast<int32_t>(end - all.row);
+            begin_ = y;
+            end_ = static_cast<int32_t>(end - all.row);
         }
         const auto width = static_cast<size_t>(all.columns);
         return std::span(places_).subspan(static_cast<size_t>(y - begin_) * width, width);

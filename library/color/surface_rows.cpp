@@ -20,12 +20,14 @@ SurfaceRows::SurfaceRows(const GridGeometry& surface, const SpatialReference& ow
     : surface_(surface), cells_(cells) {
     if (moves(own, map)) {
         places_.emplace(surface, own, cells, map);
-        columns_.resize(static_cast<size_t>(cells.window.columns)), rows_.resize(columns_.size());
+        columns_.resize(static_cast<size_t>(cells.window.columns));
+        rows_.resize(columns_.size());
         return;
     }
     for (int64_t x = 0; x < cells.window.columns; ++x) {
         const Place place = placeOf(surface.cellsAt(cells.centreOf(x, 0)).x, surface.columns);
-        before_.push_back(place.cell), shares_.push_back(place.share);
+        before_.push_back(place.cell);
+        shares_.push_back(place.share);
     }
     rows_.resize(1);
 }
@@ -51,7 +53,8 @@ const std::vector<float>& SurfaceRows::across(std::span<const double> surface, i
     if (std::exchange(known->rows[place], row) == row) return values;
     values.resize(before_.size());
     const double* at = surface.data() + static_cast<size_t>(row) * static_cast<size_t>(surface_.columns);
-    line_.assign(at, at + surface_.columns), line_.push_back(line_.back());
+    line_.assign(at, at + surface_.columns);
+    line_.push_back(line_.back());
     vectorized([count = values.size(), line = line_.data(), before = before_.data(), shares = shares_.data(),
                 out = values.data()] {
         for (size_t x = 0; x < count; ++x) {

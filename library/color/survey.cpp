@@ -124,9 +124,13 @@ bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
             throw NotCorrected(message::noHistogram, id, true);
         own = {statistics->minimum, statistics->maximum, statistics->mean, statistics->standardDeviation};
         if (joins) continue;
-        least_ = std::min(least_, own.minimum), greatest_ = std::max(greatest_, own.maximum);
+        least_ = std::min(least_, own.minimum);
+        greatest_ = std::max(greatest_, own.maximum);
         BandColors& sum = mosaic.averages[band];
-        sum.minimum += own.minimum, sum.maximum += own.maximum, sum.mean += own.mean, sum.deviation += own.deviation;
+        sum.minimum += own.minimum;
+        sum.maximum += own.maximum;
+        sum.mean += own.mean;
+        sum.deviation += own.deviation;
         addLevels(mosaic.histograms[band], *record.histograms[band], {own.minimum, own.maximum});
     }
     if (!(finestCell > 0))
@@ -134,8 +138,12 @@ bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
     if (!(finestCell > 0)) throw NotCorrected(message::groundPixelIsZero, id);
     const double cells = std::round(image.extent.width() / finestCell) * std::round(image.extent.height() / finestCell);
     if (!joins) {
-        ++counted_, mosaic.extent.add(image.extent);
-        if (cells > mostCells_) mostCells_ = cells, finestOfLargest_ = finestCell;
+        ++counted_;
+        mosaic.extent.add(image.extent);
+        if (cells > mostCells_) {
+            mostCells_ = cells;
+            finestOfLargest_ = finestCell;
+        }
     }
     largest_ = std::max(largest_, image.extent.width() * image.extent.height());
     found_.images.push_back(std::move(image));
@@ -182,8 +190,10 @@ SurveyedColors SurveyOfColors::finish() {
         const BandColors whole = clippedColors(mosaic.histograms[band], 0, 0),
                          inner = clippedColors(mosaic.histograms[band], 0.05, 0.05);
         if (whole.maximum - whole.minimum < 1) throw NotCorrected(message::pixelTypeNotCorrected);
-        all.minimum += whole.minimum, all.maximum += whole.maximum;
-        clipped.minimum += inner.minimum, clipped.maximum += inner.maximum;
+        all.minimum += whole.minimum;
+        all.maximum += whole.maximum;
+        clipped.minimum += inner.minimum;
+        clipped.maximum += inner.maximum;
         ++colors;
     }
     // Long thin tails of the histogram hold few pixels, so less is clipped there, and more where the histogram ends
@@ -191,13 +201,15 @@ SurveyedColors SurveyOfColors::finish() {
     if (colors > 0) {
         const double span = (all.maximum - all.minimum) * 0.05;
         const auto part = [&](double end) { return 0.05 * (end > 0 ? std::min(2.0, span / end) : 2.0); };
-        mosaic.lowClip = part(clipped.minimum - all.minimum), mosaic.highClip = part(all.maximum - clipped.maximum);
+        mosaic.lowClip = part(clipped.minimum - all.minimum);
+        mosaic.highClip = part(all.maximum - clipped.maximum);
     }
     for (const BandStatistics& histogram : mosaic.histograms)
         mosaic.clipped.push_back(clippedColors(histogram, 0.05, 0.05));
     if (mosaic.type != PT_U8) {
         mosaic.range = correctedRange(mosaic.type, {least_, greatest_});
-        mosaic.mean = (mosaic.range.greatest - mosaic.range.least) / 2, mosaic.deviation = mosaic.mean / 2.844;
+        mosaic.mean = (mosaic.range.greatest - mosaic.range.least) / 2;
+        mosaic.deviation = mosaic.mean / 2.844;
     }
     const double side = std::round(std::sqrt(mostCells_));
     const int coarser = side > 8000 ? 16 : side > 3000 ? 8 : side > 1500 ? 4 : side > 750 ? 2 : 1;

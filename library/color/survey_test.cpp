@@ -23,7 +23,8 @@ ItemRecord image(rstPixelType type, double left, double low, double width, size_
     record.raster.transform = {left, 2, 0, 5000000, 0, -2};
     for (int band = 0; band < bands; ++band) {
         BandInfo& info = record.raster.bands.emplace_back();
-        info.type = type, info.hasHistogram = true;
+        info.type = type;
+        info.hasHistogram = true;
         info.statistics = StoredStatistics{low, low + width - 1, low + (width - 1) / 2, width / std::sqrt(12)};
         record.histograms.push_back(
             BandHistogram{low - 0.5, low + width - 0.5, std::vector<uint64_t>(bins, 10000 / bins)});
@@ -70,7 +71,8 @@ TEST(SurveyOfColors, AddsValuesOfAllImages) {
 
 TEST(SurveyOfColors, WideImagesBesideAFineOneAreLookedAtInFewCells) {
     SurveyOfColors survey(utm33);
-    survey.add(1, image(PT_U8, 500000, 0, 256, 256)), survey.add(2, image(PT_U8, 500050, 0, 256, 256), 0.001);
+    survey.add(1, image(PT_U8, 500000, 0, 256, 256));
+    survey.add(2, image(PT_U8, 500050, 0, 256, 256), 0.001);
     EXPECT_LE(200 / survey.finish().mosaic.cellSize, 5000);
 }
 
@@ -82,8 +84,11 @@ TEST(MeasureImage, SeesAsMuchOfTheSceneAsTheTarget) {
     for (int y = 0; y < 1000; ++y)
         for (int x = 0; x < 1000; ++x) fields->plane(1).as<uint8_t>().at(x, y) = x / 60 % 2 ? 60 : 150;
     MosaicColors mosaic;
-    mosaic.reference = utm33, mosaic.extent = grid.extent(), mosaic.cellSize = 1;
-    mosaic.tellsOpacity = {false}, mosaic.averages.resize(1);
+    mosaic.reference = utm33;
+    mosaic.extent = grid.extent();
+    mosaic.cellSize = 1;
+    mosaic.tellsOpacity = {false};
+    mosaic.averages.resize(1);
     const ImageMeasures seen = measureImage({fields, 1, 1}, {1, grid.extent(), {{60, 150, 105, 45}}}, mosaic,
                                             GridGeometry::divided(grid.extent(), 40, 40), {});
     const auto [least, most] = std::ranges::minmax(seen.local.means);
@@ -97,7 +102,8 @@ TEST(MosaicTarget, TellsAsMuchOfALongFlightAsOfABlock) {
     std::vector<ImageColors> images;
     for (int i = 0; i < 100; ++i)
         mosaic.extent.add(images.emplace_back(i, Box2{i * 600.0, 0, i * 600.0 + 1000, 1000}).extent);
-    mosaic.cellSize = 1, mosaic.tellsOpacity = {false};
+    mosaic.cellSize = 1;
+    mosaic.tellsOpacity = {false};
     std::vector<size_t> all(images.size());
     std::iota(all.begin(), all.end(), 0);
     const std::vector<TargetGroup> groups = targetGroups(mosaic, images, all, {}, true);
@@ -125,8 +131,10 @@ TEST(SurveyOfColors, LeavesTheAimOfCorrectedImages) {
 // Images of a group share the mean of their ranges, so some images have pixels beyond it.
 TEST(SurveyOfColors, BrightPixelsOfAGroupStayBright) {
     SurveyOfColors survey(utm33);
-    survey.add(7, image(PT_U8, 500000, 0, 150, 150)), survey.putIntoGroup("June");
-    survey.add(8, image(PT_U8, 500100, 60, 190, 190)), survey.putIntoGroup("June");
+    survey.add(7, image(PT_U8, 500000, 0, 150, 150));
+    survey.putIntoGroup("June");
+    survey.add(8, image(PT_U8, 500100, 60, 190, 190));
+    survey.putIntoGroup("June");
     survey.add(9, image(PT_U8, 500100, 90, 40, 40));
     const auto [images, mosaic] = survey.finish();
     const LevelMap map = preStretchOf(images[1], mosaic, {.preStretch = StretchByPercent}).value();
@@ -137,7 +145,8 @@ TEST(SurveyOfColors, TellsWhichImageDoesNotFit) {
     const ItemRecord plain = image(PT_U8, 500000, 0, 256, 256);
     ItemRecord bare = plain, colored = plain, white = plain;
     white.raster.bands[0].statistics = StoredStatistics{255, 255, 255, 0};
-    bare.raster.bands[0].statistics.reset(), colored.raster.bands[0].hasColors = true;
+    bare.raster.bands[0].statistics.reset();
+    colored.raster.bands[0].hasColors = true;
     EXPECT_EQ(refusalOf({plain, plain}), "");
     EXPECT_EQ(refusalOf({white, plain, white, plain}), "") << "what shows nothing is left out, also as the first one";
     EXPECT_EQ(refusalOf({image(PT_U16, 0, 0, 1, 1, 2), plain}), "") << "nor do its bands and type count";

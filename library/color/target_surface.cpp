@@ -22,7 +22,10 @@ TargetRows::TargetRows(const TargetSurface& surface, const SpatialReference& own
 void TargetRows::start(int32_t row) {
     if (grid_) return grid_->start(row);
     if (!places_) return std::ranges::fill(y_, cells_.centreOf(0, row).y), void();
-    for (size_t i = 0; const Coord& place : places_->row(row)) x_[i] = place.x * unit_, y_[i++] = -place.y * unit_;
+    for (size_t i = 0; const Coord& place : places_->row(row)) {
+        x_[i] = place.x * unit_;
+        y_[i++] = -place.y * unit_;
+    }
 }
 
 void TargetRows::read(const std::vector<double>& terms, const std::vector<double>& grid, int32_t band,

@@ -33,8 +33,12 @@ protected:
     // Takes photos of `side` cells; `at` holds their corners. Wide ones have 12 bits. `newCamera` is called once for
     // each photo.
     void photograph(const std::vector<Place>& at, bool isWide, const std::function<Camera(const Place&)>& newCamera) {
-        if (city) TearDown(), SetUp();
-        places = at, pixels.clear();
+        if (city) {
+            TearDown();
+            SetUp();
+        }
+        places = at;
+        pixels.clear();
         std::vector<std::string> files;
         for (const Place& place : places) {
             const std::string name = "i" + std::to_string(pixels.size()) + ".tif";
@@ -112,7 +116,8 @@ protected:
         for (size_t one = 0; one < places.size(); ++one)
             for (size_t other = one + 1; other < places.size(); ++other) {
                 const auto [own, cells] = apart(all, one, other);
-                sum += own, count += cells;
+                sum += own;
+                count += cells;
             }
         return sum / count;
     }

@@ -56,12 +56,15 @@ ColorWorker::ColorWorker(IColorCorrectionParameters* parameters) {
     check(parameters->get_SpatialReference(reference.out()));
     check(parameters->get_CCStretchType(&settings_.preStretch));
     check(parameters->get_CCSurfaceType(&settings_.surface));
-    mosaic_.type = static_cast<rstPixelType>(type), mosaic_.reference = systemOf(reference.get());
+    mosaic_.type = static_cast<rstPixelType>(type);
+    mosaic_.reference = systemOf(reference.get());
     if (bands < 1 || bands > 65536 || !(mosaic_.cellSize > 0) || !isInteger(mosaic_.type) ||
         bitsPerPixel(mosaic_.type) > 16)
         fail(E_INVALIDARG, "The parameters tell of no images whose colours can be corrected.");
     const auto count = static_cast<size_t>(bands);
-    mosaic_.tellsOpacity.resize(count), mosaic_.averages.resize(count), mosaic_.clipped.resize(count);
+    mosaic_.tellsOpacity.resize(count);
+    mosaic_.averages.resize(count);
+    mosaic_.clipped.resize(count);
 
     Ref<IDoubleArray> array;
     check(parameters->get_CCMinMaxInclusive(array.out()));

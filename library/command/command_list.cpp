@@ -24,7 +24,10 @@ std::vector<Argument> listOf(const CommandHandler& command) {
     for (const char* part : command.arguments) {
         bool needed = true;
         for (std::string word : splitList(part ? part : "", " ")) {
-            if (word.front() == '[') needed = false, word.erase(0, 1);
+            if (word.front() == '[') {
+                needed = false;
+                word.erase(0, 1);
+            }
             const bool last = word.back() == ']';
             if (last) word.pop_back();
             const size_t colon = std::min(word.find(':'), word.size());

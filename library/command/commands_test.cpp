@@ -43,7 +43,10 @@ protected:
                      double cell = 10, rstPixelType type = PT_U8) {
         const std::string file = path(name);
         NewRaster shape;
-        shape.columns = width, shape.rows = height, shape.bands = 1, shape.type = type;
+        shape.columns = width;
+        shape.rows = height;
+        shape.bands = 1;
+        shape.type = type;
         shape.transform = {left, cell, 0, top, 0, -cell};
         shape.reference = SpatialReference::fromCode(32633);
         RasterWriter writer(file, formatNamed("TIFF"), shape);
@@ -308,7 +311,8 @@ TEST_F(RasterCommands, KeepOpenOnlyWhatIsStillTheSame) {
     const std::filesystem::path before = std::filesystem::current_path();
     for (const char* folder : {"north", "south"}) std::filesystem::create_directory(path(folder));
     for (int32_t turn = 1; turn <= 3; ++turn) {
-        write("north/a.tif", 10 * turn, 10 * turn), write("south/a.tif", 10 * turn, 20 * turn);
+        write("north/a.tif", 10 * turn, 10 * turn);
+        write("south/a.tif", 10 * turn, 20 * turn);
         for (const char* folder : {"north", "south"}) {
             std::filesystem::current_path(path(folder));
             EXPECT_EQ(first(Variant("a.tif")), (*folder == 'n' ? 10 : 20) * turn);
@@ -521,7 +525,10 @@ TEST_F(RasterCommands, HolesOfOneBandNeverBecomeValues) {
                              .reference = SpatialReference::fromCode(32633),
                              .noData = noData});
         const Ref<IPixelBlock> block = newPixelBlock({2, 20, 10, PT_U8});
-        for (const Plane& plane : planesOf(block.get())) fillPlane(plane, 7), plane.valid.setAll();
+        for (const Plane& plane : planesOf(block.get())) {
+            fillPlane(plane, 7);
+            plane.valid.setAll();
+        }
         if (noData) planeOf(block.get(), 1).valid.clear(5);
         writer.write(0, 0, planesOf(block.get()));
         writer.finish();

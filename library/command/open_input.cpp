@@ -53,7 +53,10 @@ public:
 private:
     std::vector<FileStamp> stamps() const {
         std::vector<FileStamp> all;
-        for (const std::string& file : files_) all.push_back(stampOf(file)), all.push_back(stampOf(file + "-wal"));
+        for (const std::string& file : files_) {
+            all.push_back(stampOf(file));
+            all.push_back(stampOf(file + "-wal"));
+        }
         return all;
     }
 

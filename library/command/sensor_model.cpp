@@ -55,13 +55,16 @@ void addFrame(Json& json, IFrameXform& camera) {
 
     json["perspectiveCenter"] = {x, y, height};
     json["averageZ"] = z;
-    json["omega"] = omega, json["phi"] = phi, json["kappa"] = kappa;
+    json["omega"] = omega;
+    json["phi"] = phi;
+    json["kappa"] = kappa;
     json["rotation"] = clockwise ? 1 : -1;
     json["polarity"] = polarity;
     json["affine"] = a;
     json["focalLength"] = focalLength;
     json["pixelsize"] = (across + down) * 0.5;
-    json["w"] = pixels(a[0]), json["h"] = pixels(a[3]);
+    json["w"] = pixels(a[0]);
+    json["h"] = pixels(a[3]);
     json["principalPoint"] = {centreX, centreY};
     if (std::ranges::any_of(lens, [](double one) { return one != 0; })) json["konradyParameters"] = lens;
 }

@@ -42,7 +42,10 @@ std::optional<Variant> moved(const Variant& value) {
     std::vector<Variant> elements = elementsOf(list.get());
     bool any = false;
     for (Variant& element : elements)
-        if (const auto other = element.type() == VT_BSTR ? moved(element) : std::nullopt) element = *other, any = true;
+        if (const auto other = element.type() == VT_BSTR ? moved(element) : std::nullopt) {
+            element = *other;
+            any = true;
+        }
     if (!any) return std::nullopt;
     const auto own = create<IVariantArray>(classes::VariantArray);
     for (const Variant& element : elements) check(own->Add(element));

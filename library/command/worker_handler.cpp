@@ -43,9 +43,11 @@ HRESULT SiteWorker::Handle(IDCRequest* request, IDCResponse* response, ITrackCan
                  "Exiting " + name() + "::Handle with response sized (KB): " + std::to_string(size / 1024));
         return response->put_Succeeded(1);  // last, since everything before may fail
     } catch (const Failure& failure) {
-        code = failure.code(), text = failure.text();
+        code = failure.code();
+        text = failure.text();
     } catch (const std::exception& other) {
-        code = E_FAIL, text = other.what();
+        code = E_FAIL;
+        text = other.what();
     }
     writeLog(1, 300001, "Exiting " + name() + "::Handle with error." + (text.empty() ? std::to_string(code) : text));
     return guarded([&] {

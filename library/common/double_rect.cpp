@@ -23,12 +23,18 @@ public:
         return envelope ? envelope->PutCoords(xMin_, yMin_, xMax_, yMax_) : E_POINTER;
     }
     HRESULT SetCoords(double xMin, double yMin, double xMax, double yMax) override {
-        xMin_ = xMin, yMin_ = yMin, xMax_ = xMax, yMax_ = yMax;
+        xMin_ = xMin;
+        yMin_ = yMin;
+        xMax_ = xMax;
+        yMax_ = yMax;
         return S_OK;
     }
     HRESULT GetCoords(double* xMin, double* yMin, double* xMax, double* yMax) override {
         if (!xMin || !yMin || !xMax || !yMax) return E_POINTER;
-        *xMin = xMin_, *yMin = yMin_, *xMax = xMax_, *yMax = yMax_;
+        *xMin = xMin_;
+        *yMin = yMin_;
+        *xMax = xMax_;
+        *yMax = yMax_;
         return S_OK;
     }
 

@@ -167,7 +167,10 @@ TEST_F(BandTable, IsThatWhichAnotherProgramHasWritten) {
         GDALDefaultRasterAttributeTable written;
         written.CreateColumn("Value", rows == 7 ? GFT_Real : GFT_Integer, GFU_MinMax);
         written.CreateColumn("Count", GFT_Integer, GFU_PixelCount);
-        for (int i = 0; i < rows; ++i) written.SetValue(i, 0, i), written.SetValue(i, 1, 1);
+        for (int i = 0; i < rows; ++i) {
+            written.SetValue(i, 0, i);
+            written.SetValue(i, 1, 1);
+        }
         GDALDatasetUniquePtr(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_RASTER))
             ->GetRasterBand(1)
             ->SetDefaultRAT(&written);

@@ -40,7 +40,8 @@ TEST_F(CamerasOfFiles, AreKnownByTheirExif) {
     ASSERT_EQ(cameras->MatchCameraForImage(Variant(image).get(), found.out()), S_OK);
     EXPECT_EQ(property(found.get(), "columns").as<int32_t>(), 5472);
     const Ref<IPropertySet> told = newPropertySet();
-    setProperty(told.get(), "EXIF_Make", "sony"), setProperty(told.get(), "model", "dsc-rx1");
+    setProperty(told.get(), "EXIF_Make", "sony");
+    setProperty(told.get(), "model", "dsc-rx1");
     ASSERT_EQ(cameras->FindCameraForImage(Variant(told).get(), found.out()), S_OK);
     EXPECT_EQ(property(found.get(), "rows").as<int32_t>(), 4000);
     setProperty(found.get(), "rows", 1);  // changes a copy of the record

@@ -45,7 +45,8 @@ public:
 
     HRESULT GetColormapBytes(int32_t* count, uint8_t** bytes) override {
         if (!count || !bytes) return E_POINTER;
-        *count = 0, *bytes = nullptr;
+        *count = 0;
+        *bytes = nullptr;
         if (!colormap_) return S_OK;
         return guarded([&] {
             if (colormapBytes_.empty()) {
@@ -63,7 +64,8 @@ public:
                 colormapBytes_.resize(end + all.size() * sizeof(int32_t));
                 if (!all.empty()) std::memcpy(&colormapBytes_[end], all.data(), all.size() * sizeof(int32_t));
             }
-            *count = static_cast<int32_t>(colormapBytes_.size()), *bytes = colormapBytes_.data();
+            *count = static_cast<int32_t>(colormapBytes_.size());
+            *bytes = colormapBytes_.data();
             return S_OK;
         });
     }
@@ -74,8 +76,10 @@ public:
             if (bytes > INT32_MAX) fail(E_OUTOFMEMORY, "A row of this raster is too long.");
             row_.assign(static_cast<size_t>(bytes) * static_cast<size_t>(bands_), 0);
             mask_.assign((static_cast<size_t>(columns_) + 7) / 8, 0);
-            *rowBytes = static_cast<int32_t>(bytes), *row = row_.data();
-            *maskBytes = static_cast<int32_t>(mask_.size()), *mask = mask_.data();
+            *rowBytes = static_cast<int32_t>(bytes);
+            *row = row_.data();
+            *maskBytes = static_cast<int32_t>(mask_.size());
+            *mask = mask_.data();
         });
     }
     HRESULT End() override { return S_OK; }
@@ -96,7 +100,9 @@ public:
             check(properties->put_Width(grid.columns));
             check(properties->put_Height(grid.rows));
             check(properties->put_Extent(extent.get()));
-            extent_ = extent, columns_ = grid.columns, rows_ = grid.rows;
+            extent_ = extent;
+            columns_ = grid.columns;
+            rows_ = grid.rows;
         });
     }
 

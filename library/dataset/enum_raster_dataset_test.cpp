@@ -26,7 +26,8 @@ struct DatasetEnumerators : TestFolder {
         TestFolder::SetUp();
         for (const char* name : {"b.tif", "B.tif", ".hidden.tif"}) {
             NewRaster shape;
-            shape.columns = shape.rows = 1, shape.bands = 2;
+            shape.columns = shape.rows = 1;
+            shape.bands = 2;
             RasterWriter(path(name), formatNamed("TIFF"), shape).finish();
         }
         std::filesystem::create_directories(path("tiles"));

@@ -35,7 +35,10 @@ struct FormatLists : TestFolder {
     bool canBeMade(const std::string& format, const std::string& extension) const {
         for (const auto& [bands, type] : {std::pair(1, PT_U8), {3, PT_U8}, {1, PT_F32}}) try {
                 NewRaster shape;
-                shape.columns = 100, shape.rows = 80, shape.bands = bands, shape.type = type;
+                shape.columns = 100;
+                shape.rows = 80;
+                shape.bands = bands;
+                shape.type = type;
                 shape.transform = transformOf({500000, 5500000, 10, 10, 100, 80});
                 shape.reference = SpatialReference::fromCode(32633);
                 RasterWriter(path("made" + extension), formatNamed(format), shape).finish();

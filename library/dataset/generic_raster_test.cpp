@@ -171,7 +171,8 @@ TEST_F(GenericRasterTest, TellsTheHeightOfAPlace) {
     // The file stores other numbers than the values, by a scale.
     make("scaled.tif");
     GDALDataset* const scaled = GDALDataset::Open(path("scaled.tif").c_str(), GDAL_OF_UPDATE);
-    scaled->GetRasterBand(1)->SetScale(0.1), scaled->GetRasterBand(1)->SetOffset(50);
+    scaled->GetRasterBand(1)->SetScale(0.1);
+    scaled->GetRasterBand(1)->SetOffset(50);
     GDALClose(scaled);
     const auto meant = create<IRasterBandCollection>(classes::GenericRaster);
     check(meant->AppendBands(open("scaled.tif").query<IRasterBandCollection>().get()));

@@ -28,7 +28,8 @@ Box2 adjusted(Box2 extent, int32_t& columns, int32_t& rows) {
     if (!empty_raster::hasCellSize(width, height)) width = height = levelOf(std::min(width, height));
     const double longest = std::max(extent.width(), extent.height());
     if (empty_raster::hasOrigin(extent.xMin, extent.yMax)) {
-        extent.xMin = gridLeft, extent.yMax = gridTop;
+        extent.xMin = gridLeft;
+        extent.yMax = gridTop;
     } else if (!empty_raster::hasCellSize(longest, longest)) {
         const double step = levelOf(longest);
         extent.xMin = std::trunc((extent.xMin - gridLeft) / step + 0.01) * step + gridLeft;

@@ -153,7 +153,8 @@ protected:
              GDALInitGCPs(9, points.data());
              for (int i = 0; i < 9; ++i) {
                  const double column = i % 3 * 40, row = i / 3 * 32;
-                 points[i].dfGCPPixel = column, points[i].dfGCPLine = row;
+                 points[i].dfGCPPixel = column;
+                 points[i].dfGCPLine = row;
                  points[i].dfGCPX = left + 10 * column + 2 * row + 0.005 * column * row;
                  points[i].dfGCPY = top + column - 10 * row + 0.005 * column * column;
              }
@@ -200,7 +201,8 @@ protected:
                              to = create<IPointCollection>(classes::Multipoint);
                   for (const Coord p : {Coord{box.xMin, box.yMin}, {box.xMin, box.yMax}, {box.xMax, box.yMax}}) {
                       const WKSPoint source{p.x, p.y}, target{p.x + by.x, p.y + by.y};
-                      check(from->AddPoints(1, &source)), check(to->AddPoints(1, &target));
+                      check(from->AddPoints(1, &source));
+                      check(to->AddPoints(1, &target));
                   }
                   check(proc->Warp(from.get(), to.get(), 1, r));
               }},
@@ -214,7 +216,8 @@ protected:
                      const double x = i % 3 / 2.0, y = i / 3 / 2.0;
                      const WKSPoint source{box.xMin + x * box.width(), box.yMin + y * box.height()},
                          target{source.x + 4 * cell(r) * x * y, source.y + 3 * cell(r) * x * x};
-                     check(from->AddPoints(1, &source)), check(to->AddPoints(1, &target));
+                     check(from->AddPoints(1, &source));
+                     check(to->AddPoints(1, &target));
                  }
                  check(proc->Warp(from.get(), to.get(), 2, r));
              }},
@@ -237,7 +240,8 @@ TEST_F(KeptPlaceTest, ForEverybodyOnEveryRoad) {
             image("a.tif", place);
             {
                 const Ref<IRaster> raster = full(open("a.tif"));
-                first.second(raster.get()), second.second(raster.get());
+                first.second(raster.get());
+                second.second(raster.get());
                 Ref<IDataset> saved;
                 check(raster.query<ISaveAs>()->SaveAs(Bstr("u.tif"), this->place.get(), Bstr("TIFF"), saved.out()));
                 EXPECT_EQ(difference(raster, path("u.tif")), "") << "saved before anything is stored";
@@ -292,7 +296,8 @@ TEST_F(KeptPlaceTest, ForEverybodyInPlace) {
             const std::string name = "b.dat";
             copyByGdal("a.tif", name, driver);
             const Ref<IRaster> raster = full(open(name.c_str()));
-            first.second(raster.get()), second.second(raster.get());
+            first.second(raster.get());
+            second.second(raster.get());
             ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
             EXPECT_EQ(difference(raster, path(name)), "");
             EXPECT_EQ(difference(full(open(name.c_str())), path(name)), "") << "as we read it again";
@@ -314,7 +319,8 @@ TEST_F(KeptPlaceTest, ForEverybodyInWorldFiles) {
             copyByGdal("a.tif", name, driver);
             {
                 const Ref<IRaster> raster = full(open(name.c_str()));
-                first.second(raster.get()), second.second(raster.get());
+                first.second(raster.get());
+                second.second(raster.get());
                 ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
             }
             const Ref<IRasterDataset> dataset = open(name.c_str());
@@ -356,7 +362,8 @@ TEST_F(KeptPlaceTest, ForThoseWhoHaveItOpen) {
             const std::vector<int> seen = pixelsOf(full(open("a.tif")));
             {
                 const Ref<IRaster> other = full(open("a.tif"));
-                first.second(other.get()), second.second(other.get());
+                first.second(other.get());
+                second.second(other.get());
                 ASSERT_EQ(proc->StoreGeoreference(other.get()), S_OK);
             }
             if (gridOf(raster.get()) == before) EXPECT_TRUE(pixelsOf(raster) == seen);

@@ -156,7 +156,8 @@ public:
         if (index < 0 || index >= state.maxLevel) return E_FAIL;
         if (state.single && index == state.maxLevel - 1) return std::tie(*width, *height) = *state.single, S_OK;
         if (index >= static_cast<int64_t>(std::min(state.widths.size(), state.heights.size()))) return E_FAIL;
-        *width = state.widths[static_cast<size_t>(index)], *height = state.heights[static_cast<size_t>(index)];
+        *width = state.widths[static_cast<size_t>(index)];
+        *height = state.heights[static_cast<size_t>(index)];
         return S_OK;
     }
 
@@ -175,11 +176,15 @@ public:
                 return ProjectCellSize(x, y, systemOf(state.reference.get()), systemOf(target), area);
             };
             if (!project()) fail(E_FAIL, "The resolutions can't be told in this reference.");
-            state.cellWidth *= x, state.cellHeight *= y;
+            state.cellWidth *= x;
+            state.cellHeight *= y;
             for (Level& level : state.levels) level.resolution *= (x + y) / 2;
             for (double& width : state.widths) width *= x;
             for (double& height : state.heights) height *= y;
-            if (state.single) state.single->first *= x, state.single->second *= y;
+            if (state.single) {
+                state.single->first *= x;
+                state.single->second *= y;
+            }
             state.reference = Ref(target);  // a later change converts from this reference
         });
     }

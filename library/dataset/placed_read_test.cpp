@@ -92,7 +92,8 @@ protected:
         EXPECT_EQ(GDALDatasetRasterIO(target, GF_Read, 0, 0, columns, rows, result.data(), columns, rows, GDT_Byte, 2,
                                       nullptr, 0, 0, 0),
                   CE_None);
-        GDALClose(target), GDALClose(source);
+        GDALClose(target);
+        GDALClose(source);
         GDALWarpAppOptionsFree(options);
         return result;  // the pixels, followed by their validity
     }
@@ -324,7 +325,8 @@ TEST_F(PlacedReadTest, SoDoThoseWithControlPoints) {
         GDALInitGCPs(9, points.data());
         for (int i = 0; i < 9; ++i) {
             const double column = i % 3 * 150, row = i / 3 * 100;
-            points[i].dfGCPPixel = column, points[i].dfGCPLine = row;
+            points[i].dfGCPPixel = column;
+            points[i].dfGCPLine = row;
             points[i].dfGCPX = 500000 + 10 * column + 2 * row + 0.0005 * column * row;
             points[i].dfGCPY = 5500000 + column - 10 * row + 0.0005 * column * column;
         }
@@ -476,7 +478,9 @@ TEST_F(PlacedReadTest, SatellitesImagesLieOnTheGroundBelow) {
             for (int32_t x = 0; x < columns; ++x) {
                 const size_t at = static_cast<size_t>(y) * static_cast<size_t>(columns) + static_cast<size_t>(x);
                 if (!ours.isValid(x, y) || !theirs[at + theirs.size() / 2] || !flat[at + flat.size() / 2]) continue;
-                off += std::abs(ours.at(x, y) - theirs[at]), moved += std::abs(flat[at] - theirs[at]), ++seen;
+                off += std::abs(ours.at(x, y) - theirs[at]);
+                moved += std::abs(flat[at] - theirs[at]);
+                ++seen;
             }
         EXPECT_GT(seen, width * height / 2);
         EXPECT_LT(off / seen, 0.3);
@@ -488,7 +492,10 @@ TEST_F(PlacedReadTest, SatellitesImagesLieOnTheGroundBelow) {
     double apart = 0, seen = 0;
     for (int32_t y = 0; y < rows; ++y)
         for (int32_t x = 0; x < columns; ++x)
-            if (ours.isValid(x, y) && same.isValid(x, y)) apart += std::abs(ours.at(x, y) - same.at(x, y)), ++seen;
+            if (ours.isValid(x, y) && same.isValid(x, y)) {
+                apart += std::abs(ours.at(x, y) - same.at(x, y));
+                ++seen;
+            }
     EXPECT_LT(apart / seen, 0.01);
 }
 

@@ -52,9 +52,12 @@ public:
             if (table)
                 for (size_t i = 0; i < fields.size(); ++i)
                     if ((fields[i] = fieldIndex(table, fieldNames[i])) < 0) return S_FALSE;
-            table_ = Ref(table), fields_ = fields;
-            images_.clear(), ids_.clear();
-            extent_ = {}, reference_.reset();
+            table_ = Ref(table);
+            fields_ = fields;
+            images_.clear();
+            ids_.clear();
+            extent_ = {};
+            reference_.reset();
             return table ? S_OK : E_FAIL;
         });
     }
@@ -62,7 +65,9 @@ public:
     HRESULT Load() override {
         if (!table_) return E_FAIL;
         return guarded([&] {
-            ids_.clear(), extent_ = {}, reference_.reset();
+            ids_.clear();
+            extent_ = {};
+            reference_.reset();
             Ref<ICursor> rows;
             check(table_->Search(where_.empty() ? nullptr : newQueryFilter(where_).get(), rows.out()));
             for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr) {
@@ -123,7 +128,10 @@ public:
     HRESULT get_ImageFieldIndex(int32_t* index) override { return give(index, fields_[0]); }
     HRESULT GetExtentFieldIndices(int32_t* xMin, int32_t* yMin, int32_t* xMax, int32_t* yMax) override {
         if (!xMin || !yMin || !xMax || !yMax) return E_POINTER;
-        *xMin = fields_[1], *yMin = fields_[2], *xMax = fields_[3], *yMax = fields_[4];
+        *xMin = fields_[1];
+        *yMin = fields_[2];
+        *xMax = fields_[3];
+        *yMax = fields_[4];
         return S_OK;
     }
     HRESULT put_WhereClause(BSTR clause) override { return keep(where_, clause); }

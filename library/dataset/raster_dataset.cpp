@@ -81,7 +81,8 @@ std::string RasterDataset::ownName() const {
 }
 void RasterDataset::take(const std::string& path, const std::string& name) {
     const std::lock_guard lock(listing_);
-    path_ = path, name_ = name;
+    path_ = path;
+    name_ = name;
 }
 RasterDataset::Members RasterDataset::bandList() const {
     const std::lock_guard lock(listing_);
@@ -140,7 +141,8 @@ uint64_t RasterDataset::revision() {
     const bool isSame = lay_ && now->grid == lay_->grid && now->reference == lay_->reference &&
                         now->bands == lay_->bands && colors == colorsThen_;
     if (lay_ && !isSame) movedAt_ = nextArgumentsRevision();
-    lay_ = now, colorsThen_ = std::move(colors);
+    lay_ = now;
+    colorsThen_ = std::move(colors);
     return movedAt_;
 }
 

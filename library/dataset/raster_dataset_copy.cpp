@@ -89,7 +89,8 @@ HRESULT RasterDataset::get_IsGeoreferenced(VARIANT_BOOL* is) {
 
 HRESULT RasterDataset::GetTableLocation(BSTR* name, IWorkspace** workspace) {
     if (!name || !workspace) return E_POINTER;
-    *name = nullptr, *workspace = nullptr;
+    *name = nullptr;
+    *workspace = nullptr;
     return guarded([&] {
         check(create<IWorkspaceFactory>(classes::TableWorkspaceFactory)
                   ->OpenFromFile(Bstr(splitPath(ownPath()).folder), 0, workspace));

@@ -61,7 +61,8 @@ GridGeometry cellsOver(Box2 area, const GridGeometry& own, const GridGeometry& s
         area.yMax = own.top - std::floor((own.top - area.yMax) / height + 0.5) * height;
     }
     GridGeometry cells = GridGeometry::fitted(area, width, height);
-    cells.columns = std::max(cells.columns, 1), cells.rows = std::max(cells.rows, 1);
+    cells.columns = std::max(cells.columns, 1);
+    cells.rows = std::max(cells.rows, 1);
     return cells;
 }
 
@@ -150,7 +151,8 @@ bool RasterDataset::writeMosaic(IRaster* source) {
         if (isInside) changePart(mosaic, grid, grid.window(added).common({0, 0, grid.columns, grid.rows}));
         else {
             if (!noData.empty()) check(properties->put_NoDataValue(noData));
-            setGrid(mosaic.get(), grid), remakeFrom(mosaic, isEmpty);
+            setGrid(mosaic.get(), grid);
+            remakeFrom(mosaic, isEmpty);
         }
     } catch (const OtherCells&) {
         return false;
@@ -216,7 +218,10 @@ void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
         if (isEmpty) {
             const std::vector<Description> got = descriptionsOf(*RasterSource::open(made));
             for (size_t band = 1; band < std::min(told.size(), got.size()); ++band)
-                if (!told[band].hasScale()) told[band].scale = got[band].scale, told[band].offset = got[band].offset;
+                if (!told[band].hasScale()) {
+                    told[band].scale = got[band].scale;
+                    told[band].offset = got[band].offset;
+                }
         }
         writeDescriptions(told, made);
         if (fileExists(ownPath() + ".xml")) copyFile(ownPath() + ".xml", made + ".xml");

@@ -56,7 +56,8 @@ protected:
         Seen seen{file->GetRasterXSize(), file->GetRasterYSize()};
         double place[6];
         file->GetGeoTransform(place);
-        seen.left = place[0], seen.top = place[3];
+        seen.left = place[0];
+        seen.top = place[3];
         const auto count = static_cast<size_t>(seen.columns) * static_cast<size_t>(seen.rows);
         std::vector<double> values(count);
         std::vector<uint8_t> mask(count);
@@ -119,7 +120,8 @@ TEST_F(DatasetMosaic, KeepsItsCellsWhereTheyAre) {
         const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
         Ref<IRasterDataset> added;
         check(patch(0, 0, 4, 3, -7).query<IRaster2>()->get_RasterDataset(added.out()));
-        lay(dataset, 41), lay(added, 27);
+        lay(dataset, 41);
+        lay(added, 27);
         if (isShown) check(dataset.query<IRasterGeometryOps>()->SetExtent(newEnvelope({21, -369, 621, 31}).get(), 0));
         ASSERT_EQ(mosaic(dataset, full(added)), S_OK);
         const Seen seen = inFile("a.tif");
@@ -241,7 +243,8 @@ TEST_F(DatasetMosaic, DeletesNothingElseInTheFile) {
             path(name).c_str(), plain.get(), FALSE, const_cast<char**>(options), nullptr, nullptr));
         ASSERT_TRUE(made);
     };
-    write("GTiff", "pages.tif"), write("GTiff", "pages.tif", "APPEND_SUBDATASET=YES");
+    write("GTiff", "pages.tif");
+    write("GTiff", "pages.tif", "APPEND_SUBDATASET=YES");
     write("GPKG", "roads.gpkg", "RASTER_TABLE=heights");
     std::unique_ptr<GDALDataset>(GDALDataset::Open(path("roads.gpkg").c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE))
         ->CreateLayer("roads");
@@ -298,7 +301,8 @@ TEST_F(DatasetMosaic, StopsWhenItsHostWantsItTo) {
     check(edits->EndOperation());
     EXPECT_EQ(edits->Commit(), E_CANCELLED);
     EXPECT_TRUE(readFile(path("a.tif")) == before);
-    bar->isCancelled = false, bar->steps = 0;
+    bar->isCancelled = false;
+    bar->steps = 0;
     EXPECT_EQ(edits->Commit(), S_OK) << "the edits still wait";
     EXPECT_FALSE(readFile(path("a.tif")) == before);
     EXPECT_GT(std::exchange(bar->steps, 0), 0);

@@ -239,7 +239,8 @@ TEST_F(RasterDatasetTest, TemporaryDatasetsGoWithTheirLastReference) {
     Ref<IRasterBandCollection> bands = dataset.query<IRasterBandCollection>();
     check(bands->AppendBands(bands.get()));  // adds its own band a second time
     Ref<IRaster> raster = full(dataset);
-    bands = nullptr, dataset = nullptr;
+    bands = nullptr;
+    dataset = nullptr;
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif"}));  // the raster's band still needs the temporary file
     raster = nullptr;
     EXPECT_TRUE(listing().empty());

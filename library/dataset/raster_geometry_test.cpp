@@ -190,7 +190,8 @@ TEST_F(RasterGeometryTest, MovesBandsOfSeveralDatasetsIfTheyHaveOneTransform) {
     const Ref<IRaster> turned = full(make("turned.tif"));
     check(proc->Rotate(nullptr, 30, turned.get()));
     check(proc->StoreGeoreference(turned.get()));
-    make("a.tif"), make("b.tif");
+    make("a.tif");
+    make("b.tif");
     check(make("next zone.tif")
               .query<IGeoDatasetSchemaEdit>()
               ->AlterSpatialReference(newReference(SpatialReference::fromCode(32634)).get()));
@@ -386,7 +387,9 @@ TEST_F(RasterGeometryTest, AnAlignedImageIsPlacedAnewByTwoPoints) {
 
 // Other programs see the result of the control points after each change, and no georeference after they are removed.
 TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
-    image("up.tif"), image("turned.tif"), image("UP.TIF");
+    image("up.tif");
+    image("turned.tif");
+    image("UP.TIF");
     GDALDataset* const from = GDALDataset::Open(path("up.tif").c_str());
     GDALClose(GetGDALDriverManager()->GetDriverByName("PNG")->CreateCopy(path("turned.png").c_str(), from, FALSE,
                                                                          nullptr, nullptr, nullptr));
@@ -600,7 +603,8 @@ TEST_F(RasterGeometryTest, ShapesLieInTheSpaceOfAnImage) {
     const auto degrees = newReference(SpatialReference::fromCode(4326));
     const auto far = create<IPolynomialXform>(classes::PolynomialXform);
     check(far->putref_SpatialReference(degrees.get()));
-    check(far->Move(TransformForward, 178, 10)), check(far->Move(TransformReverse, -178, -10));
+    check(far->Move(TransformForward, 178, 10));
+    check(far->Move(TransformReverse, -178, -10));
     const auto across = create<IImageCoordinateSystem>(classes::ImageCoordinateSystem);
     check(across->putref_GeodataXform(far.get()));
     check(across->putref_NativeExtent(newEnvelope({0, 0, 4, 4}).get()));

@@ -86,7 +86,8 @@ TEST_F(LoaderTest, SettlesWhatBecomesOfColours) {
         const char* after;
     };
     Colors theirs(8, black);
-    theirs[5] = green, theirs[7] = red;
+    theirs[5] = green;
+    theirs[7] = red;
     for (const Case& c : {Case{RefuseColormaps, "kwkw"}, {MatchColormaps, "kwkgr"}}) {
         SCOPED_TRACE(c.mode);
         const Ref<IRasterDataset> target = write("a.tif", 0, {{0, 1, 0, 1}}, {black, white});
@@ -128,8 +129,10 @@ TEST_F(LoaderTest, FillsEmptyDatasetsOfAllFormats) {
 // Files pad their colormaps to the full length, and the colour of NoData may be transparent.
 TEST_F(LoaderTest, FindsRoomForColoursInFullColourMaps) {
     Colors all(256, black), theirs(8, black);
-    all[1] = white, noData = 255;
-    theirs[5] = green, theirs[7] = red;
+    all[1] = white;
+    noData = 255;
+    theirs[5] = green;
+    theirs[7] = red;
     const Ref<IRasterDataset> target = write("a.tif", 0, {{0, 1, 0, 1, 200}}, all);
     check(loader->put_ColormapMode(MatchColormaps));
     ASSERT_EQ(load(target, write("b.tif", 1, {{5, 7}}, theirs)), S_OK);
@@ -161,7 +164,8 @@ TEST_F(LoaderTest, MatchesManyColourMapsAtOnce) {
 TEST_F(LoaderTest, LeavesOutWhatLiesAroundTheData) {
     constexpr int width = 1100;
     std::vector<int> line(width, 9);
-    std::fill_n(line.begin(), 3, 0), std::fill_n(line.end() - 2, 2, 0);
+    std::fill_n(line.begin(), 3, 0);
+    std::fill_n(line.end() - 2, 2, 0);
     std::vector<int> lake = line;
     std::fill_n(lake.begin() + 1000, 50, 0);  // over the edge of a block
     const std::vector<int> outside(width, 0);

@@ -22,7 +22,9 @@ struct RasterNames : TestFolder {
         check(dataset.query<IDataset>()->get_FullName(name.out()));
     }
     void TearDown() override {
-        name = nullptr, dataset = nullptr, workspace = nullptr;
+        name = nullptr;
+        dataset = nullptr;
+        workspace = nullptr;
         TestFolder::TearDown();
     }
 

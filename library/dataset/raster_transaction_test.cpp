@@ -129,13 +129,17 @@ protected:
             uint32_t bits = 0, count = 0;
             const auto put = [&](uint32_t code) {
                 bits |= code << count;
-                for (count += 9; count >= 8; count -= 8) number(bits, 1), bits >>= 8;
+                for (count += 9; count >= 8; count -= 8) {
+                    number(bits, 1);
+                    bits >>= 8;
+                }
             };
             for (size_t i = 0; i < pixels.size(); ++i) {
                 if (i % 200 == 0) put(start);  // before codes become longer
                 put(pixels[i]);
             }
-            put(end), put(0);
+            put(end);
+            put(0);
             sizes.push_back(static_cast<uint32_t>(file.size()) - offsets.back());
         }
         const auto lists = static_cast<uint32_t>(file.size());
@@ -146,7 +150,12 @@ protected:
                                     {259, 1, 5},       {262, 1, 1},           {273, strips, lists},
                                     {277, 1, 1},       {278, 1, rowsInStrip}, {279, strips, lists + 4 * strips}};
         number(std::size(tags), 2);
-        for (const auto& [id, count, value] : tags) number(id, 2), number(4, 2), number(count, 4), number(value, 4);
+        for (const auto& [id, count, value] : tags) {
+            number(id, 2);
+            number(4, 2);
+            number(count, 4);
+            number(value, 4);
+        }
         number(0, 4);
         std::memcpy(file.data() + 4, &directory, 4);
         std::ofstream(path, std::ios::binary) << file;
@@ -220,7 +229,9 @@ TEST_F(RasterTransactionTest, CommitsIntoFilesOfAnyFormatAndType) {
             path(driver == std::string("COG") ? "cog.tif" : driver).c_str(), ramp, FALSE, nullptr, nullptr, nullptr));
     saveWithOldLzw(*ramp, path("old.tif"));
     GDALClose(ramp);
-    make("bits.tif", 1, PT_U1), make("complex.tif", 1, PT_CF32), make("short.img", 1, PT_S16, "IMAGINE Image");
+    make("bits.tif", 1, PT_U1);
+    make("complex.tif", 1, PT_CF32);
+    make("short.img", 1, PT_S16, "IMAGINE Image");
     for (const char* name : {"PNG", "cog.tif", "HFA", "JPEG", "bits.tif", "complex.tif", "short.img", "old.tif"}) {
         SCOPED_TRACE(name);
         const Ref<IRasterDataset> dataset = open(name);
@@ -255,7 +266,9 @@ TEST_F(RasterTransactionTest, CommitsIntoOneRasterOfAFileWithSeveral) {
         GDALClose(drivers.GetDriverByName(driver)->CreateCopy(path(name).c_str(), empty.get(), FALSE,
                                                               const_cast<char**>(options), nullptr, nullptr));
     };
-    copy("GTiff", "pages.tif", 1), copy("GTiff", "pages.tif", 1, "APPEND_SUBDATASET=YES"), copy("netCDF", "a.nc", 2);
+    copy("GTiff", "pages.tif", 1);
+    copy("GTiff", "pages.tif", 1, "APPEND_SUBDATASET=YES");
+    copy("netCDF", "a.nc", 2);
     const std::string pages = ":" + path("pages.tif"), variables = "NETCDF:\"" + path("a.nc") + "\":Band";
     for (const auto& [one, other] :
          {std::pair("GTIFF_DIR:2" + pages, "GTIFF_DIR:1" + pages), {variables + "2", variables + "1"}}) {

@@ -365,7 +365,10 @@ public:
             const auto globe = create<IGlobeRasterDef>(classes::GlobeRasterDef);
             if (check(globe->AdjustExtent(reference, extent.get(), &columns, &rows)) == S_OK)
                 shape.transform = transformOf(GridGeometry::divided(boxOf(extent.get()), columns, rows));
-            shape.columns = columns, shape.rows = rows, shape.bands = bands, shape.type = type;
+            shape.columns = columns;
+            shape.rows = rows;
+            shape.bands = bands;
+            shape.type = type;
             shape.reference = systemOf(reference);
             const std::string path = fullName(bstrToUtf8(name));
             const RasterFormat chosen = formatNamed(bstrToUtf8(format));

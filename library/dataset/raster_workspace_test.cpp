@@ -105,7 +105,10 @@ TEST_F(RasterWorkspaceTest, NewRastersObeyTheValueForNoData) {
                 check(bandOf(band).query<IRasterProps>()->put_NoDataValue(Variant(value)));
         write(0, {0, 9, 0, 2});
         EXPECT_EQ(valid(0), ".x.x");
-        if (bands > 1) write(1, {0, 0, 5, 0}), write(2, {0, 0, 0, 0});
+        if (bands > 1) {
+            write(1, {0, 0, 5, 0});
+            write(2, {0, 0, 0, 0});
+        }
         EXPECT_EQ(valid(bands - 1), bands > 1 ? ".xxx" : ".x.x") << "black in one band is a colour";
         write(0, {7, 0, 0, 2});
         EXPECT_EQ(valid(0), bands > 1 ? "xxxx" : "xx.x") << "what was valid may have the value";
@@ -165,7 +168,8 @@ TEST_F(RasterWorkspaceTest, OpensItemsOfCatalogsByTheirConnection) {
 TEST_F(RasterWorkspaceTest, ListsAndFindsNames) {
     const Ref<IWorkspace> workspace = openFolder(path(""));
     std::filesystem::create_directory(path("below"));
-    make(workspace, "a.tif", 2), make(workspace, "below/b.tif");
+    make(workspace, "a.tif", 2);
+    make(workspace, "below/b.tif");
     Ref<IEnumDatasetName> names;
     const auto listed = [&] {
         std::string all;
@@ -207,7 +211,8 @@ TEST_F(RasterWorkspaceTest, ListsAndFindsNames) {
     EXPECT_EQ(found("below", "a.tif"), "none");
     EXPECT_EQ(found("", "gone.tif"), "none");
     std::filesystem::create_directory(path("city.qmd"));  // a folder with this extension that is no mosaic dataset
-    make(workspace, "city.qmd/a.tif"), make(workspace, "city.qmd/raster.tif");
+    make(workspace, "city.qmd/a.tif");
+    make(workspace, "city.qmd/raster.tif");
     EXPECT_EQ(found("", "city.qmd/a.tif"), "a.tif");
     EXPECT_EQ(found("", "city.qmd/raster.tif"), "raster.tif");
 }

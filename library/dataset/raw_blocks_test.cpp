@@ -20,7 +20,9 @@ protected:
                 view.pixels[i] = static_cast<typename decltype(view)::Value>(static_cast<double>(i) * 0.5);
         });
         NewRaster shape;
-        shape.columns = width, shape.rows = height, shape.type = type;
+        shape.columns = width;
+        shape.rows = height;
+        shape.type = type;
         shape.transform = transformOf(pixels.shape()->grid);
         shape.options = {"BLOCKXSIZE=64", "BLOCKYSIZE=64"};
         RasterWriter writer(path(name), formatNamed("TIFF"), shape);

@@ -74,7 +74,9 @@ protected:
                 visitPlane(found[band], [&](auto now) {
                     for (size_t i = 0; i < view.size(); ++i) {
                         const bool is = view.valid.isValid(i), was = now.valid.isValid(i);
-                        valid += is, lost += is && !was, more += !is && was;
+                        valid += is;
+                        lost += is && !was;
+                        more += !is && was;
                         other += is && was && static_cast<double>(view.pixels[i]) != static_cast<double>(now.pixels[i]);
                     }
                 });
@@ -139,8 +141,9 @@ TEST_F(SavedAsShown, HolesAndValuesWhateverLiesBetween) {
          through<INoDataFilter2>(classes::NoDataFilter, [](auto& f) { check(f.put_OutputMode(FlagValid)); })},
         {"remapped", through<IRemapFilter>(classes::RemapFilter,
                                            [](auto& f) {
-                                               check(f.AddClass(20, 90, 0)), check(f.AddClass(100, 110, 5)),
-                                                   check(f.AddNoDataClass(120, 140));
+                                               check(f.AddClass(20, 90, 0));
+                                               check(f.AddClass(100, 110, 5));
+                                               check(f.AddNoDataClass(120, 140));
                                            })},
         {"stretched", through<IGammaFilter2>(classes::GammaFilter,
                                              [](auto& f) {

@@ -20,7 +20,8 @@ protected:
         set = create<IRasterSelectionSet>(classes::RasterSelectionSet);
     }
     void TearDown() override {
-        set = nullptr, raster = nullptr;
+        set = nullptr;
+        raster = nullptr;
         RampFolder::TearDown();
     }
     static Ref<ISelectionSet> select(FieldType type, std::string_view where) {

@@ -23,7 +23,10 @@ struct SensorProducts : TestFolder {
                int32_t bands = 1) const {
         std::filesystem::create_directories(std::filesystem::path(path(name)).parent_path());
         NewRaster shape;
-        shape.columns = columns, shape.rows = rows, shape.bands = bands, shape.type = PT_U16;
+        shape.columns = columns;
+        shape.rows = rows;
+        shape.bands = bands;
+        shape.type = PT_U16;
         RasterWriter writer(path(name), formatNamed(format), shape);
         const OwnedPlane pixels(columns, rows, PT_U16);
         const Plane plane = pixels.plane();
@@ -210,7 +213,11 @@ struct SensorProducts : TestFolder {
 };
 
 TEST_F(SensorProducts, AreOneEntryAndOpenWithTheirParts) {
-    sentinel1("a.SAFE"), sentinel2("b.SAFE"), dimap("c"), radarsat("d"), nitf("e.ntf");
+    sentinel1("a.SAFE");
+    sentinel2("b.SAFE");
+    dimap("c");
+    radarsat("d");
+    nitf("e.ntf");
     const struct {
         const char* name;
         int value;  // of the first cell of the whole product

@@ -103,8 +103,10 @@ TEST_F(Statistics, AreGatheredWhileARasterIsRead) {
             visitPlane(planeOf(block.get(), 0), [&](auto view) {
                 view.forEachValid([&](auto value) {
                     const auto number = static_cast<double>(value);
-                    ++pixels, ++counts[number];
-                    sum += number, squares += number * number;
+                    ++pixels;
+                    ++counts[number];
+                    sum += number;
+                    squares += number * number;
                 });
             });
         });

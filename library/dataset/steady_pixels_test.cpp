@@ -95,7 +95,10 @@ TEST_F(SteadyPixelsTest, DoNotDependOnTheBlock) {
                 Ref<IEnvelope> extent;
                 check(props->get_Extent(extent.out()));
                 Box2 box = boxOf(extent.get());
-                box.xMin += c.shift * 10, box.xMax += c.shift * 10, box.yMin -= c.shift * 10, box.yMax -= c.shift * 10;
+                box.xMin += c.shift * 10;
+                box.xMax += c.shift * 10;
+                box.yMin -= c.shift * 10;
+                box.yMax -= c.shift * 10;
                 check(props->put_Extent(newEnvelope(box).get()));
                 check(props->put_Width(c.columns));
                 check(props->put_Height(c.rows));

@@ -24,7 +24,8 @@ protected:
         workspace = place.query<IRasterWorkspace>();
     }
     void TearDown() override {
-        workspace = nullptr, place = nullptr;
+        workspace = nullptr;
+        place = nullptr;
         TestFolder::TearDown();
     }
 

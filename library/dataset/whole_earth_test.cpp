@@ -36,7 +36,8 @@ protected:
                      sign = way == up ? -1 : 1;
         Affine to{x, y * sign, 0, y, -x * sign, 0};
         const Coord middle = area.box.centre(), half = to({area.columns() / 2, area.rows() / 2});
-        to.c = middle.x - half.x, to.f = middle.y - half.y;
+        to.c = middle.x - half.x;
+        to.f = middle.y - half.y;
         return to;
     }
 
@@ -147,7 +148,8 @@ TEST_F(WholeEarthTest, CellsAreWhereTheirPlacesLie) {
                                 std::max(inside, std::min({at.x, at.y, area.columns() - at.x, area.rows() - at.y}));
                     }
                     const bool isValid = x.valid.isValid(i);
-                    shown += isValid, lost += !isValid && inside > 0.6;
+                    shown += isValid;
+                    lost += !isValid && inside > 0.6;
                     // In its own reference, cells may lie there.
                     beyond += isValid && inside < -0.6 && !map.sameAs(own);
                     if (!isValid || inside < -0.6) continue;

@@ -27,7 +27,8 @@ CutFill cutAndFill(const GridGeometry& grid, const HeightsOf& surface, const Hei
         [&](size_t i) {
             GridGeometry part = grid;
             const int32_t first = static_cast<int32_t>(i) * rowsAtOnce;
-            part.top -= first * grid.cellHeight, part.rows = std::min(rowsAtOnce, grid.rows - first);
+            part.top -= first * grid.cellHeight;
+            part.rows = std::min(rowsAtOnce, grid.rows - first);
             Part made{{part.columns, part.rows, PT_F32}, {}};
             const OwnedPlane other(part.columns, part.rows, PT_F32);
             surface(part, made.differences.plane());
@@ -39,14 +40,22 @@ CutFill cutAndFill(const GridGeometry& grid, const HeightsOf& surface, const Hei
                 heights.valid.put(k, valid);
                 const float difference = heights.pixels[k] = valid ? heights.pixels[k] - below.pixels[k] : 0;
                 sums.cells += valid;
-                if (difference > 0) sums.cut += difference, ++sums.cutCells;
-                else if (difference < 0) sums.fill += difference, ++sums.fillCells;
+                if (difference > 0) {
+                    sums.cut += difference;
+                    ++sums.cutCells;
+                } else if (difference < 0) {
+                    sums.fill += difference;
+                    ++sums.fillCells;
+                }
             }
             return made;
         },
         [&](size_t i, const Part& part) {
-            all.cut += part.sums.cut, all.fill += part.sums.fill, all.cells += part.sums.cells;
-            all.cutCells += part.sums.cutCells, all.fillCells += part.sums.fillCells;
+            all.cut += part.sums.cut;
+            all.fill += part.sums.fill;
+            all.cells += part.sums.cells;
+            all.cutCells += part.sums.cutCells;
+            all.fillCells += part.sums.fillCells;
             if (take) take(static_cast<int32_t>(i) * rowsAtOnce, part.differences.plane());
         });
     return all;

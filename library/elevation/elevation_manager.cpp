@@ -170,7 +170,10 @@ private:
             }
             const double dx = cellWidth - width, dy = cellHeight - height;
             const double distance = (dx * dx + dy * dy) * (dx < 0 || dy < 0 ? 2 : 1);  // coarser sources count double
-            if (distance < nearest) nearest = distance, best = {source, std::sqrt(distance)};
+            if (distance < nearest) {
+                nearest = distance;
+                best = {source, std::sqrt(distance)};
+            }
         }
         return best;
     }

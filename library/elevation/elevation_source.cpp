@@ -23,8 +23,10 @@ public:
     HeightCorrection(const GridGeometry& grid, const SpatialReference& reference)
         : factor_(reference.verticalUnitFactor()) {
         const auto steps = [](int32_t cells) { return std::clamp(cells / 8, 1, 64); };
-        across_ = steps(grid.columns), down_ = steps(grid.rows);
-        columnsEach_ = static_cast<double>(grid.columns) / across_, rowsEach_ = static_cast<double>(grid.rows) / down_;
+        across_ = steps(grid.columns);
+        down_ = steps(grid.rows);
+        columnsEach_ = static_cast<double>(grid.columns) / across_;
+        rowsEach_ = static_cast<double>(grid.rows) / down_;
         std::vector<Coord> places;
         for (int32_t row = 0; row <= down_; ++row)
             for (int32_t column = 0; column <= across_; ++column)
@@ -151,7 +153,8 @@ ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, d
         },
         [&](size_t, const Found& found) {
             all.count += found.count;
-            all.low = std::min(all.low, found.low), all.high = std::max(all.high, found.high);
+            all.low = std::min(all.low, found.low);
+            all.high = std::max(all.high, found.high);
         });
     if (all.count * 4 < grid.cellCount() * 3) {
         const Box2 window = grid.extent();

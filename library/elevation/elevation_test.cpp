@@ -32,7 +32,8 @@ TEST(Elevation, AdjustsItsSurface) {
     const auto elevation = create<IElevation2>(classes::Elevation);
     EXPECT_EQ(heightAt(elevation, {1, 1}), Answer(S_FALSE, -9999));
     check(elevation->putref_Surface(source({0, 0, 9, 9}, 57).get()));
-    check(elevation->put_ZFactor(2)), check(elevation->put_ZOffset(10));
+    check(elevation->put_ZFactor(2));
+    check(elevation->put_ZOffset(10));
     EXPECT_EQ(heightAt(elevation, {1, 1}), Answer(S_OK, 124));
     check(elevation->putref_Surface(source({0, 0, 9, 9}, -9999).get()));
     check(elevation->put_ConstantZ(3));

@@ -70,7 +70,9 @@ std::vector<Geocentric> ImageGround::outline(const Box2& area, int32_t pointCoun
         Side& after = sides[next];
         Coord leaving = before.start, returning = after.end;
         const Geocentric end = last(leaving, before.end), begin = last(returning, after.start);
-        before.end = leaving, after.start = returning, after.ground = begin;
+        before.end = leaving;
+        after.start = returning;
+        after.ground = begin;
         sides.insert(sides.begin() + static_cast<ptrdiff_t>(i) + 1, {leaving, returning, end, true});
     }
 

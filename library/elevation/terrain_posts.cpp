@@ -86,7 +86,10 @@ double TerrainPosts::heightAt(Coord place) const {
     // aren't needed.
     double sum = 0, whole = 0;
     for (size_t i = 0; i < 3; ++i)
-        if (shares[i] > border) sum += corners[i] * shares[i], whole += shares[i];
+        if (shares[i] > border) {
+            sum += corners[i] * shares[i];
+            whole += shares[i];
+        }
     return sum == sum ? sum / whole : noHeight;
 }
 

@@ -70,7 +70,9 @@ DemIdentity identityOf(IRaster* dem, const SourceBands& pixels) {
     DemIdentity identity{.reference = shape->reference.code()};
     if (const auto own = bandShownBy(dem, *shape))
         if (const auto file = std::dynamic_pointer_cast<const RasterSource>(own->source)) {
-            identity.location = file->path(), identity.band = own->first, identity.revision = revisionOf(*file);
+            identity.location = file->path();
+            identity.band = own->first;
+            identity.revision = revisionOf(*file);
             return identity;
         }
     identity.revision = static_cast<int64_t>(pixels.source->revision());

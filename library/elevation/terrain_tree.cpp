@@ -98,29 +98,37 @@ struct Box {
     std::array<float, 3> low{nowhere, nowhere, nowhere}, high{-nowhere, -nowhere, -nowhere};  // an empty box
 
     void putInto(Node& node, size_t child) const {
-        for (size_t axis = 0; axis < 3; ++axis)
-            node.sides[axis][child] = low[axis], node.sides[3 + axis][child] = high[axis];
+        for (size_t axis = 0; axis < 3; ++axis) {
+            node.sides[axis][child] = low[axis];
+            node.sides[3 + axis][child] = high[axis];
+        }
     }
 };
 
 template<size_t bytes> INLINE Box boxOfPatch(const Ground& ground, size_t row, size_t column) {
     Floats<bytes> low[3], high[3];
-    for (size_t axis = 0; axis < 3; ++axis) low[axis] = Floats<bytes>{} + nowhere, high[axis] = -low[axis];
+    for (size_t axis = 0; axis < 3; ++axis) {
+        low[axis] = Floats<bytes>{} + nowhere;
+        high[axis] = -low[axis];
+    }
     for (size_t part = 0; part < cells / lanes<bytes>; ++part)
         for (size_t corner = 0; corner < 4; ++corner) {
             const auto posts = postsOf<bytes>(ground, row + corner / 2, column + corner % 2, part);
-            for (size_t axis = 0; axis < 3; ++axis)
-                low[axis] = least(posts[axis], low[axis]), high[axis] = most(posts[axis], high[axis]);
+            for (size_t axis = 0; axis < 3; ++axis) {
+                low[axis] = least(posts[axis], low[axis]);
+                high[axis] = most(posts[axis], high[axis]);
+            }
         }
     Box box;
     for (size_t axis = 0; axis < 3; ++axis) {
-        for (size_t i = 0; i < lanes<bytes>; ++i)
-            box.low[axis] = std::min(box.low[axis], low[axis][i]),
+        for (size_t i = 0; i < lanes<bytes>; ++i) {
+            box.low[axis] = std::min(box.low[axis], low[axis][i]);
             box.high[axis] = std::max(box.high[axis], high[axis][i]);
+        }
         // The box is slightly enlarged, so that rays along a side hit it despite rounding.
         constexpr float wider = 1e-6f;
-        box.low[axis] -= wider * (1 + std::fabs(box.low[axis])),
-            box.high[axis] += wider * (1 + std::fabs(box.high[axis]));
+        box.low[axis] -= wider * (1 + std::fabs(box.low[axis]));
+        box.high[axis] += wider * (1 + std::fabs(box.high[axis]));
     }
     return box;
 }
@@ -335,7 +343,10 @@ TerrainTree::TerrainTree(const TerrainPosts& posts, size_t bytesPerVector)
             });
     }
     const Box all = boxOf(nodes_.back());
-    for (size_t axis = 0; axis < 3; ++axis) low_[axis] = all.low[axis], high_[axis] = all.high[axis];
+    for (size_t axis = 0; axis < 3; ++axis) {
+        low_[axis] = all.low[axis];
+        high_[axis] = all.high[axis];
+    }
 }
 
 TerrainTree::Ground TerrainTree::ground() const {
@@ -354,13 +365,16 @@ double TerrainTree::meet(const Vector3& origin, const Vector3& direction, double
     for (size_t axis = 0; axis < 3; ++axis) {
         const double step = direction[axis] == 0 ? 1e-300 : direction[axis];
         const double one = (low_[axis] - origin[axis]) / step, other = (high_[axis] - origin[axis]) / step;
-        entry = std::max(entry, std::min(one, other)), exit = std::min(exit, std::max(one, other));
+        entry = std::max(entry, std::min(one, other));
+        exit = std::min(exit, std::max(one, other));
     }
     const double length = std::sqrt(dot(direction, direction));
     if (!(entry <= exit && entry < limit && length > 0)) return limit;
     Vector3 start, unit;
-    for (size_t axis = 0; axis < 3; ++axis)
-        start[axis] = origin[axis] + direction[axis] * entry, unit[axis] = direction[axis] / length;
+    for (size_t axis = 0; axis < 3; ++axis) {
+        start[axis] = origin[axis] + direction[axis] * entry;
+        unit[axis] = direction[axis] / length;
+    }
 
     const Ray ray(start, unit);
     const Ground ground = this->ground();

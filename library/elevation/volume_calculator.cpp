@@ -68,7 +68,8 @@ public:
         Ref<IPnt> origin;
         if (stored) check(stored->get_RasterInfo(info.out()));
         if (info) {
-            check(info->get_BlockWidth(&blocks_.width)), check(info->get_BlockHeight(&blocks_.height));
+            check(info->get_BlockWidth(&blocks_.width));
+            check(info->get_BlockHeight(&blocks_.height));
             check(info->get_Origin(origin.out()));
             std::tie(blocks_.corner.x, blocks_.corner.y) = coordsOf(origin.get());
         }

@@ -36,7 +36,8 @@ void fillGaps(std::span<const Coord> ring, std::span<double> z) {
         size_t next = at;
         while (!std::isfinite(z[next])) {
             const size_t after = (next + 1) % count;
-            ahead += apart(next, after), next = after;
+            ahead += apart(next, after);
+            next = after;
         }
         const double behind = apart(before, at);
         z[at] = behind + ahead > 0 ? (z[before] * ahead + z[next] * behind) / (behind + ahead) : z[before];
@@ -78,8 +79,10 @@ ZoneVolume volumeOf(const SourceBands& surface, const Shape& given, const Volume
         if (!ownHeights || std::isnan(z)) z = heightAt(surface, own, zone.points[i]);
         if (IsUndefinedElevation(z)) z = none;
         if (!std::isfinite(z)) continue;
-        volume.lowest = count > 0 ? std::min(volume.lowest, z) : z, volume.highest = std::max(volume.highest, z);
-        sum += z, ++count;
+        volume.lowest = count > 0 ? std::min(volume.lowest, z) : z;
+        volume.highest = std::max(volume.highest, z);
+        sum += z;
+        ++count;
     }
     if (count > 0) volume.mean = sum / count;
 

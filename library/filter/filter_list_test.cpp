@@ -15,7 +15,9 @@ public:
     static constexpr auto className = "Digit";
     static Ref<Digit> of(int digit, FilterWindow window = {}, HRESULT answer = S_OK) {
         const Ref<Digit> made = make<Digit>();
-        made->digit = digit, made->window = window, made->answer_ = answer;
+        made->digit = digit;
+        made->window = window;
+        made->answer_ = answer;
         return made;
     }
     HRESULT PrepareRaster(int32_t, int32_t, IEnvelope*) override { return ++prepared, E_FAIL; }

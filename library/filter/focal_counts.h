@@ -41,8 +41,10 @@ private:
         uint32_t values = 0, ranks = 0;
     };
     void move(uint32_t rank, uint32_t from, uint32_t to) {
-        --alike_[from].values, alike_[from].ranks ^= rank;
-        ++alike_[to].values, alike_[to].ranks ^= rank;
+        --alike_[from].values;
+        alike_[from].ranks ^= rank;
+        ++alike_[to].values;
+        alike_[to].ranks ^= rank;
     }
 
     const bool most_;
@@ -58,25 +60,31 @@ public:
     MedianCounts(size_t values, size_t) : counts_(values), together_(values / step + 1) {}
 
     void add(uint32_t rank) {
-        ++counts_[rank], ++together_[rank / step], ++size_;
+        ++counts_[rank];
+        ++together_[rank / step];
+        ++size_;
         below_ += rank < middle_;
     }
     void remove(uint32_t rank) {
-        --counts_[rank], --together_[rank / step], --size_;
+        --counts_[rank];
+        --together_[rank / step];
+        --size_;
         below_ -= rank < middle_;
     }
     uint32_t find() {
         if (size_ == 0) return noRank;
         const uint32_t wanted = (size_ - 1) / 2;  // the number of values below the median
         while (below_ > wanted) {
-            if (middle_ % step == 0 && below_ - together_[middle_ / step - 1] > wanted)
-                middle_ -= step, below_ -= together_[middle_ / step];
-            else below_ -= counts_[--middle_];
+            if (middle_ % step == 0 && below_ - together_[middle_ / step - 1] > wanted) {
+                middle_ -= step;
+                below_ -= together_[middle_ / step];
+            } else below_ -= counts_[--middle_];
         }
         while (below_ + counts_[middle_] <= wanted) {
-            if (middle_ % step == 0 && below_ + together_[middle_ / step] <= wanted)
-                below_ += together_[middle_ / step], middle_ += step;
-            else below_ += counts_[middle_++];
+            if (middle_ % step == 0 && below_ + together_[middle_ / step] <= wanted) {
+                below_ += together_[middle_ / step];
+                middle_ += step;
+            } else below_ += counts_[middle_++];
         }
         return middle_;
     }

@@ -39,7 +39,8 @@ public:
 private:
     // With many short runs of results, testing each pixel is faster than handling each run.
     void putScattered(const T* results, const BitMask& defined, size_t first, size_t count) {
-        defined_.resize(count), valid_.resize(count);
+        defined_.resize(count);
+        valid_.resize(count);
         maskToBytes(defined, first, count, defined_.data(), 1);
         maskToBytes(plane_.valid, first + way_, count, valid_.data(), 1);
         vectorized([=, pixels = plane_.pixels + first + way_, found = defined_.data(), valid = valid_.data(),

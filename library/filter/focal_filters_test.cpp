@@ -54,8 +54,10 @@ Expected expected(const PlaneView<T>& view, const FilterWindow& window, vexaFoca
     int best = statistic == FocalMajority ? 0 : static_cast<int>(all.size());
     Expected result;
     const auto take = [&](double value, int count) {
-        if (statistic == FocalMajority ? count > best : count < best) best = count, result = {true, value};
-        else if (count == best) result.defined = false;
+        if (statistic == FocalMajority ? count > best : count < best) {
+            best = count;
+            result = {true, value};
+        } else if (count == best) result.defined = false;
     };
     for (const auto& [value, count] : counts) take(value, count);
     for (size_t i = numbers.size(); i < all.size(); ++i) take(std::nan(""), 1);

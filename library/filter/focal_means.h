@@ -94,7 +94,8 @@ private:
                     low = key < low ? key : low;
                     high = high < number ? number : high;
                 }
-                *leastOut = low, *greatestOut = high;
+                *leastOut = low;
+                *greatestOut = high;
             });
         });
         const auto from = static_cast<Sum>(valueOf<T>(least)), to = static_cast<Sum>(valueOf<T>(greatest));

@@ -69,8 +69,10 @@ private:
     enum Under { nothing, some, whole };
     Under underWindows(size_t x, int32_t y) const {
         bool hole = false, pixel = false;
-        for (size_t i = x / 64; i <= (x + 62 + columns_) / 64; ++i)
-            hole |= lastHole_[i] >= y, pixel |= lastPixel_[i] >= y;
+        for (size_t i = x / 64; i <= (x + 62 + columns_) / 64; ++i) {
+            hole |= lastHole_[i] >= y;
+            pixel |= lastPixel_[i] >= y;
+        }
         return !hole ? whole : pixel ? some : nothing;
     }
 

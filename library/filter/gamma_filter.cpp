@@ -54,7 +54,8 @@ public:
     HRESULT put_ApplyGamma(VARIANT_BOOL apply) override { return curved_ = apply != 0, changed(); }
     HRESULT GetOutputRange(double* minimum, double* maximum) override {
         if (!minimum || !maximum) return E_POINTER;
-        *minimum = low_, *maximum = high_;
+        *minimum = low_;
+        *maximum = high_;
         return S_OK;
     }
     HRESULT SetOutputRange(double minimum, double maximum) override {

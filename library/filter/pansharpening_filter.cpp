@@ -57,7 +57,10 @@ public:
     HRESULT GetWeights(double* red, double* green, double* blue, double* infrared) override {
         if (!red || !green || !blue || !infrared) return E_POINTER;
         const BandWeights& weights = state.weights;
-        *red = weights.red, *green = weights.green, *blue = weights.blue, *infrared = weights.infrared;
+        *red = weights.red;
+        *green = weights.green;
+        *blue = weights.blue;
+        *infrared = weights.infrared;
         return S_OK;
     }
     HRESULT PutWeights(double red, double green, double blue, double infrared) override {
@@ -115,7 +118,10 @@ public:
         for (size_t i = 0; i < 2; ++i) {
             const Ref<IRaster>& inner = i ? state.infrared : state.pan;
             if (!inner || !inner.query<IPixelSource>()) continue;
-            if (auto now = pixelsOf(inner.get()).source; now != seen_[i]) seen_[i] = std::move(now), changed();
+            if (auto now = pixelsOf(inner.get()).source; now != seen_[i]) {
+                seen_[i] = std::move(now);
+                changed();
+            }
         }
         return BasicFilter::GetRevision();
     }

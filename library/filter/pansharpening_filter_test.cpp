@@ -17,7 +17,8 @@ public:
     static constexpr auto className = "Band";
     static Ref<Band> of(Pixels pixels, Variant noData = {}) {
         const Ref<Band> made = make<Band>();
-        made->pixels = std::move(pixels), made->noData = std::move(noData);
+        made->pixels = std::move(pixels);
+        made->noData = std::move(noData);
         return made;
     }
     Pixels pixels;

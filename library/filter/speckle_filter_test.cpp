@@ -63,7 +63,8 @@ TEST(Speckle, CountsOnlyWhatIsValid) {
     Pixels lone(9, no(7));
     lone[4] = 40;
     Pixels odd(9, 3);
-    odd[0] = std::numeric_limits<double>::quiet_NaN(), odd[4] = 40;
+    odd[0] = std::numeric_limits<double>::quiet_NaN();
+    odd[4] = 40;
     for (int32_t method = 0; method < 5; ++method) {
         EXPECT_EQ(middle(PT_S32, 3, lone, {method}), Pixel(40)) << method;
         EXPECT_EQ(middle(PT_F32, 3, odd, {method}), Pixel(40)) << method;
@@ -125,7 +126,9 @@ TEST(Speckle, CalmsAnEvenFieldAndKeepsItsMean) {
         for (int y = 3; y < 147; ++y)
             for (int x = 3; x < 147; ++x) {
                 const double value = pixels[static_cast<size_t>(y * 150 + x)].value;
-                sum += value, squares += value * value, ++count;
+                sum += value;
+                squares += value * value;
+                ++count;
             }
         return std::pair(sum / count, squares / count - sum / count * sum / count);
     };

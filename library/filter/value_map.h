@@ -35,7 +35,10 @@ template<class T, class Map> void mapEach(const PlaneView<T>& view, Which which,
             for (; pixels + 4 <= end;
                  pixels += 4) {  // reads four before it writes any: to the compiler, table and pixels might overlap
                 const T a = map(pixels[0]), b = map(pixels[1]), c = map(pixels[2]), d = map(pixels[3]);
-                pixels[0] = a, pixels[1] = b, pixels[2] = c, pixels[3] = d;
+                pixels[0] = a;
+                pixels[1] = b;
+                pixels[2] = c;
+                pixels[3] = d;
             }
             for (; pixels < end; ++pixels) *pixels = map(*pixels);
             return;

@@ -113,13 +113,15 @@ private:
             order(low, high);
             order(least, low);
             order(high, greatest);
-            places[i] = low, places[count - 1 - i] = high;
+            places[i] = low;
+            places[count - 1 - i] = high;
         }
         if (count % 2) {
             order(least, places[count / 2]);
             order(places[count / 2], greatest);
         }
-        places[0] = least, places[count - 1] = greatest;
+        places[0] = least;
+        places[count - 1] = greatest;
     }
 
     const size_t rows_, columns_, kept_;

@@ -38,7 +38,10 @@ TileFrame TileFrame::around(const GridGeometry& cells, Coord centre, int32_t wid
     const Coord middle = cells.cellsAt(centre);
     TileFrame tile{cells, middle.x - width / 2.0, middle.y - height / 2.0, width, height, angle};
     // An upright tile is aligned with the cells, as resampling between them would blur the pixels.
-    if (angle == 0) tile.column = std::round(tile.column), tile.row = std::round(tile.row);
+    if (angle == 0) {
+        tile.column = std::round(tile.column);
+        tile.row = std::round(tile.row);
+    }
     return tile;
 }
 

@@ -22,10 +22,12 @@ void collect(const TileGrid& grid, const CellWindow& tiles, const PreparedShape&
     CellWindow half = tiles, rest = tiles;
     if (tiles.columns >= tiles.rows) {
         half.columns = tiles.columns / 2;
-        rest.column += half.columns, rest.columns -= half.columns;
+        rest.column += half.columns;
+        rest.columns -= half.columns;
     } else {
         half.rows = tiles.rows / 2;
-        rest.row += half.rows, rest.rows -= half.rows;
+        rest.row += half.rows;
+        rest.rows -= half.rows;
     }
     collect(grid, half, area, found, all);
     collect(grid, rest, area, found, all);

@@ -38,7 +38,9 @@ class TileFrames : public TestFolder {};
 
 TEST_F(TileFrames, TurnedTilesShowWhatLiesBelowThem) {
     NewRaster shape;
-    shape.columns = shape.rows = 200, shape.type = PT_F32, shape.bands = 2;
+    shape.columns = shape.rows = 200;
+    shape.type = PT_F32;
+    shape.bands = 2;
     shape.transform = {1000, 2, 0, 5000, 0, -2};
     shape.reference = SpatialReference::fromCode(32633);
     RasterWriter writer(path("places.tif"), formatNamed("TIFF"), shape);

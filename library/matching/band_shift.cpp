@@ -33,7 +33,10 @@ std::optional<BandShift> findBandShift(const GrayImage& reference, const GrayIma
     std::vector<Level> levels{{reference, band}};
     while (std::max(levels.back().reference.columns, levels.back().reference.rows) > 320)
         levels.push_back({Downsample2x(levels.back().reference), Downsample2x(levels.back().band)});
-    for (Level& level : levels) level.reference = edgesOf(level.reference), level.band = edgesOf(level.band);
+    for (Level& level : levels) {
+        level.reference = edgesOf(level.reference);
+        level.band = edgesOf(level.band);
+    }
 
     BandShift found;
     for (size_t i = levels.size(); i-- > 0;) {
@@ -58,21 +61,28 @@ std::optional<BandShift> findBandShift(const GrayImage& reference, const GrayIma
                     const auto exact = LeastSquaresMatch(here, {double(x), double(y)}, there, place,
                                                          {.half = half, .shape = found.way});
                     if (!exact || exact->correlation < 0.3) continue;
-                    place = {exact->column, exact->row}, score = exact->correlation;
+                    place = {exact->column, exact->row};
+                    score = exact->correlation;
                 }
-                pairs.push_back({{double(x), double(y)}, place}), scores.push_back(score);
+                pairs.push_back({{double(x), double(y)}, place});
+                scores.push_back(score);
             }
         const auto fit = robustFit<PerspectiveModel>(pairs, isFirst ? 2 : 1.5);
         if (!fit || fit->count < fewest) return std::nullopt;
         std::vector<Coord> from, to;
         std::vector<double> kept;
         for (size_t k = 0; k < pairs.size(); ++k)
-            if (fit->fits[k]) from.push_back(pairs[k].from), to.push_back(pairs[k].to), kept.push_back(scores[k]);
+            if (fit->fits[k]) {
+                from.push_back(pairs[k].from);
+                to.push_back(pairs[k].to);
+                kept.push_back(scores[k]);
+            }
         found.way = fitAffine(from, to);
         found.correlation = upperMedian(kept);
         if (i > 0) {  // pixel x of this level lies at 2x + 1 in the next finer one
             Affine& way = found.way;
-            way.c = 2 * way.c + 1 - way.a - way.b, way.f = 2 * way.f + 1 - way.d - way.e;
+            way.c = 2 * way.c + 1 - way.a - way.b;
+            way.f = 2 * way.f + 1 - way.d - way.e;
         }
     }
     return found;

@@ -15,7 +15,10 @@ GrayImage smoothed(const GrayImage& image, const std::vector<float>& weights, bo
             const float* at = image.row(y - dy * half) + x - dx * half;
             const ptrdiff_t step = alongRows ? 1 : image.columns;
             float sum = 0;
-            for (const float weight : weights) sum += weight * *at, at += step;
+            for (const float weight : weights) {
+                sum += weight * *at;
+                at += step;
+            }
             result.row(y)[x] = sum;
         }
     return result;
@@ -29,7 +32,9 @@ GrayImage cornerResponse(const GrayImage& image, const CornerOptions& options) {
         for (int32_t x = 1; x + 1 < image.columns; ++x) {
             const float dx = (image.row(y)[x + 1] - image.row(y)[x - 1]) / 2,
                         dy = (image.row(y + 1)[x] - image.row(y - 1)[x]) / 2;
-            xx.row(y)[x] = dx * dx, yy.row(y)[x] = dy * dy, xy.row(y)[x] = dx * dy;
+            xx.row(y)[x] = dx * dx;
+            yy.row(y)[x] = dy * dy;
+            xy.row(y)[x] = dx * dy;
         }
     const auto half = static_cast<int32_t>(std::ceil(3 * options.sigma));
     std::vector<float> weights;

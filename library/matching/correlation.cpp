@@ -68,13 +68,21 @@ private:
                 if (value != value) continue;
                 Number other, counts;
                 widen(image + x, other);
-                b += other, bb += other * other, ab += other * value;
+                b += other;
+                bb += other * other;
+                ab += other * value;
                 if constexpr (holes) {
                     widen(there + static_cast<size_t>(y) * stride + x, counts);
-                    count += counts, a += counts * value, aa += counts * (value * value);
+                    count += counts;
+                    a += counts * value;
+                    aa += counts * (value * value);
                 } else pixels += 1, sum += value, squares += value * value;
             }
-        if constexpr (!holes) count += pixels, a += sum, aa += squares;
+        if constexpr (!holes) {
+            count += pixels;
+            a += sum;
+            aa += squares;
+        }
     }
     static void widen(const float* from, Number& to) {
         if constexpr (std::is_same_v<Places, One>) to = *from;
@@ -237,7 +245,11 @@ std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const Se
 double spreadOf(const GrayImage& piece) {
     double count = 0, sum = 0, squares = 0;
     for (const double value : piece.pixels)
-        if (value == value) ++count, sum += value, squares += value * value;
+        if (value == value) {
+            ++count;
+            sum += value;
+            squares += value * value;
+        }
     return count > 0 ? std::sqrt(std::max(squares / count - sum / count * (sum / count), 0.0)) : 0;
 }
 
@@ -296,7 +308,8 @@ GrayImage Downsample2x(const GrayImage& image) {
                     const float value = image.at(2 * x + c, 2 * y + r),
                                 weight = (r == 1 ? 2.0f : 1) * (c == 1 ? 2.0f : 1);
                     if (std::isnan(value)) continue;
-                    sum += value * weight, weights += weight;
+                    sum += value * weight;
+                    weights += weight;
                 }
             small.row(y)[x] = weights > 0 ? sum / weights : GrayImage::hole;
         }

@@ -56,9 +56,10 @@ std::optional<Affine> affineOfMatches(std::span<const FeatureMatch> matches) {
     const std::vector<bool> agree = FindDominantRotation(angles);
     std::vector<Coord> from, to;
     for (size_t i = 0; i < matches.size(); ++i)
-        if (agree[i])
-            from.push_back({matches[i].from.column, matches[i].from.row}),
-                to.push_back({matches[i].to.column, matches[i].to.row});
+        if (agree[i]) {
+            from.push_back({matches[i].from.column, matches[i].from.row});
+            to.push_back({matches[i].to.column, matches[i].to.row});
+        }
     try {
         return fitAffine(from, to);
     } catch (const Failure&) {
@@ -86,8 +87,10 @@ std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> known, std
     for (const Feature& corner : corners) open.push_back({{corner.column, corner.row}});
     const auto learn = [&](const Places& match) {
         for (Open& one : open)
-            if (const double d = std::hypot(one.place.x - match.from.x, one.place.y - match.from.y); d < one.distance)
-                one.distance = d, one.nearest = match;
+            if (const double d = std::hypot(one.place.x - match.from.x, one.place.y - match.from.y); d < one.distance) {
+                one.distance = d;
+                one.nearest = match;
+            }
     };
     for (const auto& [a, b, distance] : known) learn({{a.column, a.row}, {b.column, b.row}});
 
@@ -98,7 +101,8 @@ std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> known, std
         open.pop_back();
         Affine local = *way;
         const Coord told = local(here.nearest.from);
-        local.c += here.nearest.to.x - told.x, local.f += here.nearest.to.y - told.y;
+        local.c += here.nearest.to.x - told.x;
+        local.f += here.nearest.to.y - told.y;
         // The search radius grows with the distance to the known match, as relief displaces distant points more.
         const auto reach = static_cast<int32_t>(std::min(3 + here.distance / 4, double(options.searchRadius)));
         const Spot found = findPattern(squareAround(from, here.place), shownAround(to, local, here.place, reach));

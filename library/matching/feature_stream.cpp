@@ -67,8 +67,12 @@ std::vector<uint8_t> WriteFeaturePoints(const FeatureSet& set) {
     bytes.reserve(bytes.size() + set.features.size() * (head + length));
     for (size_t i = 0; i < set.features.size(); ++i) {
         const Feature& feature = set.features[i];
-        put(bytes, feature.id), put(bytes, feature.column), put(bytes, feature.row);
-        put(bytes, feature.orientation), put(bytes, feature.scale), put(bytes, length);
+        put(bytes, feature.id);
+        put(bytes, feature.column);
+        put(bytes, feature.row);
+        put(bytes, feature.orientation);
+        put(bytes, feature.scale);
+        put(bytes, length);
         const auto descriptor = set.descriptor(i);
         bytes.insert(bytes.end(), descriptor.begin(), descriptor.end());
     }
@@ -96,8 +100,10 @@ FeatureSet ReadFeaturePoints(std::span<const uint8_t> bytes, int32_t most) {
     for (int32_t i = 0; i < count; ++i) {
         Feature feature;
         feature.id = records.get<int32_t>();
-        feature.column = records.get<double>(), feature.row = records.get<double>();
-        feature.orientation = records.get<float>(), feature.scale = records.get<float>();
+        feature.column = records.get<double>();
+        feature.row = records.get<double>();
+        feature.orientation = records.get<float>();
+        feature.scale = records.get<float>();
         if (records.get<uint32_t>() != set.descriptorLength || !std::isfinite(feature.column + feature.row))
             fail(E_FAIL, "The stored features are damaged.");
         const auto descriptor = records.take(set.descriptorLength);

@@ -29,8 +29,13 @@ Sample sampleAt(const GrayImage& image, double x, double y) {
     for (int r = 0; r < 4; ++r) {
         const float* at = image.row(static_cast<int32_t>(top) - 1 + r) + static_cast<int32_t>(left) - 1;
         double value = 0, slope = 0;
-        for (int c = 0; c < 4; ++c) value += at[c] * across.value[c], slope += at[c] * across.slope[c];
-        sample.value += value * down.value[r], sample.dx += slope * down.value[r], sample.dy += value * down.slope[r];
+        for (int c = 0; c < 4; ++c) {
+            value += at[c] * across.value[c];
+            slope += at[c] * across.slope[c];
+        }
+        sample.value += value * down.value[r];
+        sample.dx += slope * down.value[r];
+        sample.dy += value * down.slope[r];
     }
     return sample;
 }
@@ -65,7 +70,10 @@ std::optional<Piece> pieceOf(const GrayImage& from, Coord place, int32_t half) {
     const auto count = static_cast<double>(piece.pixels.size());
     if (count * 2 < static_cast<double>(piece.image.pixels.size())) return std::nullopt;
     piece.mean = sum / count;
-    for (Piece::Pixel& pixel : piece.pixels) pixel.value -= piece.mean, squares += pixel.value * pixel.value;
+    for (Piece::Pixel& pixel : piece.pixels) {
+        pixel.value -= piece.mean;
+        squares += pixel.value * pixel.value;
+    }
     piece.spread = std::sqrt(squares / count);
     if (!(piece.spread > std::abs(piece.mean) * 1e-6)) return std::nullopt;
     for (Piece::Pixel& pixel : piece.pixels) pixel.value /= piece.spread;

@@ -24,11 +24,13 @@ Row rowOf(const Record& r) {
 // another.
 bool normalize(std::vector<Record>& records) {
     Record mean{}, least, most;
-    least.fill(std::numeric_limits<double>::infinity()), most.fill(-std::numeric_limits<double>::infinity());
+    least.fill(std::numeric_limits<double>::infinity());
+    most.fill(-std::numeric_limits<double>::infinity());
     for (const Record& record : records)
         for (size_t i = 0; i < 4; ++i) {
             mean[i] += record[i] / static_cast<double>(records.size());
-            least[i] = std::min(least[i], record[i]), most[i] = std::max(most[i], record[i]);
+            least[i] = std::min(least[i], record[i]);
+            most[i] = std::max(most[i], record[i]);
         }
     for (size_t i = 0; i < 2; ++i)
         if (!(most[i] > least[i])) return false;
@@ -63,8 +65,10 @@ std::vector<bool> outliersOf(std::vector<Record> records, double factor) {
         for (const size_t i : left) misses[i] = missOf(i);
         const auto gone = left.end() - static_cast<ptrdiff_t>(std::min(most, left.size() - half));
         std::nth_element(left.begin(), gone, left.end(), [&](size_t a, size_t b) { return misses[a] < misses[b]; });
-        for (auto i = gone; i != left.end(); ++i)
-            matrix -= rows[*i] * rows[*i].transpose(), values -= rows[*i] * records[*i][3];
+        for (auto i = gone; i != left.end(); ++i) {
+            matrix -= rows[*i] * rows[*i].transpose();
+            values -= rows[*i] * records[*i][3];
+        }
         left.erase(gone, left.end());
     }
     double sum = 0;
@@ -166,8 +170,10 @@ void TransferFeaturePoints(FeatureSet& set, const GridGeometry& from, const Spat
         place = to.cellsAt(place);
         if (!std::isfinite(place.x + place.y)) fail(E_FAIL, "A feature has no place in the other image.");
     }
-    for (size_t i = 0; i < places.size(); ++i)
-        set.features[i].column = places[i].x - 0.5, set.features[i].row = places[i].y - 0.5;
+    for (size_t i = 0; i < places.size(); ++i) {
+        set.features[i].column = places[i].x - 0.5;
+        set.features[i].row = places[i].y - 0.5;
+    }
 }
 
 }  // namespace vexa

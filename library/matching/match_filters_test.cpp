@@ -23,7 +23,10 @@ std::vector<FeatureMatch> matchesOf(int from, int to, bool flat = false) {
             if (flat) ground[2] = TestBlock::level;
             const auto here = TestBlock::pixelOf(a, ground), there = TestBlock::pixelOf(b, ground);
             FeatureMatch match{{1, here.column, here.row}, {1, there.column, there.row}};
-            if (matches.size() % 5 == 4) match.to.column = random() % 640, match.to.row = random() % 480;
+            if (matches.size() % 5 == 4) {
+                match.to.column = random() % 640;
+                match.to.row = random() % 480;
+            }
             matches.push_back(match);
         }
     return matches;

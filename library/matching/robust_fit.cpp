@@ -11,8 +11,12 @@ namespace {
 // products of raw pixel coordinates lose too many digits.
 Eigen::Matrix3d normalizing(std::span<const PlacePair> pairs, Coord PlacePair::*side) {
     Coord middle;
-    for (const PlacePair& pair : pairs) middle.x += (pair.*side).x, middle.y += (pair.*side).y;
-    middle.x /= static_cast<double>(pairs.size()), middle.y /= static_cast<double>(pairs.size());
+    for (const PlacePair& pair : pairs) {
+        middle.x += (pair.*side).x;
+        middle.y += (pair.*side).y;
+    }
+    middle.x /= static_cast<double>(pairs.size());
+    middle.y /= static_cast<double>(pairs.size());
     double size = 0;
     for (const PlacePair& pair : pairs) size += std::hypot((pair.*side).x - middle.x, (pair.*side).y - middle.y);
     const double scale = size > 0 ? static_cast<double>(pairs.size()) / size : 1;
@@ -29,7 +33,10 @@ double PerspectiveModel::distance(const PlacePair& pair) const {
 
 std::optional<PerspectiveModel> PerspectiveModel::refined(std::span<const PlacePair> pairs) {
     std::vector<Coord> from, to;
-    for (const PlacePair& pair : pairs) from.push_back(pair.from), to.push_back(pair.to);
+    for (const PlacePair& pair : pairs) {
+        from.push_back(pair.from);
+        to.push_back(pair.to);
+    }
     try {
         return PerspectiveModel{fitProjective(from, to)};
     } catch (const Failure&) {

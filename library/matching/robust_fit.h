@@ -41,9 +41,14 @@ std::optional<RobustFit<Model>> robustFit(std::span<const typename Model::Observ
         size_t count = 0;
         double sum = 0;
         for (const Observation& one : all)
-            if (const double d = model.distance(one); d <= tolerance) ++count, sum += d * d;
+            if (const double d = model.distance(one); d <= tolerance) {
+                ++count;
+                sum += d * d;
+            }
         if (count < std::max(most, Model::needed) || (count == most && sum >= least)) return false;
-        best = model, most = count, least = sum;
+        best = model;
+        most = count;
+        least = sum;
         return true;
     };
 
@@ -54,8 +59,10 @@ std::optional<RobustFit<Model>> robustFit(std::span<const typename Model::Observ
         for (size_t i = 0; i < places.size();) {
             places[i] = random() % all.size();
             if (std::find(places.begin(), places.begin() + static_cast<ptrdiff_t>(i), places[i]) ==
-                places.begin() + static_cast<ptrdiff_t>(i))
-                chosen[i] = all[places[i]], ++i;
+                places.begin() + static_cast<ptrdiff_t>(i)) {
+                chosen[i] = all[places[i]];
+                ++i;
+            }
         }
         bool better = false;
         for (const Model& model : Model::through(chosen)) better = judge(model) || better;

@@ -116,14 +116,18 @@ void search(const GrayImage& image, int64_t left, int64_t top, const SiftOptions
     for (int32_t i = 0; std::min(octave.columns, octave.rows) > 2 * SiftOctave::border; ++i, size *= 2) {
         next = GrayImage(octave.columns / 2, octave.rows / 2);
         const auto place = [&](SiftPoint& point) {
-            point.column = point.column * size + start, point.row = point.row * size + start, point.scale *= size;
+            point.column = point.column * size + start;
+            point.row = point.row * size + start;
+            point.scale *= size;
         };
         const auto move = [&](SiftPoint& point) {
-            point.column += static_cast<float>(left), point.row += static_cast<float>(top);
+            point.column += static_cast<float>(left);
+            point.row += static_cast<float>(top);
         };
         if (strongest)
             octave.wanted = [&](SiftPoint point) {
-                place(point), move(point);
+                place(point);
+                move(point);
                 return strongest->mayStay(point);
             };
         octave.search(
@@ -137,7 +141,9 @@ void search(const GrayImage& image, int64_t left, int64_t top, const SiftOptions
             },
             &next);
         current = std::move(next);
-        octave.columns = current.columns, octave.rows = current.rows, octave.smoothing = 0;
+        octave.columns = current.columns;
+        octave.rows = current.rows;
+        octave.smoothing = 0;
         octave.source = [&](int32_t y, float* pixels) { std::copy_n(current.row(y), current.columns, pixels); };
     }
 }

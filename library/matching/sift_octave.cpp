@@ -169,7 +169,10 @@ private:
         for (int i = 0; i < levels; ++i)
             for (int k = 0; k < 3; ++k) at[static_cast<size_t>(3 * i + k)] = level(i)[y + k - 1];
         std::array<float*, layers> most, least;
-        for (size_t i = 0; i < layers; ++i) most[i] = most_[i].data() + lanes, least[i] = least_[i].data() + lanes;
+        for (size_t i = 0; i < layers; ++i) {
+            most[i] = most_[i].data() + lanes;
+            least[i] = least_[i].data() + lanes;
+        }
         vectorized([=, columns = columns_] {
 #pragma GCC ivdep
             for (int32_t i = 0; i < columns; ++i) {
@@ -177,7 +180,8 @@ private:
                 for (int d = 0; d < layers + 2; ++d) {
                     const float a = at[3 * d + 3][i] - at[3 * d][i], b = at[3 * d + 4][i] - at[3 * d + 1][i],
                                 c = at[3 * d + 5][i] - at[3 * d + 2][i];
-                    high[d] = more(more(a, b), c), low[d] = less(less(a, b), c);
+                    high[d] = more(more(a, b), c);
+                    low[d] = less(less(a, b), c);
                 }
                 for (int d = 0; d < layers; ++d) {
                     most[d][i] = more(more(high[d], high[d + 1]), high[d + 2]);
@@ -215,7 +219,8 @@ private:
             const double middle = at(0, 0, 0);
             slope[0] = (at(0, 0, 1) - at(0, 0, -1)) / 2, slope[1] = (at(0, 1, 0) - at(0, -1, 0)) / 2,
             slope[2] = (at(1, 0, 0) - at(-1, 0, 0)) / 2;
-            xx = at(0, 0, 1) + at(0, 0, -1) - 2 * middle, yy = at(0, 1, 0) + at(0, -1, 0) - 2 * middle;
+            xx = at(0, 0, 1) + at(0, 0, -1) - 2 * middle;
+            yy = at(0, 1, 0) + at(0, -1, 0) - 2 * middle;
             const double ss = at(1, 0, 0) + at(-1, 0, 0) - 2 * middle;
             xy = (at(0, 1, 1) - at(0, 1, -1) - at(0, -1, 1) + at(0, -1, -1)) / 4;
             const double xs = (at(1, 0, 1) - at(1, 0, -1) - at(-1, 0, 1) + at(-1, 0, -1)) / 4,
@@ -229,7 +234,8 @@ private:
             const auto isNear = [](double s) { return std::abs(s) < 0.5; };
             if (isNear(shift[0]) && isNear(shift[1]) && isNear(shift[2])) break;
             if (!(std::abs(shift[0]) < 1e6 && std::abs(shift[1]) < 1e6 && std::abs(shift[2]) < 1e6)) return;
-            x += static_cast<int32_t>(std::lround(shift[0])), y += static_cast<int32_t>(std::lround(shift[1]));
+            x += static_cast<int32_t>(std::lround(shift[0]));
+            y += static_cast<int32_t>(std::lround(shift[1]));
             layer += static_cast<int>(std::lround(shift[2]));
             if (layer < 1 || layer > layers || x < SiftOctave::border || x >= columns_ - SiftOctave::border ||
                 y < SiftOctave::border || y >= rows_ - SiftOctave::border || std::abs(y - firstRow) > moves)
@@ -243,7 +249,8 @@ private:
         if (!seen_.insert({y, x, layer}).second) return;  // two pixels led to the same spot
 
         SiftPoint point;
-        point.column = static_cast<float>(x + shift[0]), point.row = static_cast<float>(y + shift[1]);
+        point.column = static_cast<float>(x + shift[0]);
+        point.row = static_cast<float>(y + shift[1]);
         point.scale =
             SiftOctave::firstScale * std::exp2((static_cast<float>(layer) + static_cast<float>(shift[2])) / layers);
         point.peak = static_cast<float>(std::abs(peak));
@@ -282,7 +289,10 @@ private:
                 }
             }
         });
-        sums[0] = sums[bins], sums[1] = sums[bins + 1], sums[bins + 2] = sums[2], sums[bins + 3] = sums[3];
+        sums[0] = sums[bins];
+        sums[1] = sums[bins + 1];
+        sums[bins + 2] = sums[2];
+        sums[bins + 3] = sums[3];
         for (size_t i = 0; i < bins; ++i)
             strength[i] = (sums[i] + sums[i + 4]) / 16 + (sums[i + 1] + sums[i + 3]) / 4 + sums[i + 2] * 6 / 16;
     }
@@ -341,8 +351,10 @@ private:
                     Cell* const cell = reinterpret_cast<Cell*>(sums) + intoRow * (cells + 2) + intoColumn;
                     const Cell lower = value * below, upper = value - lower;
                     const Cell upperRight = upper * right, lowerRight = lower * right;
-                    cell[0] += upper - upperRight, cell[1] += upperRight;
-                    cell[cells + 2] += lower - lowerRight, cell[cells + 3] += lowerRight;
+                    cell[0] += upper - upperRight;
+                    cell[1] += upperRight;
+                    cell[cells + 2] += lower - lowerRight;
+                    cell[cells + 3] += lowerRight;
                 }
             }
         });

@@ -60,7 +60,10 @@ public:
         if (!source || !destination) return E_INVALIDARG;
         return guarded([&] {
             const Plane image = planeOf(source, 0);
-            x_ = x, y_ = y, width_ = image.width, height_ = image.height;
+            x_ = x;
+            y_ = y;
+            width_ = image.width;
+            height_ = image.height;
             if (plane_ != 0) return;  // the weights are computed for the first plane and used for all
             weights_ = std::exchange(footprint_, {});
             if (weights_.size() != image.size()) weights_ = seamWeights(image, planeOf(destination, 0), x, y, zone());
@@ -76,7 +79,8 @@ private:
     // Changes the pixel in the mosaic; it stays as it is if the image has no seam.
     template<class T> HRESULT blend(int32_t x, int32_t y, T value, T* pixel) {
         if (!pixel) return E_POINTER;
-        x -= x_, y -= y_;
+        x -= x_;
+        y -= y_;
         if (x < 0 || y < 0 || x >= width_ || y >= height_) return E_INVALIDARG;
         if (!weights_.empty())
             *pixel = blended(*pixel, value,

@@ -69,7 +69,8 @@ CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
     Ref<IRasterDataset> dataset;
     if (const auto item = row.query<IRasterCatalogItem>()) check(item->get_RasterDataset(dataset.out()));
     if (const Ref<IRaster> raster = rasterOf(dataset)) {
-        image.pixels = pixelsOf(raster.get()), image.colorRoles = colorRolesOf(raster.get());
+        image.pixels = pixelsOf(raster.get());
+        image.colorRoles = colorRolesOf(raster.get());
         image.scales = scalesOf(descriptionsOf(*image.pixels.source));
     }
     return image;
@@ -102,7 +103,11 @@ std::vector<CatalogItem> ImageCatalog::images() const {
         std::ranges::any_of(all, [&](const CatalogItem& image) { return image.pixels.count == count; });
     const auto cut = [&](auto& list) { list.resize(std::min(list.size(), static_cast<size_t>(count))); };
     for (CatalogItem& image : all)  // without the alpha band, transparent pixels are NoData
-        if (isWithout) image.pixels.count = count, cut(image.colorRoles), cut(image.scales);
+        if (isWithout) {
+            image.pixels.count = count;
+            cut(image.colorRoles);
+            cut(image.scales);
+        }
     // If the images scale their values differently, all are converted to true values, so that the same ground has the
     // same value everywhere.
     const bool sameScales =

@@ -51,7 +51,10 @@ void bringIntoOneTurn(const SpatialReference& reference, std::span<const SourceB
         both.add(own);
         // An image that covers more than half a turn, and doesn't fit beside the others within one, gets the whole turn
         // as its extent.
-        if (both.width() > turn && own.width() > turn / 2) own.xMin = left, own.xMax = left + turn;
+        if (both.width() > turn && own.width() > turn / 2) {
+            own.xMin = left;
+            own.xMax = left + turn;
+        }
         near.push_back(shifted(own, turn * std::round((middle - own.centre().x) / turn)));
         nearest.add(near.back());
     }
@@ -170,7 +173,8 @@ std::vector<ImageInGrid> broughtInto(const GridGeometry& grid, const SpatialRefe
             const Box2 extent = shifted(extents[i], turn);
             CellWindow place = grid.window(extent);
             const int64_t hidden = std::max<int64_t>(own.column + own.columns - place.column, 0);
-            place.column += hidden, place.columns -= hidden;
+            place.column += hidden;
+            place.columns -= hidden;
             show(place, extent);
         }
     }

@@ -18,7 +18,9 @@ public:
     HRESULT Init(int32_t planes, int32_t width, int32_t height) override {
         if (planes < 0 || width < 0 || height < 0) return E_INVALIDARG;
         return guarded([&] {
-            width_ = width, height_ = height, plane_ = 0;
+            width_ = width;
+            height_ = height;
+            plane_ = 0;
             counts_.assign(static_cast<size_t>(planes) * static_cast<size_t>(width) * static_cast<size_t>(height), 1);
         });
     }

@@ -146,7 +146,8 @@ public:
         return members_.catalog.table ? S_OK : S_FALSE;
     }
     HRESULT putref_Catalog(IUnknown* catalog) override {
-        members_.catalog.table = queryAs<ITable>(catalog), members_.catalog.items = nullptr;
+        members_.catalog.table = queryAs<ITable>(catalog);
+        members_.catalog.items = nullptr;
         return catalogChanged(), S_OK;
     }
     HRESULT get_WhereClause(BSTR* clause) override { return give(clause, members_.catalog.where); }
@@ -224,7 +225,8 @@ public:
     // IMosaicRaster2
     HRESULT get_ItemSource(IUnknown** source) override { return give(source, members_.catalog.items); }
     HRESULT putref_ItemSource(IUnknown* source) override {
-        members_.catalog.items = queryAs<IMosaicItems>(source), members_.catalog.table = nullptr;
+        members_.catalog.items = queryAs<IMosaicItems>(source);
+        members_.catalog.table = nullptr;
         return catalogChanged(), S_OK;
     }
     HRESULT DeriveCellSize(int32_t rule) override {
@@ -242,7 +244,8 @@ public:
                 join(height, down, &member == &members_.all.front());
             }
             GridGeometry fitted = GridGeometry::fitted(place_.extent, width, height);
-            fitted.columns = std::max(fitted.columns, 1), fitted.rows = std::max(fitted.rows, 1);
+            fitted.columns = std::max(fitted.columns, 1);
+            fitted.rows = std::max(fitted.rows, 1);
             settings_ = settingsAt({place_.reference, fitted.extent(), fitted.columns, fitted.rows});
             changed();
         });
@@ -284,7 +287,8 @@ public:
     // A colour correction in the filter is taken out and applied to each member, before they are put together.
     HRESULT putref_PixelFilter(IPixelFilter* filter) override {
         return guarded([&] {
-            correction_ = takeCorrection(filter), unknownAt_.reset();
+            correction_ = takeCorrection(filter);
+            unknownAt_.reset();
             changed();
             return BasicRaster::putref_PixelFilter(filter);
         });
@@ -358,7 +362,8 @@ public:
     void takeFrom(IUnknown& source) {
         const Ref<MosaicRaster> other = implementation<MosaicRaster>(&source);
         if (!other) fail(E_INVALIDARG, "Only another mosaic can be copied.");
-        members_.checkFree(), other->members_.checkFree();
+        members_.checkFree();
+        other->members_.checkFree();
         if (!members_.all.empty() && !other->members_.all.empty() &&
             members_.bandCount() != other->members_.bandCount())
             fail(E_INVALIDARG, "The raster has another number of bands than the members of the mosaic.");
@@ -367,9 +372,13 @@ public:
             members_.all.push_back(member);
         }
         changed();
-        settings_ = other->settings_, place_ = other->place_;
-        blendWidth_ = other->blendWidth_, blendUnit_ = other->blendUnit_;
-        overlap_ = other->overlap_, operator_ = other->operator_, colorMode_ = other->colorMode_;
+        settings_ = other->settings_;
+        place_ = other->place_;
+        blendWidth_ = other->blendWidth_;
+        blendUnit_ = other->blendUnit_;
+        overlap_ = other->overlap_;
+        operator_ = other->operator_;
+        colorMode_ = other->colorMode_;
         state.attributes = other->state.attributes;
         for (size_t count = other->members_.all.size(); count < members_.all.size(); ++count)
             state.attributes = attributesMoved(state.attributes.get(), count, 0, 1);
@@ -437,8 +446,10 @@ private:
     bool isComplete() const { return place_.columns > 0 && place_.rows > 0 && isArea(place_.extent); }
     RasterSettings settingsAt(const RasterPlace& place) const {
         RasterSettings said = settings_;
-        said.reference = place.reference, said.extent = {place.extent, place.reference};
-        said.columns = place.columns, said.rows = place.rows;
+        said.reference = place.reference;
+        said.extent = {place.extent, place.reference};
+        said.columns = place.columns;
+        said.rows = place.rows;
         return said;
     }
     // Settings may come before there is any member.
@@ -495,7 +506,8 @@ private:
         }
         state.attributes = attributes;
         forgetSlices();
-        members_.catalog.table = nullptr, members_.catalog.items = nullptr;
+        members_.catalog.table = nullptr;
+        members_.catalog.items = nullptr;
         members_.shown.reset();
         changed();
     }
@@ -572,7 +584,8 @@ private:
             const auto [width, height] = parts.cellIn(reference);
             GridGeometry fitted = GridGeometry::fitted(area, said.columns ? area.width() / *said.columns : width,
                                                        said.rows ? area.height() / *said.rows : height);
-            fitted.columns = std::max(fitted.columns, 1), fitted.rows = std::max(fitted.rows, 1);
+            fitted.columns = std::max(fitted.columns, 1);
+            fitted.rows = std::max(fitted.rows, 1);
             said = settingsAt({reference, fitted.extent(), fitted.columns, fitted.rows});
         }
         const RasterPlace place = placeOf(parts, said);

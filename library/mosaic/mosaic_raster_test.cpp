@@ -354,7 +354,8 @@ TEST_F(MosaicRaster, ShowsTilesOfAnotherReferenceAsOneRaster) {
             check(mosaic->put_ResampleMethod(ResampleBilinear));
             check(properties->put_SpatialReference(newReference(SpatialReference::fromCode(3035)).get()));
             if (!extent) check(properties->get_Extent(extent.out()));
-            check(properties->put_Width(shown)), check(properties->put_Height(shown));
+            check(properties->put_Width(shown));
+            check(properties->put_Height(shown));
             check(properties->put_Extent(extent.get()));
             blocks[size < cells] = read(mosaic, 0, 0, shown, shown);
         }
@@ -476,7 +477,9 @@ TEST_F(MosaicRaster, IsClonedAndStored) {
     EXPECT_EQ(at(4, 0), 30);
     const Ref<IRaster> original = mosaic;
     const auto use = [&](const Ref<IRaster>& other) {
-        mosaic = other, members = other.query<IRasterCollection>(), rules = other.query<IMosaicRaster>();
+        mosaic = other;
+        members = other.query<IRasterCollection>();
+        rules = other.query<IMosaicRaster>();
         properties = other.query<IRasterProps>();
     };
     Ref<IClone> copy;

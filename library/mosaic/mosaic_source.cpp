@@ -140,8 +140,10 @@ MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, M
         CellWindow& all = groups_.back();
         const int64_t right = std::max(all.column + all.columns, place.column + place.columns),
                       bottom = std::max(all.row + all.rows, place.row + place.rows);
-        all.column = std::min(all.column, place.column), all.row = std::min(all.row, place.row);
-        all.columns = right - all.column, all.rows = bottom - all.row;
+        all.column = std::min(all.column, place.column);
+        all.row = std::min(all.row, place.row);
+        all.columns = right - all.column;
+        all.rows = bottom - all.row;
     }
 }
 
@@ -221,9 +223,10 @@ void MosaicSource::readOnTop(int32_t first, const CellArea& area, std::span<cons
     const int32_t width = planes[0].width, height = planes[0].height;
     std::vector<Part> parts = partsIn(area, width, height);
     if (overlap_ == Overlap::last) std::reverse(parts.begin(), parts.end());
-    if (!parts.empty() && parts[0].width == width && parts[0].height == height)
-        parts[0].read(first, area, width, height, planes, resampling), parts.erase(parts.begin());
-    else
+    if (!parts.empty() && parts[0].width == width && parts[0].height == height) {
+        parts[0].read(first, area, width, height, planes, resampling);
+        parts.erase(parts.begin());
+    } else
         for (const Plane& plane : planes) clearPlane(plane);
     const auto pixelsIn = [&](const Part& part) {
         auto own = std::make_unique<const Planes>(planes, part.width, part.height);
@@ -299,7 +302,10 @@ void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<con
                     default: break;
                 }
                 const auto each = static_cast<size_t>(whole.elements);
-                if (counts[i].empty()) counts[i].assign(whole.size(), 1), rests[i].resize(whole.size() * each);
+                if (counts[i].empty()) {
+                    counts[i].assign(whole.size(), 1);
+                    rests[i].resize(whole.size() * each);
+                }
                 merge([&](size_t at, T* old, const T* next, size_t count) {
                     uint8_t* counted = counts[i].data() + at;
                     int16_t* rest = rests[i].data() + at * each;

@@ -142,7 +142,9 @@ TEST(MosaicSource, BlendsAlongSeams) {
     const std::vector images{imageAt(0, 20, 20, 20, 100), imageAt(10, 20, 20, 20, 200)};
     std::vector<double> expected(30, 200);
     std::fill_n(expected.begin(), 11, 100);
-    expected[11] = 125, expected[12] = 150, expected[13] = 175;
+    expected[11] = 125;
+    expected[12] = 150;
+    expected[13] = 175;
     EXPECT_EQ(valuesIn({shapeOfAll(images), images, {Overlap::blend, 4}}, {0, 9, 30, 1}), expected);
 
     const std::vector same{imageAt(0, 20, 20, 20, 201), imageAt(7, 17, 20, 20, 201)};

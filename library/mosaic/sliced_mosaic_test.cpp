@@ -40,7 +40,8 @@ protected:
     static constexpr double day = 45292;  // the first
 
     std::vector<double> row(const Ref<IRaster>& raster) {
-        mosaic = raster, properties = raster.query<IRasterProps>();
+        mosaic = raster;
+        properties = raster.query<IRasterProps>();
         EXPECT_EQ(size(), std::pair(12, 4)) << "all slices lie in one grid";
         return {at(0, 0), at(11, 3)};
     }
@@ -285,9 +286,11 @@ TEST_F(SlicedMosaic, IsMadeOfText) {
     Ref<IArray> slices;
     check(sliced->CreateRasters(slices.out()));
     ASSERT_EQ(objectsOf<IRaster>(slices.get()).size(), 2u);
-    mosaic = objectsOf<IRaster>(slices.get())[0], properties = mosaic.query<IRasterProps>();
+    mosaic = objectsOf<IRaster>(slices.get())[0];
+    properties = mosaic.query<IRasterProps>();
     EXPECT_EQ(at(0, 0), 10);
-    mosaic = sliced.query<IRaster>(), properties = mosaic.query<IRasterProps>();
+    mosaic = sliced.query<IRaster>();
+    properties = mosaic.query<IRasterProps>();
     for (const char* times : {R"(["2024-01-02"])", R"(["2024-01-02", "soon"])"})
         EXPECT_EQ(initialize(rasters + R"("Date": )" + times + "}"), E_INVALIDARG);
     EXPECT_EQ(initialize(R"({"Variable": "salt"})"), E_INVALIDARG);

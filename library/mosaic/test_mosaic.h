@@ -16,7 +16,10 @@ protected:
         renew();
     }
     void TearDown() override {
-        mosaic = nullptr, members = nullptr, rules = nullptr, properties = nullptr;
+        mosaic = nullptr;
+        members = nullptr;
+        rules = nullptr;
+        properties = nullptr;
         RampFolder::TearDown();
     }
     void renew() {

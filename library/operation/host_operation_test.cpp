@@ -143,7 +143,10 @@ Ref<IPropertySet> answerTo(IPropertySet* task, const Plan& plan) {
     for (bool again = isNew; again;) {
         again = false;
         forEach([&](float cell, int32_t x, int32_t y) {
-            for (const int32_t step : {-1, 1}) again |= lower(x + step, y, cell), again |= lower(x, y + step, cell);
+            for (const int32_t step : {-1, 1}) {
+                again |= lower(x + step, y, cell);
+                again |= lower(x, y + step, cell);
+            }
         });
     }
     if (!isNew) return answer;
@@ -214,8 +217,12 @@ std::vector<float> expected(int32_t type) {
         float least = wall, greatest = 0;
         for (size_t k = 0; k < patch.size(); ++k) {
             const auto [x, y] = patch[k];
-            least = std::min(least, cells[at(x, y)]), greatest = std::max(greatest, valueAt(x, y));
-            for (const int32_t step : {-1, 1}) visit(x + step, y), visit(x, y + step);
+            least = std::min(least, cells[at(x, y)]);
+            greatest = std::max(greatest, valueAt(x, y));
+            for (const int32_t step : {-1, 1}) {
+                visit(x + step, y);
+                visit(x, y + step);
+            }
         }
         for (const auto& [x, y] : patch) cells[at(x, y)] = least - 1000 * greatest;
     }
@@ -233,7 +240,9 @@ template<class Kind> Ref<Kind> newOperation(ScratchFileHelper& scratch, int32_t 
     const Ref<Kind> operation = make<Kind>();
     operation->state = {scratch.makeFolder("host_"), type};
     std::ofstream(operation->state.folder + "/cells") << std::string(size_t(columns * rows * 4), ' ');
-    calls = joined = begun = 0, lastCall = -1, isElsewhere = false;
+    calls = joined = begun = 0;
+    lastCall = -1;
+    isElsewhere = false;
     return operation;
 }
 Ref<IBellman> engineWith(int32_t workers) {
@@ -308,7 +317,10 @@ struct Teller final : Object<Teller, IBellmanOperation> {
 TEST(OperationsOfHosts, Tell_the_neighbour_on_the_side_that_news_are_for) {
     const auto expectHeard = [](int32_t from, const Box& box, int32_t direction, bool wraps, int32_t heardBy) {
         const Ref<Teller> teller = make<Teller>();
-        teller->from = from, teller->box = box, teller->direction = direction, teller->wraps = wraps;
+        teller->from = from;
+        teller->box = box;
+        teller->direction = direction;
+        teller->wraps = wraps;
         check(engineWith(0)->Execute(teller.get(), nullptr, nullptr));
         EXPECT_EQ(teller->heardBy, heardBy) << "from " << from << " to " << direction << ", " << box.width << " wide";
     };
@@ -349,7 +361,8 @@ template<class Kind> void endEarly(int32_t workers) {
         lastCall = call;
         EXPECT_EQ(engineWith(workers)->Execute(operation.get(), nullptr, nullptr), E_ACCESSDENIED);
         EXPECT_EQ(filesIn(folder), std::vector<std::string>{"cells"});
-        calls = 0, lastCall = -1;
+        calls = 0;
+        lastCall = -1;
         EXPECT_EQ(engineWith(workers)->Execute(operation.get(), nullptr, make<StopAt>(call).get()), E_ABORT);
         EXPECT_EQ(filesIn(folder), std::vector<std::string>{"cells"});
     }

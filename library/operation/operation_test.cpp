@@ -119,7 +119,8 @@ std::optional<std::pair<int32_t, int32_t>> endOfWay(const Raster& codes, int32_t
     for (size_t steps = 0; steps <= codes.cells.size(); ++steps) {
         const int k = directionOf(codes.at(x, y));
         if (k < 0 || !codes.hasData(x + dx[k], y + dy[k])) return std::pair(x, y);
-        x += dx[k], y += dy[k];
+        x += dx[k];
+        y += dy[k];
     }
     return std::nullopt;
 }
@@ -201,7 +202,8 @@ TEST(Operations, What_drains_into_a_cell_is_counted_and_named) {
             for (size_t steps = 0; steps < codes.cells.size(); ++steps) {
                 const int k = directionOf(codes.at(c, r));
                 if (k < 0 || !codes.hasData(c + dx[k], r + dy[k])) break;
-                c += dx[k], r += dy[k];
+                c += dx[k];
+                r += dy[k];
                 ++counts.at(c, r);
             }
         }
@@ -338,7 +340,8 @@ TEST(Operations, Distances_on_the_ground_know_no_seam) {
 
 TEST(Operations, Costs_accumulate_around_the_world) {
     Raster sources{180, 90, std::vector<double>(16200, none)}, costs{180, 90, std::vector<double>(16200, 3)};
-    sources.at(2, 30) = 1, sources.at(100, 50) = 2;
+    sources.at(2, 30) = 1;
+    sources.at(100, 50) = 2;
     const GridGeometry grid{0, 90, 2, 2, 180, 90};
     const auto reference = SpatialReference::fromCode(4326);
     const Arguments arguments{{"Source", object(sources, PT_U8, grid, reference)},
@@ -578,7 +581,10 @@ TEST(Operations, Depressions_dont_depend_on_how_the_raster_is_cut) {
             for (Cursor rows = table.search(); rows.next(row); all += '\n')
                 for (const Value& cell : row.values) all += textOf(cell) + ' ';
         }
-        if (first.empty()) first = all, whole = ids;
+        if (first.empty()) {
+            first = all;
+            whole = ids;
+        }
         EXPECT_EQ(all, first) << "in blocks of " << cut.block;
         EXPECT_EQ(ids, whole) << "in blocks of " << cut.block;
     }
@@ -604,8 +610,10 @@ TEST(Operations, Heights_are_no_directions) {
     Raster heights = landscape(30, 20, 0.5), ways{30, 20, std::vector<double>(600, 1)};
     for (double& cell : heights.cells) cell = cell == none ? none : cell + 300;
     Raster codes = ways, sums = ways;
-    for (size_t i = 0; i < ways.cells.size(); ++i)
-        codes.cells[i] = 1 << i % 8, sums.cells[i] = double(i * 37 % 254 + 1);
+    for (size_t i = 0; i < ways.cells.size(); ++i) {
+        codes.cells[i] = 1 << i % 8;
+        sums.cells[i] = double(i * 37 % 254 + 1);
+    }
     for (const rstPixelType type : {PT_S16, PT_S32, PT_F32}) {
         const auto follow = [&](const Guid& operation, const Raster& directions, const char* result) {
             runOperation(operation, {{"Direction", object(directions, type)}}, {result});
@@ -645,7 +653,10 @@ TEST(Operations, A_raster_without_a_place_gives_results_without_one) {
     for (const bool isPlaced : {false, true}) {  // in degrees, while the other raster has pixel coordinates
         const std::string folder = scratch.makeFolder("unplaced_"), path = folder + "/heights.tif";
         NewRaster shape{.columns = 9, .rows = 7};
-        if (isPlaced) shape.transform = {-0.5, 1, 0, 0.5, 0, -1}, shape.reference = SpatialReference::fromCode(4326);
+        if (isPlaced) {
+            shape.transform = {-0.5, 1, 0, 0.5, 0, -1};
+            shape.reference = SpatialReference::fromCode(4326);
+        }
         RasterWriter(path, formatNamed("TIFF"), shape).finish();
         const Ref<IPropertySet> arguments = newPropertySet();
         setProperty(arguments.get(), "Surface", path);
@@ -666,8 +677,12 @@ TEST(Operations, Results_dont_depend_on_how_the_raster_is_cut) {
     Raster holes = flow["Direction"], points{300, 200, std::vector<double>(60000, none)}, weights = ground;
     for (int32_t x = 60; x < 150; ++x) holes.at(x, 99 + x % 3) = 0;  // a long sink across many blocks
     // A loop of flow through all blocks.
-    for (int32_t i = 20; i < 180; ++i)
-        holes.at(i, 20) = 1, holes.at(180, i) = 4, holes.at(i + 1, 180) = 16, holes.at(20, i + 1) = 64;
+    for (int32_t i = 20; i < 180; ++i) {
+        holes.at(i, 20) = 1;
+        holes.at(180, i) = 4;
+        holes.at(i + 1, 180) = 16;
+        holes.at(20, i + 1) = 64;
+    }
     for (int i = 0; i < 60; ++i) points.at(i * 37 % 300, i * 91 % 200) = i % 50 + 1;
     const Variant sinks = object(holes, PT_S16), zones = object(patches(300, 200), PT_U8);
     Raster streams =
@@ -914,7 +929,10 @@ private:
     void readInside(int32_t, const CellArea& area, std::span<const Plane> planes, Resampling) const override {
         whenRead_();
         if (area.row + area.rows > from_) fail(STG_E_READFAULT, "The disk is broken.");
-        for (const Plane& plane : planes) fillPlane(plane, 1), plane.valid.setAll();
+        for (const Plane& plane : planes) {
+            fillPlane(plane, 1);
+            plane.valid.setAll();
+        }
     }
     const std::shared_ptr<const SourceShape> shape_ =
         std::make_shared<const SourceShape>(SourceShape{{0, 400, 1, 1, 400, 400}, {}, {{PT_F32, {}}}});

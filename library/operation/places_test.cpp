@@ -134,7 +134,10 @@ TEST_F(Places, AreFoundWhereTheyAre) {
                 int32_t next = -1;
                 double value = none;
                 for (int32_t x = ground.columns - 1; x >= 0; --x) {
-                    if (marked.hasData(x, y)) next = x, value = marked.at(x, y);
+                    if (marked.hasData(x, y)) {
+                        next = x;
+                        value = marked.at(x, y);
+                    }
                     wrong += one.expected ? found.at(x, y) != one.expected(x, next, value)
                                           : (found.at(x, y) == 0) != (next == x);
                 }

@@ -36,7 +36,8 @@ public:
     HRESULT QueryState(int32_t* blockWidth, int32_t* blockHeight) override {
         if (!bound_) return E_PENDING;
         if (!blockWidth || !blockHeight) return E_POINTER;
-        *blockWidth = walk_.blockWidth(), *blockHeight = walk_.blockHeight();
+        *blockWidth = walk_.blockWidth();
+        *blockHeight = walk_.blockHeight();
         return S_OK;
     }
     HRESULT put_ScanMode(vexaRasterScanModeEnum mode) override {
@@ -55,8 +56,10 @@ public:
             if (!walk_.next(area)) return S_FALSE;
             const Ref<IPixelBlock> filled =
                 read_(newPnt(area.column, area.row).get(), newPnt(area.columns, area.rows).get());
-            *left = static_cast<int32_t>(area.column), *top = static_cast<int32_t>(area.row);
-            *width = static_cast<int32_t>(area.columns), *height = static_cast<int32_t>(area.rows);
+            *left = static_cast<int32_t>(area.column);
+            *top = static_cast<int32_t>(area.row);
+            *width = static_cast<int32_t>(area.columns);
+            *height = static_cast<int32_t>(area.rows);
             return give(block, filled);
         });
     }
@@ -115,8 +118,12 @@ public:
                 fail(E_INVALIDARG, "The tiles or their cells have no size.");
 
             reference_ = reference;
-            left_ = area.xMin, top_ = area.yMax;
-            cellWidth_ = cellWidth, cellHeight_ = cellHeight, tileWidth_ = tileWidth, tileHeight_ = tileHeight;
+            left_ = area.xMin;
+            top_ = area.yMax;
+            cellWidth_ = cellWidth;
+            cellHeight_ = cellHeight;
+            tileWidth_ = tileWidth;
+            tileHeight_ = tileHeight;
             // The number of whole tiles that cover the cells.
             columns_ = std::max(std::ceil(std::floor((area.xMax - area.xMin) / cellWidth + 0.5) / tileWidth), 1.0);
             rows_ = std::max(std::ceil(std::floor((area.yMax - area.yMin) / cellHeight + 0.5) / tileHeight), 1.0);
@@ -130,7 +137,10 @@ public:
             const double width = tileWidth_ * cellWidth_, height = tileHeight_ * cellHeight_;
             const double x = left_ + column_ * width, y = top_ - row_ * height;
             const Ref<IEnvelope> envelope = newEnvelope({x, y - height, x + width, y}, reference_.get());
-            if (++column_ >= columns_) column_ = 0, ++row_;
+            if (++column_ >= columns_) {
+                column_ = 0;
+                ++row_;
+            }
             return give(tile, envelope);
         });
     }

@@ -22,7 +22,10 @@ public:
         if (byColumns_) block = {area_.column + line_, area_.row + along_, depth, length};
         else block = {area_.column + along_, area_.row + line_, length, depth};
         along_ += length;
-        if (along_ >= lineLength()) along_ = 0, line_ += depth;
+        if (along_ >= lineLength()) {
+            along_ = 0;
+            line_ += depth;
+        }
         return true;
     }
     void restart() { along_ = line_ = 0; }

@@ -139,7 +139,10 @@ Coord cellsAPixel(const MapWay& way, const GridGeometry& grid) {
             const Coord &here = places[i], &right = places[i + 1], &below = places[i + 2];
             const double x = std::hypot(apart(right.x, here.x), apart(below.x, here.x)),
                          y = std::hypot(right.y - here.y, below.y - here.y);
-            if (std::isfinite(x + y) && way.isInside(here)) across.push_back(x), down.push_back(y);
+            if (std::isfinite(x + y) && way.isInside(here)) {
+                across.push_back(x);
+                down.push_back(y);
+            }
         }
         if (across.empty()) continue;
         const auto middle = [](std::vector<double>& values) {

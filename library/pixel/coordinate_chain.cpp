@@ -7,7 +7,8 @@ namespace vexa {
 
 CoordinateChain::CoordinateChain(ISpatialReference* from, ISpatialReference* to, IGeoTransformationOperationSet* set) {
     const ReferenceState source = referenceOf(from), target = referenceOf(to);
-    from_ = {source.system, source.leftLongitude}, to_ = {target.system, target.leftLongitude};
+    from_ = {source.system, source.leftLongitude};
+    to_ = {target.system, target.leftLongitude};
     if (!source.system.isKnown() || !target.system.isKnown()) return;
     vexaTransformDirection direction = TransformForward;
     Ref<IDatumTransformation> chosen;
@@ -68,11 +69,14 @@ Box2 CoordinateChain::apply(vexaTransformDirection direction, const Box2& box) c
     for (size_t i = 0; i < edge.size(); ++i) {
         // At the end of the map, one of the two transformations may lead to its other end. Such points are ignored.
         if (!(std::hypot(edge[i].x - usual[i].x, edge[i].y - usual[i].y) < most)) continue;
-        chosen.add(edge[i]), known.add(usual[i]);
+        chosen.add(edge[i]);
+        known.add(usual[i]);
     }
     if (chosen.isEmpty()) return result;
-    result.xMin += chosen.xMin - known.xMin, result.xMax += chosen.xMax - known.xMax;
-    result.yMin += chosen.yMin - known.yMin, result.yMax += chosen.yMax - known.yMax;
+    result.xMin += chosen.xMin - known.xMin;
+    result.xMax += chosen.xMax - known.xMax;
+    result.yMin += chosen.yMin - known.yMin;
+    result.yMax += chosen.yMax - known.yMax;
     return result;
 }
 

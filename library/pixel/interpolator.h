@@ -228,7 +228,10 @@ private:
                 share += weights[count++] = (dx ? p.dx : 1 - p.dx) * (dy ? p.dy : 1 - p.dy);
             }
         if (count < 4 && gaps_ == Gaps::keep) return;
-        if (count < 4 && gaps_ == Gaps::nearest) pixels[0] = &source_.at(p.x, p.y), share = weights[0] = count = 1;
+        if (count < 4 && gaps_ == Gaps::nearest) {
+            pixels[0] = &source_.at(p.x, p.y);
+            share = weights[0] = count = 1;
+        }
         for (size_t e = 0; e < elements_; ++e) {
             const auto at = [&](size_t k) { return static_cast<double>(pixels[k][e]); };
             double value = 0;

@@ -143,7 +143,8 @@ void MapWay::findTurn() {
     const Coord one{p[2].x - p[1].x, p[2].y - p[1].y};
     const auto isOne = [&](Coord a, Coord b) { return std::hypot(b.x - a.x - one.x, b.y - a.y - one.y) < 0.01; };
     if (!isOne(p[0], p[1]) || !isOne(p[3], p[4]) || std::abs(one.x) <= std::max(std::abs(one.y), 1.0)) return;
-    turn_ = std::abs(one.x), rise_ = std::abs(one.y) < 0.01 ? 0 : std::copysign(one.y, one.x * one.y);
+    turn_ = std::abs(one.x);
+    rise_ = std::abs(one.y) < 0.01 ? 0 : std::copysign(one.y, one.x * one.y);
 }
 
 void MapWay::Stretch::toCells(std::span<Coord> places) const {
@@ -167,7 +168,8 @@ void MapWay::toCells(std::span<Coord> places) const {
         place = grid_.cellsAt(place);
         if (!(turn_ > 0)) continue;
         const double turns = std::floor((place.x - first) / turn_);
-        place.x -= turns * turn_, place.y -= turns * rise_;
+        place.x -= turns * turn_;
+        place.y -= turns * rise_;
     }
 }
 

@@ -51,7 +51,9 @@ public:
             // Forgets everything about an earlier raster.
             raster_ = nullptr;  // stays null until the new raster has answered all questions
             levels_ = nullptr;
-            level_ = -1, maxLevel_ = 30, minLevel_ = 1;
+            level_ = -1;
+            maxLevel_ = 30;
+            minLevel_ = 1;
 
             const auto properties = queryAs<IRasterProps>(raster);
             const auto shape = queryAs<IRasterImpl>(raster);
@@ -130,7 +132,10 @@ private:
         const int32_t columns = cells(extent_.xMax - extent_.xMin, width),
                       rows = cells(extent_.yMax - extent_.yMin, height);
         Box2 box{extent_.xMin, extent_.yMax - rows * height, extent_.xMin + columns * width, extent_.yMax};
-        if (clip) box.xMax = std::min(box.xMax, extent_.xMax), box.yMin = std::max(box.yMin, extent_.yMin);
+        if (clip) {
+            box.xMax = std::min(box.xMax, extent_.xMax);
+            box.yMin = std::max(box.yMin, extent_.yMin);
+        }
         const auto properties = raster_.query<IRasterProps>();
         check(properties->put_Width(columns));
         check(properties->put_Height(rows));

@@ -17,7 +17,8 @@ struct BasicPnt : IPnt2, ICellsizeConversion {
     HRESULT PutCoords(double x, double y) override { return SetCoords(x, y); }
     HRESULT QueryCoords(double* x, double* y) override {
         if (!x || !y) return E_POINTER;
-        *x = x_, *y = y_;
+        *x = x_;
+        *y = y_;
         return S_OK;
     }
     HRESULT SetFromPoint(IPoint* point) override { return point ? point->QueryCoords(&x_, &y_) : E_POINTER; }

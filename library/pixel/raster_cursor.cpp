@@ -75,10 +75,14 @@ public:
             int32_t blockWidth = width, blockHeight = std::min(height, 128);
             if (blockSize) {
                 const auto [x, y] = coordsOf(blockSize);
-                blockWidth = rounded(x), blockHeight = rounded(y);
+                blockWidth = rounded(x);
+                blockHeight = rounded(y);
                 if (blockWidth < 1 || blockHeight < 1) fail(E_INVALIDARG, "The block has no pixels.");
             }
-            if (trim_) blockWidth = std::min(blockWidth, width), blockHeight = std::min(blockHeight, height);
+            if (trim_) {
+                blockWidth = std::min(blockWidth, width);
+                blockHeight = std::min(blockHeight, height);
+            }
             walk_ = BlockWalk({column, row, width, height}, blockWidth, blockHeight);
             times_ = {};
             return Next(nullptr);
@@ -136,7 +140,8 @@ private:
         block_ = nullptr;
         check(raster_->CreatePixelBlock(newPnt(width, height).get(), block_.out()));
         if (!block_) fail(E_FAIL, "The raster made no block to read into.");
-        width_ = width, height_ = height;
+        width_ = width;
+        height_ = height;
     }
 
     Ref<IRaster> raster_;

@@ -105,7 +105,10 @@ void resampleMajority(const Plane& source, const Region& region, SamplePlaces& p
                 for (size_t i = 0, end; i < values.size(); i = end) {
                     end = i + 1;
                     while (end < values.size() && values[end] == values[i]) ++end;
-                    if (end - i > length) best = i, length = end - i;
+                    if (end - i > length) {
+                        best = i;
+                        length = end - i;
+                    }
                 }
                 put(c, r, values[best]);
             });

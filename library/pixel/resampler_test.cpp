@@ -89,7 +89,9 @@ Expected expected(const PlaneView<T>& from, rstResamplingTypes method, double x,
         for (int32_t px = 0; px < 2; ++px)
             if (there(x0 + px, y0 + py)) {
                 const double weight = (px ? dx : 1 - dx) * (py ? dy : 1 - dy);
-                sum += weight * at(x0 + px, y0 + py), share += weight, ++count;
+                sum += weight * at(x0 + px, y0 + py);
+                share += weight;
+                ++count;
             }
     if (method == ResampleBilinearPlus && count < 4) return {};
     return {true, sum / share};
@@ -236,8 +238,10 @@ TEST(ResampleSpread, MixesWhatIsLeftBetweenHoles) {
     const Ref<IPixelBlock> source = newPixelBlock({1, 3 * size, 3 * size, PT_F32}),
                            target = newPixelBlock({1, size, size, PT_F32});
     const PlaneView<float> from = planeOf(source.get(), 0).as<float>(), to = planeOf(target.get(), 0).as<float>();
-    for (size_t i = 0; i < from.size(); ++i)
-        from.pixels[i] = static_cast<float>(500 + random() % 50), from.valid.put(i, random() % 8 == 0);
+    for (size_t i = 0; i < from.size(); ++i) {
+        from.pixels[i] = static_cast<float>(500 + random() % 50);
+        from.valid.put(i, random() % 8 == 0);
+    }
     std::vector<double> places;
     for (int i = 0; i < size * size; ++i) places.insert(places.end(), {i % size * 3 + 1.4, -(i / size * 3 + 1.6)});
     SamplePlaces at(places.data(), false, size, size, 0, 0, 1, 1);

@@ -83,7 +83,8 @@ void mix(const PlaneView<T>& from, const Region& region, SamplePlaces& places, S
                     sum += static_cast<Sum>(x.weights[n]) * static_cast<Sum>(pixels[n * elements]);
                     share += static_cast<Sum>(x.weights[n]);
                 }
-                total += down * sum, weight += down * share;
+                total += down * sum;
+                weight += down * share;
             }
             target.pixels[index * elements + e] = stored<T>(total / weight);
         }

@@ -24,7 +24,9 @@ struct Taps {
 
     template<class Kernel> void find(const Kernel& kernel, const double* positions, size_t count, int32_t size) {
         constexpr int taps = Kernel::taps;
-        first.resize(count), inside.resize(count), ways_.resize(count);
+        first.resize(count);
+        inside.resize(count);
+        ways_.resize(count);
         vectorized([=, first = first.data(), inside = inside.data(), ways = ways_.data()] {
             for (size_t i = 0; i < count; ++i) {
                 double held = positions[i] > 0 ? positions[i] : 0;

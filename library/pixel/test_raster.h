@@ -20,7 +20,10 @@ public:
 
     static Ref<TestRaster> of(int32_t width, int32_t height, int32_t bands = 1, rstPixelType type = PT_S32) {
         Ref<TestRaster> raster = make<TestRaster>();
-        raster->width = width, raster->height = height, raster->bands = bands, raster->type = type;
+        raster->width = width;
+        raster->height = height;
+        raster->bands = bands;
+        raster->type = type;
         raster->extent = {0, -static_cast<double>(height), static_cast<double>(width), 0};
         return raster;
     }

@@ -40,8 +40,10 @@ bool blurs(rstResamplingTypes method, Coord cellsAPixel) {
 CellWindow windowAround(std::span<const Coord> places) {
     double left = std::numeric_limits<double>::infinity(), top = left, right = -left, bottom = -left;
     for (const Coord& place : places) {
-        left = place.x < left ? place.x : left, right = place.x > right ? place.x : right;
-        top = place.y < top ? place.y : top, bottom = place.y > bottom ? place.y : bottom;
+        left = place.x < left ? place.x : left;
+        right = place.x > right ? place.x : right;
+        top = place.y < top ? place.y : top;
+        bottom = place.y > bottom ? place.y : bottom;
     }
     if (!(left <= right && top <= bottom)) return {};
     const auto cell = [](double at) { return static_cast<int64_t>(std::floor(std::clamp(at, -4e9, 4e9))); };
@@ -100,10 +102,12 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
     CellWindow window{0, 0, width, height};
     const double column = area.column + static_cast<double>(in.column), row = area.row + static_cast<double>(in.row);
     if (whole) {
-        window.column = static_cast<int64_t>(column), window.row = static_cast<int64_t>(row);
+        window.column = static_cast<int64_t>(column);
+        window.row = static_cast<int64_t>(row);
     } else {  // window and grid are such that all blocks with cells of this size share one grid
         const auto cellAt = [](double at) { return static_cast<int64_t>(std::floor(at + 1e-6)); };
-        window.column = cellAt(column / scaleX), window.row = cellAt(row / scaleY);
+        window.column = cellAt(column / scaleX);
+        window.row = cellAt(row / scaleY);
         grid = {grid.left + (column - static_cast<double>(window.column) * scaleX) * grid.cellWidth,
                 grid.top - (row - static_cast<double>(window.row) * scaleY) * grid.cellHeight,
                 grid.cellWidth * scaleX,

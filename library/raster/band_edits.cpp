@@ -143,7 +143,8 @@ void writeEdits(const PixelSource& edited, int32_t first, size_t count, const st
             std::vector<Plane> planes;
             for (size_t band = static_cast<size_t>(first - 1); planes.size() < count; ++band)
                 planes.push_back(owned.emplace_back(width, height, info->bands.at(band).type).plane());
-            x += part.left, y += part.top;
+            x += part.left;
+            y += part.top;
             edited.read(first,
                         {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
                          static_cast<double>(height)},

@@ -179,9 +179,14 @@ void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings 
     else if (update_) referenceBand_ = referenceBandOf(ways);
     if (update_) analysis_.reset();
     if (bands != bands_) bands_ = std::move(bands);
-    settings_ = std::move(said), ways_ = std::move(ways), parts_ = std::move(parts);
+    settings_ = std::move(said);
+    ways_ = std::move(ways);
+    parts_ = std::move(parts);
     transformations_ = std::move(transformations);
-    place_ = std::move(place), nextPlace_.reset(), bandsType_ = type, isStale_ = !update_;
+    place_ = std::move(place);
+    nextPlace_.reset();
+    bandsType_ = type;
+    isStale_ = !update_;
     invalidate();
 }
 
@@ -294,7 +299,8 @@ HRESULT BasicRaster::Remove(int32_t index) {
 HRESULT BasicRaster::Clear() {
     return guarded([&] {
         RasterSettings left = settings_.withoutPlace();
-        left.type.reset(), left.noData.reset();
+        left.type.reset();
+        left.noData.reset();
         update_ = true;
         placeAnew({}, std::move(left));
     });

@@ -260,7 +260,8 @@ protected:
     void takeOverNextPlace();
     void invalidate() {
         const std::lock_guard turn(renewing_);
-        view_ = nullptr, isXformerOld_ = true;
+        view_ = nullptr;
+        isXformerOld_ = true;
     }
 
     const std::vector<BandTransforms>& ways() const { return ways_; }

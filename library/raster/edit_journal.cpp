@@ -59,14 +59,22 @@ void EditJournal::File::read(uint64_t from, void* bytes, size_t count) const {
         const ssize_t got = ::pread(held_.get(), to, count, static_cast<off_t>(from));
         if (got == 0) fail(E_FAIL, path_ + " ends too early.");
         if (got < 0 && errno != EINTR) failed("can't be read");
-        if (got > 0) to += got, from += static_cast<uint64_t>(got), count -= static_cast<size_t>(got);
+        if (got > 0) {
+            to += got;
+            from += static_cast<uint64_t>(got);
+            count -= static_cast<size_t>(got);
+        }
     }
 }
 void EditJournal::File::write(uint64_t to, const void* bytes, size_t count) const {
     for (auto* from = static_cast<const uint8_t*>(bytes); count > 0;) {
         const ssize_t put = ::pwrite(held_.get(), from, count, static_cast<off_t>(to));
         if (put < 0 && errno != EINTR) failed("can't be written");
-        if (put > 0) from += put, to += static_cast<uint64_t>(put), count -= static_cast<size_t>(put);
+        if (put > 0) {
+            from += put;
+            to += static_cast<uint64_t>(put);
+            count -= static_cast<size_t>(put);
+        }
     }
 }
 void EditJournal::File::resize(uint64_t size) const {
@@ -102,7 +110,8 @@ void EditJournal::setAside(const std::string& path, const std::string& state) {
     const auto move = [&](const std::string& from, const std::string& to) {
         for (const auto& name : {indexOf, ownerOf}) renameFile(name(from), name(to));
         renameFile(from, to);
-        pixels_.reopen(), index_.reopen();
+        pixels_.reopen();
+        index_.reopen();
     };
     std::string before;
     const bool hasOthers = size_ > 0 ? !isEmpty() : index_.size() > 0;  // also of another pixel type
@@ -170,7 +179,8 @@ bool EditJournal::resume() {
     size_ = header.size;
     if (header.version != formatVersion || header.type != type_ || size_ < 1 || ringEnd() > indexSize) return false;
     if (first < 0 || last < first - 1 || last - first >= size_ || current < first - 1 || current > last) return false;
-    first_ = header.first, current_ = header.current;
+    first_ = header.first;
+    current_ = header.current;
     const auto entry = [&](int64_t number) {
         Operation stored;
         index_.read(slotOf(static_cast<int32_t>(number)), &stored, sizeof stored);
@@ -270,9 +280,16 @@ void EditJournal::startAnew(int32_t maxOperations) {
     // old journal or none.
     const Header header{formatVersion, static_cast<uint16_t>(type_), 0, -1, -1, maxOperations};
     index_.write(0, &header, sizeof header);
-    operations_.clear(), unwritten_.clear(), open_.clear();
-    size_ = maxOperations, first_ = 0, current_ = -1, revision_ = newRevision(), ++starts_;
-    recordEnd_ = ringEnd(), byteEnd_ = 0;
+    operations_.clear();
+    unwritten_.clear();
+    open_.clear();
+    size_ = maxOperations;
+    first_ = 0;
+    current_ = -1;
+    revision_ = newRevision();
+    ++starts_;
+    recordEnd_ = ringEnd();
+    byteEnd_ = 0;
     index_.resize(sizeof header);
     index_.resize(ringEnd());
     pixels_.resize(0);
@@ -286,12 +303,16 @@ void EditJournal::begin(const void* who) {
     const bool isFull = current_ - first_ + 1 == size_;
     const size_t kept = static_cast<size_t>(current_ - first_ + 1);
     uint64_t recordEnd = recordEnd_, byteEnd = byteEnd_;
-    if (kept < operations_.size()) recordEnd = operations_[kept].firstRecord, byteEnd = operations_[kept].firstByte;
+    if (kept < operations_.size()) {
+        recordEnd = operations_[kept].firstRecord;
+        byteEnd = operations_[kept].firstByte;
+    }
     // Removes the old operations from the header on the disk first, because the new operation will overwrite their
     // records.
     if (isFull || kept < operations_.size()) {
         Header header = this->header();
-        header.first += isFull, header.last = current_;
+        header.first += isFull;
+        header.last = current_;
         index_.write(0, &header, sizeof header);
     }
     operations_.resize(kept);
@@ -300,11 +321,14 @@ void EditJournal::begin(const void* who) {
         settled_.blocks += oldest.blocks;
         settled_.area = settled_.area.with(oldest.area);
         settled_.runs.insert(settled_.runs.end(), oldest.runs.begin(), oldest.runs.end());
-        operations_.pop_front(), ++first_;
+        operations_.pop_front();
+        ++first_;
     }
-    recordEnd_ = recordEnd, byteEnd_ = byteEnd;
+    recordEnd_ = recordEnd;
+    byteEnd_ = byteEnd;
     operations_.push_back({{++current_, 0, {}, recordEnd}, byteEnd, {}});
-    open_.push_back(who), isShared_ = false;
+    open_.push_back(who);
+    isShared_ = false;
 }
 
 void EditJournal::writeRecords() {
@@ -330,9 +354,12 @@ void EditJournal::abandon(const void* who) {
     if (own < open_.size()) return void(std::erase(open_, who));
     if (own == 0 || isShared_) return finish();
     open_.clear();
-    recordEnd_ = operations_.back().firstRecord, byteEnd_ = operations_.back().firstByte;
-    operations_.pop_back(), unwritten_.clear();
-    --current_, revision_ = newRevision();
+    recordEnd_ = operations_.back().firstRecord;
+    byteEnd_ = operations_.back().firstByte;
+    operations_.pop_back();
+    unwritten_.clear();
+    --current_;
+    revision_ = newRevision();
 }
 void EditJournal::finish() {
     if (open_.empty()) return;
@@ -366,7 +393,8 @@ bool EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
     Run& run = operation.runs.back();
     unwritten_.push_back(record);
     byteEnd_ += bytes + maskBytes;
-    ++operation.blocks, ++run.count;
+    ++operation.blocks;
+    ++run.count;
     run.area = run.area.with(record.area());
     operation.area = operation.area.with(record.area());
     revision_ = newRevision();
@@ -381,7 +409,8 @@ void EditJournal::undo(int32_t steps) {
     header.current =
         static_cast<int32_t>(std::clamp<int64_t>(int64_t{current_} - steps, int64_t{first_} - 1, header.last));
     index_.write(0, &header, sizeof header);
-    current_ = header.current, revision_ = newRevision();
+    current_ = header.current;
+    revision_ = newRevision();
 }
 
 std::vector<EditedArea> EditJournal::editedAreas() const {

@@ -142,7 +142,8 @@ std::string hex(const std::string& bytes) {
     std::string text;
     for (const char c : bytes) {
         constexpr const char* digits = "0123456789abcdef";
-        text += digits[static_cast<uint8_t>(c) >> 4], text += digits[c & 15];
+        text += digits[static_cast<uint8_t>(c) >> 4];
+        text += digits[c & 15];
     }
     return text;
 }

@@ -56,7 +56,8 @@ public:
         if (const Ref<GenericRaster> same = implementation<GenericRaster>(&other)) {
             if (bands_.empty()) waiting_ = same->waiting_;
             missing_ = same->missing_;
-            parts_ = same->parts_, shownParts_ = bands_;
+            parts_ = same->parts_;
+            shownParts_ = bands_;
             takeChoice(*same);
         }
     }
@@ -142,7 +143,10 @@ private:
     // show now become all of the slices, and the choice among them is dropped.
     const std::vector<Ref<IRasterBand>>& parts() {
         check(evaluate());
-        if (bands_ != shownParts_) forgetChoice(), parts_ = shownParts_ = bands_;
+        if (bands_ != shownParts_) {
+            forgetChoice();
+            parts_ = shownParts_ = bands_;
+        }
         return parts_;
     }
     Slices slices() override {

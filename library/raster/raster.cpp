@@ -39,7 +39,8 @@ public:
         return inTurn([&] {
             const Box2 box = boxIn(extent, newReference(place_.reference).get());
             if (!isArea(box)) fail(E_FAIL, "The extent has no width or no height.");
-            place_.extent = box, invalidate();
+            place_.extent = box;
+            invalidate();
         });
     }
     HRESULT SetAnalysisExtent(IEnvelope* extent) override {
@@ -59,7 +60,8 @@ public:
             const Box2 box = extent ? boxOf(extent) : boxIn(area, from);
             if (!ProjectCellSize(width, height, systemOf(from), systemOf(to), box))
                 fail(E_FAIL, "The cell size can't be brought into the other reference.");
-            *newWidth = width, *newHeight = height;
+            *newWidth = width;
+            *newHeight = height;
         });
     }
     HRESULT GetSpatialReference(ISpatialReference** reference) override {

@@ -402,7 +402,9 @@ HRESULT RasterBand::OpenFromFile(BSTR path) {
         check(dataset.query<IRasterBandCollection>()->Item(0, first.out()));
         const Ref<RasterBand> band = implementation<RasterBand>(first.get());
         if (!band) fail(E_FAIL, "The file has no band.");
-        dataset_ = dataset, open_ = band->open_, state_ = band->state_;
+        dataset_ = dataset;
+        open_ = band->open_;
+        state_ = band->state_;
     });
 }
 

@@ -72,7 +72,8 @@ public:
             Median& median = all_.emplace_back(Median{.value = band.median()});
             if (!median.value || band.hasExactMedian()) continue;
             const double about = *std::exchange(median.value, std::nullopt);
-            median.low = about - band.resolution, median.high = about + 2 * band.resolution;
+            median.low = about - band.resolution;
+            median.high = about + 2 * band.resolution;
             median.rank = static_cast<uint64_t>(std::ceil(band.sampleCount / 2)) - 1;
             median.isOpen =
                 isQuick && isReal(shape->bands.at(static_cast<size_t>(bands.first - 1) + all_.size() - 1).type);
@@ -81,7 +82,8 @@ public:
         if (!isAnyLeft) return;
         RasterStatusHelper status;
         const auto take = [&](const CellWindow&, std::span<const Plane> planes) {
-            collect(planes), status.FireSteps(0);
+            collect(planes);
+            status.FireSteps(0);
         };
         readTiles(*bands.source, 4096, 256, take, {.first = bands.first, .count = bands.count});
         for (Median& median : all_) median.finish();
@@ -161,7 +163,10 @@ void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<cons
         for (size_t i = 0; i < bands.size();) {
             const int32_t first = bands[i];
             int32_t count = 0;
-            while (i < bands.size() && count < together && bands[i] == first + count) ++i, ++count;
+            while (i < bands.size() && count < together && bands[i] == first + count) {
+                ++i;
+                ++count;
+            }
             int32_t band = first;
             for (BandScan& one : scan(file, first, count, step)) {
                 if (one.statistics) found.push_back({band, *one.statistics, std::move(one.histogram)});

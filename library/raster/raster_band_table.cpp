@@ -57,8 +57,10 @@ std::optional<AttributeTable> RasterBand::likelyValues() const {
                   asked = setting("UniqueValueDefaultRenderer_ValuesLimit", 25),
                   most = asked < 1 || asked > 256 ? 25 : asked;
     double least = 0, greatest = std::exp2(bitsPerPixel(band.type)) - 1;
-    if (mode == 3 && band.statistics && !isEstimate(*band.statistics))
-        least = band.statistics->minimum, greatest = band.statistics->maximum;
+    if (mode == 3 && band.statistics && !isEstimate(*band.statistics)) {
+        least = band.statistics->minimum;
+        greatest = band.statistics->maximum;
+    }
     const bool few = mode == 1   ? band.type == PT_U1
                      : mode == 2 ? band.type < PT_U8
                      : mode == 3 ? greatest - least < most

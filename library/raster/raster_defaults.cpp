@@ -60,7 +60,8 @@ BasicRaster::Analysis BasicRaster::analysisOf(const RasterSettings& said) const 
         analysis.width = cellOf(said.analysisWidth ? *said.analysisWidth : *said.analysisHeight).first;
         analysis.height = cellOf(said.analysisHeight ? *said.analysisHeight : *said.analysisWidth).second;
     } else if (isArea(area) && !bands_.empty()) {
-        analysis.width = largestCellSize(true), analysis.height = largestCellSize(false);
+        analysis.width = largestCellSize(true);
+        analysis.height = largestCellSize(false);
     }
     analysis.setExtent(area);
     return analysis;

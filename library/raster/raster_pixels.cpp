@@ -95,7 +95,8 @@ OpenPixels BasicRaster::view(const GridGeometry& grid) {
         }
         view_ = blocksThrough(filter_.get(), plain);
     }
-    viewedMethod_ = now.method, viewedFilter_ = filter;
+    viewedMethod_ = now.method;
+    viewedFilter_ = filter;
     viewedBands_ = std::move(bands);
     return view_;
 }

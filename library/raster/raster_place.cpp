@@ -47,7 +47,8 @@ RasterPlace PlacedParts::fittedIn(const SpatialReference& reference) const {
     if (!isArea(extent)) fail(E_FAIL, "The raster can't be shown in this reference.");
     const auto [width, height] = cellIn(reference);
     GridGeometry fitted = GridGeometry::fitted(extent, width, height);
-    fitted.columns = std::max(fitted.columns, 1), fitted.rows = std::max(fitted.rows, 1);
+    fitted.columns = std::max(fitted.columns, 1);
+    fitted.rows = std::max(fitted.rows, 1);
     return {reference, fitted.extent(), fitted.columns, fitted.rows};
 }
 

@@ -63,9 +63,10 @@ std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterForma
     if (name == "JPEG" && quality > 0)
         options.push_back((tiff ? "JPEG_QUALITY=" : "QUALITY=") + std::to_string(quality));
     if (tiff && !tiled) options.push_back("TILED=NO");
-    if (tiff && tiled && width > 0 && height > 0)
-        options.push_back("BLOCKXSIZE=" + std::to_string(width)),
-            options.push_back("BLOCKYSIZE=" + std::to_string(height));
+    if (tiff && tiled && width > 0 && height > 0) {
+        options.push_back("BLOCKXSIZE=" + std::to_string(width));
+        options.push_back("BLOCKYSIZE=" + std::to_string(height));
+    }
     if (cog && width > 0) options.push_back("BLOCKSIZE=" + std::to_string(width));
     return options;
 }
@@ -229,7 +230,8 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             if (settings_.colormap && canHaveColors()) options.colors = colorsOf(settings_.colormap.get());
             if (!codes.empty()) {
                 if (!options.place) options.place = FilePlace::of(*source);
-                options.colors.reset(), options.type.reset();
+                options.colors.reset();
+                options.type.reset();
             }
             const auto shown = codes.empty() ? source : RasterSource::open(nameOf(inColors(source, codes)));
             made = saveRaster(*shown, path, chosen, options);
@@ -280,7 +282,9 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     if (format.name == "GRID" && !target.hasSquareCells()) target = target.withSquareCells();
 
     NewRaster shape;
-    shape.columns = target.columns, shape.rows = target.rows, shape.bands = static_cast<int32_t>(bands_.size());
+    shape.columns = target.columns;
+    shape.rows = target.rows;
+    shape.bands = static_cast<int32_t>(bands_.size());
     shape.type =
         filter_ ? std::max<rstPixelType>(type(), PT_U8) : type();  // pixels of a few bits can't hold a filter's results
     shape.transform = transformOf(target);
@@ -302,13 +306,17 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     bool isPart = false;
     if (first && !ways_[0].whole && !place_.reference.isKnown()) {
         const auto info = first->file()->info();
-        if (info->isTilted()) shape.transform = info->transformOf(target), shape.reference = info->reference;
+        if (info->isTilted()) {
+            shape.transform = info->transformOf(target);
+            shape.reference = info->reference;
+        }
         // A whole photo with larger pixels gets no georeference either: other programs read the camera's position from
         // the EXIF only where there is none. Scans and drawings lie in pixel coordinates and keep their cell size.
         else if (!info->transform && info->groundPoints.empty() && isWhole(target, info->grid()) &&
-                 first->file()->metadata().contains("EXIF_GPSLatitude"))
-            shape.transform.reset(), photo = first->file();
-        else isPart = !info->transform && info->groundPoints.empty();
+                 first->file()->metadata().contains("EXIF_GPSLatitude")) {
+            shape.transform.reset();
+            photo = first->file();
+        } else isPart = !info->transform && info->groundPoints.empty();
     }
     const OpenPixels pixels = view(target);
     shape.descriptions = descriptionsOf(*pixels);

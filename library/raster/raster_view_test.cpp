@@ -266,11 +266,14 @@ TEST(RasterView, ProjectsAsGdalDoes) {
             size_t both = 0, theirs = 0, apart = 0, other = 0;
             for (size_t i = 0; i < expected.size(); ++i) {
                 const bool known = expected[i] != -1, valid = read.plane().valid.isValid(i);
-                theirs += known, apart += known != valid;
+                theirs += known;
+                apart += known != valid;
                 if (!known || !valid) continue;
                 const double off =
                     std::abs(static_cast<double>(expected[i] - static_cast<float*>(read.plane().pixels)[i]));
-                ++both, sum += off, other += off > 1e-3;
+                ++both;
+                sum += off;
+                other += off > 1e-3;
             }
             ASSERT_GT(both, 0u) << one.name;
             const double share = static_cast<double>(both);
@@ -320,7 +323,9 @@ TEST(RasterView, EndsOpacityWithTheColors) {
     }
     const auto source = RasterSource::open(path);
     GridGeometry grid = source->shape()->grid;
-    grid.cellWidth *= 1.6, grid.cellHeight *= 1.6, grid.columns = grid.rows = 25;
+    grid.cellWidth *= 1.6;
+    grid.cellHeight *= 1.6;
+    grid.columns = grid.rows = 25;
     const RasterView view({grid, {}, nullptr, ResampleBilinear}, {{{source, 1, 1}, {}, {}}, {{source, 2, 1}, {}, {}}},
                           PT_U8);
     const OwnedPlane color(25, 25, PT_U8), opacity(25, 25, PT_U8), alone(25, 25, PT_U8);

@@ -32,11 +32,13 @@ HRESULT SlicedRaster::putref_MultidimensionalDefinition(IMultidimensionalDefinit
     return guarded([&] {
         std::vector<DimensionRange> ranges = rangesOf(definition);
         Ref<IMultidimensionalDefinition> wanted(definition);
-        std::swap(definition_, wanted), std::swap(ranges_, ranges);
+        std::swap(definition_, wanted);
+        std::swap(ranges_, ranges);
         try {
             choiceChanged();
         } catch (...) {
-            definition_ = wanted, ranges_ = ranges;
+            definition_ = wanted;
+            ranges_ = ranges;
             throw;
         }
     });

@@ -45,7 +45,9 @@ protected:
     HRESULT readSlices(IPnt* topLeft, IPixelBlock* block);  // into a block whose pixels hold a value of each slice
     void forgetChoice() { definition_ = nullptr, ranges_.clear(); }
     void takeChoice(const SlicedRaster& other) {
-        definition_ = other.definition_, ranges_ = other.ranges_, ignoresRules_ = other.ignoresRules_;
+        definition_ = other.definition_;
+        ranges_ = other.ranges_;
+        ignoresRules_ = other.ignoresRules_;
     }
     template<class I> Ref<I> whole() { return queryAs<I>(static_cast<IMultidimensionalRaster2*>(this)); }
 

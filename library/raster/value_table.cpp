@@ -191,7 +191,10 @@ std::map<int64_t, int64_t> countsIn(IUnknown* uniqueValues) {
 
 AttributeTable tableOf(const std::map<int64_t, int64_t>& counts) {
     std::vector<int64_t> values, times;
-    for (const auto& [value, count] : counts) values.push_back(value), times.push_back(count);
+    for (const auto& [value, count] : counts) {
+        values.push_back(value);
+        times.push_back(count);
+    }
     return {{"Value", std::move(values)}, {"Count", std::move(times)}};
 }
 
@@ -437,7 +440,8 @@ void countAnew(Table& table, const AttributeTable& counted) {
     }
     for (const auto& [number, times] : counts) {
         Row row = table.newRow();
-        at(row, value) = number, at(row, count) = times;
+        at(row, value) = number;
+        at(row, count) = times;
         table.insert(row);
     }
     all.commit();
@@ -538,7 +542,8 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
             AttributeTable own, now;
             if (base.has(name)) addFields(now = own = columnsOf(base.table(name)), seen->stored);
             file->setTable(band, now);
-            seen->info = file->info(), seen->own = std::move(own);
+            seen->info = file->info();
+            seen->own = std::move(own);
         },
         [file, seen, look, name = table.name(), complete = std::move(complete)](const Database& base) {
             const auto renew = [&] {

@@ -45,7 +45,8 @@ BandLimits limitsBetween(const std::vector<double>& centres) {
         // the bands' width.
         const bool areOverlapping = less < more / 3 && turns(before < after ? i - 1 : i + 1);
         const double half = (areOverlapping ? more : less) / 2;
-        bands.lower[i] = centres[i] - half, bands.upper[i] = centres[i] + half;
+        bands.lower[i] = centres[i] - half;
+        bands.upper[i] = centres[i] + half;
     }
     return bands;
 }

@@ -114,7 +114,8 @@ public:
     HRESULT ComputeFilterWeights(IDoubleArray* matrix, IDoubleArray* targets, int32_t bandCount, int32_t targetCount,
                                  int32_t method, IDoubleArray** weights, ILongArray** used) override {
         if (!matrix || !targets || !weights || !used) return E_POINTER;
-        *weights = nullptr, *used = nullptr;
+        *weights = nullptr;
+        *used = nullptr;
         if (method < 0 || method > UnitResponse) return E_NOTIMPL;
         if (bandCount < 1 || targetCount < 1) return E_INVALIDARG;
         return guarded([&] {
@@ -131,7 +132,8 @@ public:
     HRESULT ComputeCovariance(IUnknown* raster, ITrackCancel* cancel, IDoubleArray** covariance,
                               IDoubleArray** mean) override {
         if (!covariance || !mean) return E_POINTER;
-        *covariance = nullptr, *mean = nullptr;
+        *covariance = nullptr;
+        *mean = nullptr;
         return guarded([&] {
             const BandMoments moments = momentsOf(raster, cancel);
             if (moments.count() < 2) fail(E_FAIL, "Fewer than two pixels are valid in all bands.");

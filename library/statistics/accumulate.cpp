@@ -48,7 +48,10 @@ Moments momentsOf(double* values, size_t count) {
             sum[0] += sum[j];
             squares[0] += squares[j];
         }
-        found[0] = least[0], found[1] = greatest[0], found[2] = sum[0], found[3] = squares[0];
+        found[0] = least[0];
+        found[1] = greatest[0];
+        found[2] = sum[0];
+        found[3] = squares[0];
     });
     const auto weight = static_cast<double>(count);
     const double distance = found[2] / weight;
@@ -68,8 +71,14 @@ Covariance covarianceOf(double* a, double* b, size_t count) {
                 sumB[j] += db;
                 products[j] += da * db;
             }
-        for (size_t j = 1; j < lanes; ++j) sumA[0] += sumA[j], sumB[0] += sumB[j], products[0] += products[j];
-        found[0] = sumA[0], found[1] = sumB[0], found[2] = products[0];
+        for (size_t j = 1; j < lanes; ++j) {
+            sumA[0] += sumA[j];
+            sumB[0] += sumB[j];
+            products[0] += products[j];
+        }
+        found[0] = sumA[0];
+        found[1] = sumB[0];
+        found[2] = products[0];
     });
     const auto pairs = static_cast<double>(count);
     const double da = found[0] / pairs, db = found[1] / pairs;
@@ -95,7 +104,10 @@ public:
         size_t i = 0;
         for (; i + 4 <= count; i += 4) {
             const int32_t first = bins[i], second = bins[i + 1], third = bins[i + 2], fourth = bins[i + 3];
-            ++a[first], ++b[second], ++c[third], ++d[fourth];
+            ++a[first];
+            ++b[second];
+            ++c[third];
+            ++d[fourth];
         }
         for (; i < count; ++i) ++a[bins[i]];
     }
@@ -129,7 +141,10 @@ template<class T, class Each> void countBytes(const PlaneView<T>& view, Each&& e
         if (~valid == 0)
             for (size_t i = first; i < end; i += 4) {
                 const uint8_t a = bytes[i], b = bytes[i + 1], c = bytes[i + 2], d = bytes[i + 3];
-                ++counts[0][a], ++counts[1][b], ++counts[2][c], ++counts[3][d];
+                ++counts[0][a];
+                ++counts[1][b];
+                ++counts[2][c];
+                ++counts[3][d];
             }
         else
             for (size_t i = first; i < end; ++i) counts[i & 3][bytes[i]] += valid >> (63 - (i & 63)) & 1;

@@ -174,7 +174,9 @@ void BandStatistics::merge(const BandStatistics& other) {
     hasFractions |= other.hasFractions;
     if (running.weight == 0) {
         bins = other.bins;
-        resolution = std::max(other.resolution, 0.0), limitMin = other.limitMin, limitMax = other.limitMax;
+        resolution = std::max(other.resolution, 0.0);
+        limitMin = other.limitMin;
+        limitMax = other.limitMax;
     } else if (!(resolution > 0 && other.resolution > 0)) {
         resolution = 0;
     } else if (resolution == other.resolution && limitMin == other.limitMin) {
@@ -211,8 +213,10 @@ std::optional<double> BandStatistics::minority() const {
     bool unique = false;
     for (auto bin = bins.begin(); bin != bins.end(); ++bin) {
         if (!(*bin > 0)) continue;
-        if (best == bins.end() || *bin < *best) best = bin, unique = true;
-        else if (*bin == *best) unique = false;
+        if (best == bins.end() || *bin < *best) {
+            best = bin;
+            unique = true;
+        } else if (*bin == *best) unique = false;
     }
     if (!unique) return {};
     return static_cast<double>(best - bins.begin()) * resolution + limitMin;

@@ -189,7 +189,10 @@ HRESULT RasterCalcStatsHistogram::GetHistogramDefinition(int32_t* bins, double* 
                                                          double* maximum) {
     if (bins) *bins = own_.bins;
     if (width) *width = own_.width;
-    if (minimum && maximum) *minimum = own_.minimum, *maximum = own_.maximum;
+    if (minimum && maximum) {
+        *minimum = own_.minimum;
+        *maximum = own_.maximum;
+    }
     return S_OK;
 }
 

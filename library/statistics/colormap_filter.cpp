@@ -69,8 +69,10 @@ std::vector<int32_t> matched(const Codes& source, Codes& target, int32_t end) {
             Nearest& one = nearest[i];
             if (one.done) continue;
             for (; one.seen < target.size() && one.distance > 0; ++one.seen)
-                if (const int distance = distanceOf(source[i].color, target[one.seen].color); distance < one.distance)
-                    one.distance = distance, one.code = one.seen;
+                if (const int distance = distanceOf(source[i].color, target[one.seen].color); distance < one.distance) {
+                    one.distance = distance;
+                    one.code = one.seen;
+                }
             if (next < end && one.distance >= far) {
                 one.code = target.size();
                 target.push_back({next++, source[i].color});
@@ -90,7 +92,10 @@ std::vector<int32_t> matched(const Codes& source, Codes& target, int32_t end) {
 
 void putCodes(IRasterColormap* colormap, const Codes& codes) {
     std::vector<int32_t> values, colors;
-    for (const auto& [value, color] : codes) values.push_back(value), colors.push_back(color);
+    for (const auto& [value, color] : codes) {
+        values.push_back(value);
+        colors.push_back(color);
+    }
     if (const auto more = queryAs<IRasterColormap3>(colormap)) check(more->put_Values(Variant(values)));
     else if (values.front() != 0 || values.back() != static_cast<int32_t>(values.size()) - 1)
         fail(E_INVALIDARG, "This colour map has no place for the values of its colours.");

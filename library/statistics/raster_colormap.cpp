@@ -47,14 +47,21 @@ struct ColormapState {
     }
     void setValues(std::vector<int32_t> fresh) {
         values = std::move(fresh);
-        first = 0, last = -1;
+        first = 0;
+        last = -1;
         for (const int32_t value : values)
-            if (value != noValue) first = std::min(first, value), last = std::max(last, value);
+            if (value != noValue) {
+                first = std::min(first, value);
+                last = std::max(last, value);
+            }
     }
     void resize(size_t count) {
         if (count != size())
             for (auto& channel : channels) channel.assign(count, 0);
-        if (first > last) first = 0, last = static_cast<int32_t>(count) - 1;
+        if (first > last) {
+            first = 0;
+            last = static_cast<int32_t>(count) - 1;
+        }
         colors.clear();
     }
     void setColors(std::vector<int32_t> packed) {
@@ -90,7 +97,10 @@ struct ColormapState {
         if (!a.stream && !a.text) return;
         const bool old = !a.reading && a.version < 2;
         std::vector<int32_t> stored, places;
-        if (!a.reading) stored = old ? byValue(packed()) : packed(), places = allValues();
+        if (!a.reading) {
+            stored = old ? byValue(packed()) : packed();
+            places = allValues();
+        }
         if (a.stream) {
             Variant list, colorList;
             if (!places.empty()) list = places;
@@ -186,7 +196,8 @@ public:
     }
     HRESULT GetValueRange(int32_t* first, int32_t* last) override {
         if (!first || !last) return E_POINTER;
-        *first = state.first, *last = state.last;
+        *first = state.first;
+        *last = state.last;
         return S_OK;
     }
     HRESULT ImportFromString(BSTR text) override {

@@ -71,7 +71,11 @@ public:
                 a("Size", count);
                 a("Min", minimum);
                 a("Max", maximum);
-                if (a.reading) counts.clear(), breaks.clear();  // the earlier counts belong to other bins
+                // the earlier counts belong to other bins
+                if (a.reading) {
+                    counts.clear();
+                    breaks.clear();
+                }
                 a("Counts", counts);
                 if (a.reading || !breaks.empty()) a("Bins", breaks);
                 if (a.reading && count > 0 && maximum > minimum) width = (maximum - minimum) / count;
@@ -125,7 +129,9 @@ public:
     }
     HRESULT GetRange(int32_t* bins, double* minimum, double* maximum) override {
         if (!bins || !minimum || !maximum) return E_POINTER;
-        *bins = state.count, *minimum = state.minimum, *maximum = state.maximum;
+        *bins = state.count;
+        *minimum = state.minimum;
+        *maximum = state.maximum;
         return S_OK;
     }
     HRESULT ComputePercentClip(double lowPercent, double highPercent, double* low, double* high) override {

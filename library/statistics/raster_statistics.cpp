@@ -265,9 +265,13 @@ private:
                                                                       .ignored = state.ignored.list()})
                                          .at(0);
         if (!found.isValid()) fail(E_FAIL, "The band has no valid pixels.");
-        state.minimum = found.running.minimum, state.maximum = found.running.maximum;
-        state.mean = found.mean, state.deviation = found.deviation, state.count = found.sampleCount;
-        state.median = found.median().value_or(State::unknown), state.mode = found.majority().value_or(State::unknown);
+        state.minimum = found.running.minimum;
+        state.maximum = found.running.maximum;
+        state.mean = found.mean;
+        state.deviation = found.deviation;
+        state.count = found.sampleCount;
+        state.median = found.median().value_or(State::unknown);
+        state.mode = found.majority().value_or(State::unknown);
         state.covariances = {};
         valid_ = VARIANT_TRUE;
         check(edit.AlterStatistics(this));

@@ -59,7 +59,10 @@ TEST(ScanStatistics, FindWhatALoopFinds) {
                         if (std::ranges::count(options.ignored, value[band])) valid[band] = false;
                         if (valid[band]) values[band].push_back(value[band]);
                     }
-                    if (valid[0] && valid[1]) pairs[0].push_back(value[0]), pairs[1].push_back(value[1]);
+                    if (valid[0] && valid[1]) {
+                        pairs[0].push_back(value[0]);
+                        pairs[1].push_back(value[1]);
+                    }
                 }
             const auto meanOf = [](const std::vector<double>& all) {
                 return std::accumulate(all.begin(), all.end(), 0.0) / static_cast<double>(all.size());

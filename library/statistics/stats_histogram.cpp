@@ -53,26 +53,32 @@ public:
     HRESULT get_SampleCount(double* count) override { return give(count, state.sampleCount); }
 
     HRESULT SetStatistics(double minimum, double maximum, double mean, double deviation) override {
-        state.running.minimum = minimum, state.running.maximum = maximum;
-        state.mean = mean, state.deviation = deviation;
+        state.running.minimum = minimum;
+        state.running.maximum = maximum;
+        state.mean = mean;
+        state.deviation = deviation;
         return S_OK;
     }
     HRESULT GetStatistics(double* minimum, double* maximum, double* mean, double* deviation) override {
         if (!minimum || !maximum || !mean || !deviation) return E_POINTER;
-        *minimum = state.running.minimum, *maximum = state.running.maximum;
-        *mean = state.mean, *deviation = state.deviation;
+        *minimum = state.running.minimum;
+        *maximum = state.running.maximum;
+        *mean = state.mean;
+        *deviation = state.deviation;
         return S_OK;
     }
     HRESULT SetState(double minimum, double maximum, double mean, double deviation, double runningMean,
                      double runningSquares, double runningWeight) override {
         state.running = {minimum, maximum, runningWeight, runningMean, runningSquares};
-        state.mean = mean, state.deviation = deviation;
+        state.mean = mean;
+        state.deviation = deviation;
         return S_OK;
     }
     HRESULT GetState(double* minimum, double* maximum, double* mean, double* deviation, double* runningMean,
                      double* runningSquares, double* runningWeight) override {
         if (!runningMean || !runningSquares || !runningWeight) return E_POINTER;
-        *runningMean = state.running.mean, *runningSquares = state.running.squares;
+        *runningMean = state.running.mean;
+        *runningSquares = state.running.squares;
         *runningWeight = state.running.weight;
         return GetStatistics(minimum, maximum, mean, deviation);
     }
@@ -159,7 +165,10 @@ public:
         const Covariance* found = covarianceAt(index);
         if (!found) return E_INVALIDARG;
         if (!pairs || !covariance || !meanA || !meanB) return E_POINTER;
-        *pairs = found->pairs, *covariance = found->value, *meanA = found->meanA, *meanB = found->meanB;
+        *pairs = found->pairs;
+        *covariance = found->value;
+        *meanA = found->meanA;
+        *meanB = found->meanB;
         return S_OK;
     }
     HRESULT SetCovarianceState(int32_t index, double pairs, double covariance, double meanA, double meanB) override {

@@ -55,7 +55,10 @@ public:
             auto size = static_cast<int32_t>(stored.size());
             std::vector<Variant> values;
             std::vector<int32_t> numbers;
-            for (const auto& [value, count] : stored) values.push_back(value), numbers.push_back(count);
+            for (const auto& [value, count] : stored) {
+                values.push_back(value);
+                numbers.push_back(count);
+            }
             a("UniqueValuesSize", size);
             a("Values", values);
             a("Counts", numbers);

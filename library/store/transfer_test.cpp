@@ -247,7 +247,8 @@ TEST_F(Transfers, MovesTheImagesOfAMosaicDataset) {
     check(city->AddItems(images.get(), nullptr, nullptr, nullptr));
     EXPECT_EQ(transfer->TransferMosaicDatasetItems(images.get(), Bstr(path("out")), nullptr, nullptr), E_INVALIDARG);
     check(transfer->TransferMosaicDatasetItems(city.get(), Bstr(path("out")), nullptr, nullptr));
-    files::remove(path("a")), files::remove(path("b"));
+    files::remove(path("a"));
+    files::remove(path("b"));
 
     Ref<IEnumDataset> items;
     check(city.query<IMemberDatasets>()->get_Members(items.out()));

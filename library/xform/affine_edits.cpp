@@ -52,7 +52,8 @@ HRESULT turnOver(IRaster* raster, bool upsideDown) {
 
 // Scales about the origin, then moves the upper left corner back to its place.
 HRESULT rescale(IRaster* raster, double x, double y) {
-    checkFactor(x), checkFactor(y);
+    checkFactor(x);
+    checkFactor(y);
     const EditedRaster edited(raster);
     const Box2 before = edited.extent();
     const Ref<ISpatialReference> reference = edited.reference();

@@ -106,7 +106,10 @@ TEST(TransformGrid, StaysWithinItsTolerance) {
 TEST(ApproximationXform, InterpolatesOnTheWayBack) {
     ControlPoints points;
     for (double x = 0; x <= 1000; x += 250)
-        for (double y = 0; y <= 1000; y += 250) points.from.push_back({x, y}), points.to.push_back({x, y});
+        for (double y = 0; y <= 1000; y += 250) {
+            points.from.push_back({x, y});
+            points.to.push_back({x, y});
+        }
     bent(points.to);
     const auto inner = create<IPolynomialXform>(classes::PolynomialXform);
     ASSERT_EQ(inner->DefineFromControlPoints(newPoints(points.from).get(), newPoints(points.to).get(), 3), S_OK);

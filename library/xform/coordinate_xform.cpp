@@ -101,7 +101,8 @@ public:
         return guarded([&] {
             if (space_) {
                 const CellSize cell = cellSizeThrough(*this, direction, {*width, *height}, boxOf(area));
-                *width = cell.width, *height = cell.height;
+                *width = cell.width;
+                *height = cell.height;
             } else if (!isIdentity()) {
                 ProjectCellSize(*width, *height, systemOf(sideAfter(against(direction))),
                                 systemOf(sideAfter(direction)), boxOf(area));
@@ -160,7 +161,10 @@ public:
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
         std::vector<Coord> flat;
         std::vector<double> z;
-        for (const WKSPointZ& p : points) flat.push_back({p.x, p.y}), z.push_back(p.z);
+        for (const WKSPointZ& p : points) {
+            flat.push_back({p.x, p.y});
+            z.push_back(p.z);
+        }
         if (space_ && direction == TransformReverse) moveThrough(*space_, TransformForward, flat);
         chain_.apply(direction, flat, z.data());
         if (space_ && direction == TransformForward) moveThrough(*space_, TransformReverse, flat);

@@ -45,7 +45,8 @@ TEST(CoordinateXform, AgreesWithProj) {
         const PJ_COORD theirs = proj_trans(proj, PJ_FWD, proj_coord(c.p.x, c.p.y, 0, 0));
         EXPECT_NEAR(ours.x, theirs.xy.x, 1e-6) << c.from << " to " << c.to;
         EXPECT_NEAR(ours.y, theirs.xy.y, 1e-6) << c.from << " to " << c.to;
-        proj_destroy(proj), proj_destroy(raw);
+        proj_destroy(proj);
+        proj_destroy(raw);
         const Coord back = moved(*xform, TransformReverse, ours);
         EXPECT_NEAR(back.x, c.p.x, 1e-3);
         EXPECT_NEAR(back.y, c.p.y, 1e-3);

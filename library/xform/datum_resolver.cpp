@@ -42,7 +42,8 @@ public:
             if (!defaults_)
                 check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
                           ->get_DefaultTransformations(defaults_.out()));
-            pivot_ = Ref(pivot), own_ = Ref(own);
+            pivot_ = Ref(pivot);
+            own_ = Ref(own);
             if (own)
                 for (const Operation& one : operationsOf(*own)) add(one, false);
         });

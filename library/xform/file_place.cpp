@@ -134,7 +134,10 @@ std::map<std::string, std::string> coefficientsOf(IGeodataXform& way, const Grid
     std::vector<Coord> degrees;
     for (const WKSPointZ& p : ground) degrees.push_back({p.x, p.y});
     Projection(map, SpatialReference::fromCode(4326)).apply(degrees);
-    for (size_t i = 0; i < ground.size(); ++i) ground[i].x = degrees[i].x, ground[i].y = degrees[i].y;
+    for (size_t i = 0; i < ground.size(); ++i) {
+        ground[i].x = degrees[i].x;
+        ground[i].y = degrees[i].y;
+    }
     model = RpcModel::fit(ground, image);
 
     std::map<std::string, std::string> told;

@@ -193,7 +193,8 @@ struct ForwardingXform : Lead, BasicTransformation<ITransformation>, IGeodataXfo
     }
     HRESULT QueryLongitudeExtent(double* minimum, double* maximum) override {
         if (!minimum || !maximum) return E_POINTER;
-        *minimum = -180, *maximum = 180;
+        *minimum = -180;
+        *maximum = 180;
         const auto last = lastThat<IRasterXform3>();
         return last ? last->QueryLongitudeExtent(minimum, maximum) : S_OK;
     }

@@ -81,7 +81,8 @@ public:
         if (!(state.cellsizeRatio > 0)) return BasicXform::TransformCellsize(direction, width, height, area);
         if (!width || !height) return E_POINTER;
         const double factor = direction == TransformForward ? 1 / state.cellsizeRatio : state.cellsizeRatio;
-        *width *= factor, *height *= factor;
+        *width *= factor;
+        *height *= factor;
         return S_OK;
     }
 

@@ -163,7 +163,8 @@ public:
 
     HRESULT DescribeTransforms(IRaster* raster, IArray** transforms, IStringArray** names) override {
         if (!raster || !transforms || !names) return E_POINTER;
-        *transforms = nullptr, *names = nullptr;
+        *transforms = nullptr;
+        *names = nullptr;
         return guarded([&] {
             Ref<IGeodataXform> whole;
             check(queryAs<IRaster2>(raster)->get_GeodataXform(whole.out()));
@@ -221,7 +222,8 @@ public:
         return withControlPoints(raster, [&](IGeodataXform* xform) {
             Ref<IPointCollection> from, to;
             const HRESULT result = controlPointsOf(xform, from, to);
-            give(source, from), give(target, to);
+            give(source, from);
+            give(target, to);
             return result;
         });
     }

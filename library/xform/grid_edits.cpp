@@ -49,7 +49,8 @@ HRESULT clipTo(IRaster* raster, IEnvelope* envelope) {
     const EditedRaster edited(raster);
     const auto [width, height] = cellOf(*edited.props);
     GridGeometry grid = GridGeometry::fitted(boxOf(envelope), width, height);
-    grid.columns = std::max(grid.columns, 1), grid.rows = std::max(grid.rows, 1);
+    grid.columns = std::max(grid.columns, 1);
+    grid.rows = std::max(grid.rows, 1);
     setGrid(raster, grid);
     return S_OK;
 }
@@ -67,7 +68,8 @@ HRESULT reproject(IRaster* raster, ISpatialReference* reference, rstResamplingTy
             ProjectCellSize(width, height, systemOf(edited.reference().get()), systemOf(reference), edited.extent());
         if (square) width = height = std::min(width, height);
     }
-    checkCell(width), checkCell(height);
+    checkCell(width);
+    checkCell(height);
     check(raster->put_ResampleMethod(method));
     check(edited.props->put_SpatialReference(reference));
     setGrid(raster, GridGeometry::fitted(edited.extent(), width, height, CellCount::covering));
@@ -78,7 +80,8 @@ HRESULT resample(IRaster* raster, rstResamplingTypes method, double cellSize) {
     checkCell(cellSize);
     const EditedRaster edited(raster);
     GridGeometry grid = GridGeometry::fitted(edited.extent(), cellSize, cellSize);
-    grid.columns = std::max(grid.columns, 1), grid.rows = std::max(grid.rows, 1);
+    grid.columns = std::max(grid.columns, 1);
+    grid.rows = std::max(grid.rows, 1);
     check(raster->put_ResampleMethod(method));
     setGrid(raster, grid);
     return S_OK;
@@ -92,7 +95,10 @@ HRESULT saveRaster(IRaster* raster, const std::string& path, BSTR format) {
     Ref<IRasterDataset> dataset;
     check(edited.raster->get_RasterDataset(dataset.out()));
     const auto bands = queryAs<IRasterBandCollection>(raster), allBands = dataset.query<IRasterBandCollection>();
-    if (bands && allBands) check(bands->get_Count(&own)), check(allBands->get_Count(&all));
+    if (bands && allBands) {
+        check(bands->get_Count(&own));
+        check(allBands->get_Count(&all));
+    }
     if (own != all) {
         check(dataset.query<IRasterDataset2>()->CreateFullRaster(whole.out()));
         check(whole.query<IRasterImpl>()->CopyProperties(raster));

@@ -103,7 +103,8 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     if (whole.isEmpty()) fail(E_FAIL, "The elevation raster has no cells, or its file can't be opened.");
     const CellSize own = cellOf(raster.get(), map);
     const auto ground = std::make_shared<Ground>();
-    ground->own_ = own, ground->finest_ = chosen(cell, own);
+    ground->own_ = own;
+    ground->finest_ = chosen(cell, own);
     // The area is limited to the raster: rays at a low angle ask for places far beyond it, and the cells would have to
     // be huge.
     const SpatialReference told = systemOf(side.get());
@@ -156,9 +157,13 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
             }
             const double level = sea ? sea->at(grid.centreOf(column, row)) / scale.unit : 0;
             height = static_cast<float>(height * factor + scale.offset + level);
-            lowest = std::min(lowest, height), highest = std::max(highest, height);
+            lowest = std::min(lowest, height);
+            highest = std::max(highest, height);
         }
-    if (lowest <= highest) ground->lowest_ = lowest, ground->highest_ = highest;
+    if (lowest <= highest) {
+        ground->lowest_ = lowest;
+        ground->highest_ = highest;
+    }
     return ground;
 }
 
@@ -189,7 +194,8 @@ Box2 Ground::nextFor(const Box2& area, CellSize cell) const {
         const double more = std::max(0.0, std::min(2 * (highHere - lowHere), most) - (high - low));
         const bool up = high > highHere, down = low < lowHere;
         const double upwards = up == down ? 0.5 : up;  // the share that is added at the upper end
-        high += more * upwards, low -= more * (1 - upwards);
+        high += more * upwards;
+        low -= more * (1 - upwards);
     };
     readOn(next.xMin, next.xMax, here.xMin, here.xMax, columnsAhead * finest.width);
     readOn(next.yMin, next.yMax, here.yMin, here.yMax, rowsAhead * finest.height);
@@ -205,7 +211,10 @@ std::pair<double, double> Ground::heightsIn(const Box2& area) const {
         for (int32_t x = column(first.x); x <= column(last.x); ++x) {
             const double z =
                 heights_[static_cast<size_t>(y) * static_cast<size_t>(grid_.columns) + static_cast<size_t>(x)];
-            if (z != noHeight) lowest = std::min(lowest, z), highest = std::max(highest, z);
+            if (z != noHeight) {
+                lowest = std::min(lowest, z);
+                highest = std::max(highest, z);
+            }
         }
     return lowest <= highest ? std::pair(lowest, highest) : std::pair(noHeight, noHeight);
 }
@@ -226,7 +235,8 @@ double Ground::at(Coord place) const {
     double sum = 0, all = 0;
     for (int i = 0; i < 4; ++i) {
         const double part = heights[i] == noHeight ? 0 : parts[i];
-        sum += part * heights[i], all += part;
+        sum += part * heights[i];
+        all += part;
     }
     return sum / all;
 }
@@ -317,7 +327,8 @@ std::vector<WKSPointZ> settle(std::span<const WKSPointZ> points, std::vector<Sea
             if (std::isfinite(place.x + place.y) && !ground.reaches({place.x, place.y, place.x, place.y}))
                 beyond.add(place);
             if (std::isnan(place.x) && !std::isnan(points[i].x)) {  // the sensor is below this height
-                s.high = s.z, s.z = (s.low + s.high) / 2;
+                s.high = s.z;
+                s.z = (s.low + s.high) / 2;
                 settled = false;
                 continue;
             }
@@ -406,9 +417,10 @@ Box2 followToGround(std::span<WKSPointZ> points, const Ground& ground, const ToH
         // The ray rises from a valley to the hills or to the sky.
         if (!std::isnan(starts[i].x) && sensorHeight < ground.highest()) {
             const WKSPointZ first = rayAt(sensorHeight + certain);
-            if (const auto dive = ridgeBetween(first, starts[i], ground, rayAt))
-                searches[i] = settledBetween(*dive, ground, rayAt), dives = true;
-            else if (ground.reaches(between(first, starts[i]))) sky.push_back(i);
+            if (const auto dive = ridgeBetween(first, starts[i], ground, rayAt)) {
+                searches[i] = settledBetween(*dive, ground, rayAt);
+                dives = true;
+            } else if (ground.reaches(between(first, starts[i]))) sky.push_back(i);
             else beyond.add(between(first, starts[i]));
             continue;
         }

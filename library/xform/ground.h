@@ -84,7 +84,10 @@ private:
 template<class Point> void joinOverDateLine(std::span<Point> places) {
     double west = INFINITY, east = -INFINITY;
     for (const Point& p : places)
-        if (std::isfinite(p.x)) west = std::min(west, p.x), east = std::max(east, p.x);
+        if (std::isfinite(p.x)) {
+            west = std::min(west, p.x);
+            east = std::max(east, p.x);
+        }
     if (!(east - west > 180)) return;
     for (Point& p : places)
         if (p.x < 0) p.x += 360;

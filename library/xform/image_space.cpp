@@ -177,7 +177,8 @@ public:
             const Box2 box = boxOf(state.nativeExtent.get());
             Coord p{(column + 0.5) * state.dx + box.xMin, box.yMax - (row + 0.5) * state.dy};
             if (topup_) moveThrough(*topup_, TransformReverse, {&p, 1});
-            *x = p.x, *y = p.y;
+            *x = p.x;
+            *y = p.y;
         });
     }
     HRESULT GetPixelXform(IGeodataXform** xform) override {

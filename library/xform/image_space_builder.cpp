@@ -180,14 +180,17 @@ public:
             const Ref<IGeodataXform> xform = topup_ ? copyOf(topup_) : create<IGeodataXform>(classes::IdentityXform);
             check(xform->putref_SpatialReference(space_.get()));
             GridGeometry grid = GridGeometry::fitted(area, dx, dy);
-            grid.columns = std::max(grid.columns, 1), grid.rows = std::max(grid.rows, 1);
+            grid.columns = std::max(grid.columns, 1);
+            grid.rows = std::max(grid.rows, 1);
             check(raster->put_GeodataXform(xform.get()));
             check(props->put_SpatialReference(space_.get()));
             setGrid(target, grid);  // the raster's reference is the image space now
         });
     }
     HRESULT Reset() override {
-        dataset_ = nullptr, space_ = nullptr, topup_ = nullptr;
+        dataset_ = nullptr;
+        space_ = nullptr;
+        topup_ = nullptr;
         enabled_ = computed_ = isSliced_ = false;
         return S_OK;
     }

@@ -70,7 +70,10 @@ public:
                 const double end = !state.shifts(direction) ? 180 : fromLeft ? state.minimum : state.maximum;
                 const double cut = notAbove(notBelow(end, box.xMin), box.xMax);
                 double left = state.moved(direction, box.xMin), right = state.moved(direction, box.xMax);
-                if (cut > box.xMin && cut < box.xMax) left = fromLeft ? end : end - 360, right = left + 360;
+                if (cut > box.xMin && cut < box.xMax) {
+                    left = fromLeft ? end : end - 360;
+                    right = left + 360;
+                }
                 check(extent->PutCoords(std::min(left, right), box.yMin, std::max(left, right), box.yMax));
             }
             check(extent->putref_SpatialReference(referenceAfter(direction).get()));

@@ -62,7 +62,8 @@ TEST(ProjectiveXform, MeetsAnExactMapping) {
     const auto again = create<IProjectiveXform>(classes::ProjectiveXform);
     ASSERT_EQ(again->DefineFromCoefficients(TransformReverse, &parameters.get()), S_OK);
     EXPECT_NEAR(moved(*again, TransformForward, {250, -100}).x, map.x, 1e-4);
-    points.from.resize(3), points.to.resize(3);
+    points.from.resize(3);
+    points.to.resize(3);
     EXPECT_EQ(xform->DefineFromControlPoints(newPoints(points.from).get(), newPoints(points.to).get()), E_INVALIDARG);
 }
 

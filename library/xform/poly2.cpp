@@ -52,10 +52,14 @@ Eigen::MatrixXd solve(const Eigen::MatrixXd& rows, const Eigen::MatrixXd& values
 
 Poly2 fitShift(std::span<const Coord> from, std::span<const Coord> to) {
     Coord sum;
-    for (size_t i = 0; i < from.size(); ++i) sum.x += to[i].x - from[i].x, sum.y += to[i].y - from[i].y;
+    for (size_t i = 0; i < from.size(); ++i) {
+        sum.x += to[i].x - from[i].x;
+        sum.y += to[i].y - from[i].y;
+    }
     const auto count = static_cast<double>(from.size());
     Poly2 result{.order = Poly2::shift};
-    result.x[0] = sum.x / count, result.y[0] = sum.y / count;
+    result.x[0] = sum.x / count;
+    result.y[0] = sum.y / count;
     return result;
 }
 
@@ -67,7 +71,8 @@ Poly2 fitSimilarity(std::span<const Coord> from, std::span<const Coord> to) {
         const Coord p = near(from[static_cast<size_t>(i)]), q = to[static_cast<size_t>(i)];
         rows.row(i) << 1, 0, p.x, -p.y;
         rows.row(count + i) << 0, 1, p.y, p.x;
-        values(i, 0) = q.x, values(count + i, 0) = q.y;
+        values(i, 0) = q.x;
+        values(count + i, 0) = q.y;
     }
     const Eigen::MatrixXd s = solve(rows, values);
     const double c = s(2, 0) * near.scale, d = s(3, 0) * near.scale;
@@ -96,7 +101,8 @@ Poly2 Poly2::fit(int order, std::span<const Coord> from, std::span<const Coord> 
         const Coord p = near(from[static_cast<size_t>(i)]), q = to[static_cast<size_t>(i)];
         polynomialRow(order, p.x, p.y, row.data());
         for (Eigen::Index k = 0; k < columns; ++k) rows(i, k) = row[static_cast<size_t>(k)];
-        values(i, 0) = q.x, values(i, 1) = q.y;
+        values(i, 0) = q.x;
+        values(i, 1) = q.y;
     }
     const Eigen::MatrixXd solved = solve(rows, values);
     Poly2 result{order, near.middle, {}, {}};

@@ -84,7 +84,10 @@ private:
         if (!Poly2::isOrder(order)) fail(E_FAIL, "The stored polynomials are damaged.");
         Coefficients there(forward), back(reverse);
         Residuals missed[2];
-        if (!reading && points.size()) missed[0] = residuals(TransformForward), missed[1] = residuals(TransformReverse);
+        if (!reading && points.size()) {
+            missed[0] = residuals(TransformForward);
+            missed[1] = residuals(TransformReverse);
+        }
         auto terms = static_cast<int32_t>(Poly2::terms(order)), count = static_cast<int32_t>(points.size());
         int32_t hasForward = forward.has_value(), hasReverse = reverse.has_value(), hasPoints = count > 0;
         a("", terms);
@@ -96,11 +99,24 @@ private:
         if (terms != static_cast<int32_t>(Poly2::terms(order)) || count < 0)
             fail(E_FAIL, "The stored polynomials are damaged.");
         const auto listed = [&](auto& values, int32_t length) { a("", counted(values, length)); };
-        if (hasPoints) listed(points.from, count), listed(points.to, count);
-        if (hasForward) listed(there.x, terms), listed(there.y, terms);
-        if (hasReverse) listed(back.x, terms), listed(back.y, terms);
+        if (hasPoints) {
+            listed(points.from, count);
+            listed(points.to, count);
+        }
+        if (hasForward) {
+            listed(there.x, terms);
+            listed(there.y, terms);
+        }
+        if (hasReverse) {
+            listed(back.x, terms);
+            listed(back.y, terms);
+        }
         if (hasPoints)
-            for (Residuals& way : missed) listed(way.x, count), listed(way.y, count), listed(way.distance, count);
+            for (Residuals& way : missed) {
+                listed(way.x, count);
+                listed(way.y, count);
+                listed(way.distance, count);
+            }
         if constexpr (reading) settle(there, back);
     }
     void textFields(auto& a) {
@@ -108,12 +124,18 @@ private:
         Coefficients there, back;
         // Whether the control points are stored; otherwise the coefficients are.
         const bool byPoints = points.size() && !a.option("_NOCPT");
-        if (!reading && !byPoints) there = Coefficients(forward), back = Coefficients(reverse);
+        if (!reading && !byPoints) {
+            there = Coefficients(forward);
+            back = Coefficients(reverse);
+        }
         const auto listed = [&](const char* name, auto& values) {
             if (reading || !values.empty()) a(name, values);
         };
         if (reading) points = {};
-        if (reading || byPoints) listed("SourceGCPs", points.from), listed("TargetGCPs", points.to);
+        if (reading || byPoints) {
+            listed("SourceGCPs", points.from);
+            listed("TargetGCPs", points.to);
+        }
         listed("CoeffX", there.x);
         listed("CoeffY", there.y);
         listed("InverseCoeffX", back.x);
@@ -127,7 +149,8 @@ private:
     void settle(const Coefficients& there, const Coefficients& back) {
         if (!Poly2::isOrder(order)) fail(E_FAIL, "There are no polynomials of this order.");
         if (points.size() >= Poly2::leastPoints(order)) return fit();
-        forward = there.poly(order), reverse = back.poly(order);
+        forward = there.poly(order);
+        reverse = back.poly(order);
         complete();
     }
 
@@ -175,12 +198,15 @@ public:
                 if (columns.size() != 2 || columns[0].size() != Poly2::terms(order))
                     fail(E_INVALIDARG, "Coefficients need a row for each term and the columns x and y.");
                 Coefficients all;
-                all.x = columns[0], all.y = columns[1];
+                all.x = columns[0];
+                all.y = columns[1];
                 return all.poly(order);
             };
             State fresh = state;
-            fresh.order = order, fresh.points = {};
-            fresh.forward = given(forward), fresh.reverse = given(reverse);
+            fresh.order = order;
+            fresh.points = {};
+            fresh.forward = given(forward);
+            fresh.reverse = given(reverse);
             if (!fresh.forward && !fresh.reverse) fail(E_INVALIDARG, "There are no coefficients.");
             if (order > 1 && !(fresh.forward && fresh.reverse))
                 fail(E_INVALIDARG, "From the second order on both ways need their coefficients.");

@@ -40,8 +40,10 @@ TEST(PolynomialXform, AgreesWithGdalOnControlPoints) {
     std::vector<GDAL_GCP> gcps(points.size());
     GDALInitGCPs(static_cast<int>(gcps.size()), gcps.data());
     for (size_t i = 0; i < gcps.size(); ++i) {
-        gcps[i].dfGCPPixel = points.from[i].x, gcps[i].dfGCPLine = -points.from[i].y;
-        gcps[i].dfGCPX = points.to[i].x, gcps[i].dfGCPY = points.to[i].y;
+        gcps[i].dfGCPPixel = points.from[i].x;
+        gcps[i].dfGCPLine = -points.from[i].y;
+        gcps[i].dfGCPX = points.to[i].x;
+        gcps[i].dfGCPY = points.to[i].y;
     }
     for (const int order : orders) {
         const auto xform = fitted(points, order);

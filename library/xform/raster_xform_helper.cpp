@@ -140,7 +140,8 @@ public:
                 for (int32_t column = 0; column <= columns; ++column) {
                     WKSPointZ p{box.xMin + box.width() * column / columns, box.yMin + box.height() * row / rows, 0};
                     if (high->GetZ(p.x, p.y, &p.z) != S_OK) continue;
-                    lowest = std::min(lowest, p.z), highest = std::max(highest, p.z);
+                    lowest = std::min(lowest, p.z);
+                    highest = std::max(highest, p.z);
                     map.push_back(p);
                 }
             if (map.empty()) fail(E_FAIL, "The transform knows no heights here.");

@@ -116,7 +116,8 @@ public:
         return changed([&] {
             const auto [width, height] = coordsOf(size);
             if (!(width > 0) || !(height > 0)) fail(E_INVALIDARG, "The size of the cells isn't above 0.");
-            width_ = width, height_ = height;
+            width_ = width;
+            height_ = height;
         });
     }
     HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, xform_); }
@@ -214,7 +215,8 @@ private:
         if (const auto control = queryAs<IRasterResamplingControl>(&raster)) check(control->get_ResamplingHint(&hint_));
         int32_t count = 0;
         check(collection->get_Count(&count));
-        bands_.clear(), given_.clear();
+        bands_.clear();
+        given_.clear();
         reader_ = nullptr;
         for (int32_t i = 0; i < count; ++i) {
             Ref<IRasterBand> band;

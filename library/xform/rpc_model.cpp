@@ -80,7 +80,10 @@ void RpcModel::toMap(std::span<WKSPointZ> points) const {
     const double stepX = values[8] / 1000, stepY = values[7] / 1000;
     std::vector<WKSPointZ> places(points.size()), moved;
     std::vector<size_t> open(points.size());
-    for (size_t i = 0; i < points.size(); ++i) places[i] = {values[3], values[2], points[i].z}, open[i] = i;
+    for (size_t i = 0; i < points.size(); ++i) {
+        places[i] = {values[3], values[2], points[i].z};
+        open[i] = i;
+    }
     for (int round = 0; round < 20 && !open.empty(); ++round) {
         moved.clear();
         for (const size_t i : open) {
@@ -96,7 +99,8 @@ void RpcModel::toMap(std::span<WKSPointZ> points) const {
             const double xx = (right.x - at.x) / stepX, xy = (up.x - at.x) / stepY, yx = (right.y - at.y) / stepX,
                          yy = (up.y - at.y) / stepY, size = xx * yy - xy * yx;
             const double byX = (offX * yy - offY * xy) / size, byY = (offY * xx - offX * yx) / size;
-            places[i].x += byX, places[i].y += byY;
+            places[i].x += byX;
+            places[i].y += byY;
             const bool there = std::fabs(offX) < 1e-7 && std::fabs(offY) < 1e-7;
             // Far outside of the scene the polynomials are meaningless.
             const bool lost = !(std::fabs(places[i].x - values[3]) < 20 * std::fabs(values[8]) &&
@@ -154,7 +158,10 @@ RpcModel RpcModel::fitPlain(std::span<const WKSPointZ> ground, std::span<const C
     std::vector<Coord> to;
     for (size_t i = 0; i < ground.size(); ++i) {
         const double sum = ground[i].x + ground[i].y + ground[i].z + image[i].x + image[i].y;
-        if (std::isfinite(sum)) from.push_back(ground[i]), to.push_back({image[i].x, -image[i].y});
+        if (std::isfinite(sum)) {
+            from.push_back(ground[i]);
+            to.push_back({image[i].x, -image[i].y});
+        }
     }
     const size_t count = from.size();
     if (count < 8) fail(E_TOO_FEW_POINTS, "A rational polynomial model needs at least 8 control points.");
@@ -164,7 +171,9 @@ RpcModel RpcModel::fitPlain(std::span<const WKSPointZ> ground, std::span<const C
         double sum = 0, low = INFINITY, high = -INFINITY;
         for (size_t i = 0; i < count; ++i) {
             const double value = valueOf(i);
-            sum += value, low = std::min(low, value), high = std::max(high, value);
+            sum += value;
+            low = std::min(low, value);
+            high = std::max(high, value);
         }
         const double mean = sum / static_cast<double>(count), margin = room * (high - low);
         return Scaling{mean, std::max({high + margin - mean, mean - low + margin, least})};

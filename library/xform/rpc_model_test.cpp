@@ -73,8 +73,10 @@ TEST(RpcModel, FitsAScannerAndLeadsBack) {
 
     // With measurement errors of a pixel, the model may be off by a pixel as well, also between the points.
     Pairs measured = pairs(18, 7, 500);
-    for (size_t i = 0; i < measured.image.size(); ++i)
-        measured.image[i].x += std::sin(i * 7.3), measured.image[i].y += std::sin(i * 3.7);
+    for (size_t i = 0; i < measured.image.size(); ++i) {
+        measured.image[i].x += std::sin(i * 7.3);
+        measured.image[i].y += std::sin(i * 3.7);
+    }
     EXPECT_LT(worstOff(RpcModel::fit(measured.ground, measured.image), between), 3);
 }
 
@@ -108,12 +110,24 @@ TEST(RpcModel, ReadsPublishedCoefficientsAsOthersDo) {
     const RpcModel model = RpcModel::fit(given.ground, given.image);
     const double* v = model.values.data();
     GDALRPCInfoV2 info{};
-    info.dfLINE_OFF = v[0], info.dfSAMP_OFF = v[1], info.dfLAT_OFF = v[2], info.dfLONG_OFF = v[3];
-    info.dfHEIGHT_OFF = v[4], info.dfLINE_SCALE = v[5], info.dfSAMP_SCALE = v[6], info.dfLAT_SCALE = v[7];
-    info.dfLONG_SCALE = v[8], info.dfHEIGHT_SCALE = v[9];
-    std::copy_n(v + 10, 20, info.adfLINE_NUM_COEFF), std::copy_n(v + 30, 20, info.adfLINE_DEN_COEFF);
-    std::copy_n(v + 50, 20, info.adfSAMP_NUM_COEFF), std::copy_n(v + 70, 20, info.adfSAMP_DEN_COEFF);
-    info.dfMIN_LONG = -180, info.dfMAX_LONG = 180, info.dfMIN_LAT = -90, info.dfMAX_LAT = 90;
+    info.dfLINE_OFF = v[0];
+    info.dfSAMP_OFF = v[1];
+    info.dfLAT_OFF = v[2];
+    info.dfLONG_OFF = v[3];
+    info.dfHEIGHT_OFF = v[4];
+    info.dfLINE_SCALE = v[5];
+    info.dfSAMP_SCALE = v[6];
+    info.dfLAT_SCALE = v[7];
+    info.dfLONG_SCALE = v[8];
+    info.dfHEIGHT_SCALE = v[9];
+    std::copy_n(v + 10, 20, info.adfLINE_NUM_COEFF);
+    std::copy_n(v + 30, 20, info.adfLINE_DEN_COEFF);
+    std::copy_n(v + 50, 20, info.adfSAMP_NUM_COEFF);
+    std::copy_n(v + 70, 20, info.adfSAMP_DEN_COEFF);
+    info.dfMIN_LONG = -180;
+    info.dfMAX_LONG = 180;
+    info.dfMIN_LAT = -90;
+    info.dfMAX_LAT = 90;
     void* const peer = GDALCreateRPCTransformerV2(&info, TRUE, 0.01, nullptr);
     std::vector<WKSPointZ> moved = given.ground;
     model.toImage(moved);

@@ -42,7 +42,8 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
             return BasicXform<Self, Lead>::TransformCellsize(direction, width, height, area);
         return guarded([&] {
             const CellSize size = cellSizeThrough(*this, direction, {*width, *height}, boxOf(area), true);
-            *width = size.width, *height = size.height;
+            *width = size.width;
+            *height = size.height;
         });
     }
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
@@ -86,11 +87,13 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
     PROPERTY(VARIANT_BOOL, Rigorious, state().rigorous);
     HRESULT QueryLongitudeExtent(double* minimum, double* maximum) override {
         if (!minimum || !maximum) return E_POINTER;
-        *minimum = state().leftLongitude, *maximum = state().rightLongitude;
+        *minimum = state().leftLongitude;
+        *maximum = state().rightLongitude;
         return S_OK;
     }
     HRESULT PutLongitudeExtent(double minimum, double maximum) override {
-        state().leftLongitude = minimum, state().rightLongitude = maximum;
+        state().leftLongitude = minimum;
+        state().rightLongitude = maximum;
         return S_OK;
     }
 
@@ -120,7 +123,10 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
             if (!usesDem()) return;
             const Box2 box = boxOf(area);
             const auto [lowest, highest] = groundOf(box, {cellWidth, cellHeight})->heightsIn(box);
-            if (lowest != noHeight) state().minimumZ = lowest, state().maximumZ = highest;
+            if (lowest != noHeight) {
+                state().minimumZ = lowest;
+                state().maximumZ = highest;
+            }
         });
     }
     HRESULT ImageToMap(int32_t count, WKSPointZ* points) override {
@@ -183,7 +189,8 @@ protected:
             if (direction == TransformForward) joinScene(points);
         } else if (direction == TransformForward) {
             const auto toHeight = [&](std::span<WKSPointZ> rays) {
-                model.move(direction, rays), joinTurns(rays, around);
+                model.move(direction, rays);
+                joinTurns(rays, around);
             };
             std::vector<WKSPointZ> moved(points.begin(), points.end());
             for (WKSPointZ& p : moved)

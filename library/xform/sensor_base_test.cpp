@@ -33,7 +33,10 @@ public:
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         isBusy = false;
         const auto same = implementation<Hillside>(&other);
-        extent = same->extent, width = same->width, height = same->height, isHole = same->isHole;
+        extent = same->extent;
+        width = same->width;
+        height = same->height;
+        isHole = same->isHole;
     }
     HRESULT Read(IPnt*, IPixelBlock* block) override {
         return guarded([&] {
@@ -177,7 +180,8 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
         EXPECT_NEAR(moved(TransformForward, {400.5 + 5 * groundAt(400.5), 50, noHeight}).x, 350, 1.1) << altitude;
         EXPECT_NEAR(moved(TransformForward, {300.5 + 5 * groundAt(300.5), 50, noHeight}).x, 300.5, 0.5) << altitude;
     }
-    xform->altitude = 1e6, xform->leaning = 0.5;
+    xform->altitude = 1e6;
+    xform->leaning = 0.5;
     EXPECT_EQ(dem->extent, (Box2{0, 0, 1000, 1000})) << "the caller's raster stays as it was";
 
     dem->isHole = true;
@@ -268,7 +272,9 @@ TEST(SensorXform, FindsTheSameHeightWithinAnyArea) {
     const auto heightIn = [](const Box2& area, Coord place) {
         const Ref<LeaningXform> xform = make<LeaningXform>();
         const Ref<Hillside> dem = make<Hillside>();
-        dem->extent = {0, 30, 40, 50}, dem->width = 4800, dem->height = 2400;
+        dem->extent = {0, 30, 40, 50};
+        dem->width = 4800;
+        dem->height = 2400;
         EXPECT_EQ(xform->putref_SpatialReference(newReference(SpatialReference::fromCode(4326)).get()), S_OK);
         EXPECT_EQ(xform->putref_DEM(dem.get()), S_OK);
         EXPECT_EQ(xform->put_CorrectGeoid(VARIANT_TRUE), S_OK);

@@ -16,7 +16,9 @@ public:
         Box2 box, target;
         for (const Coord& p : from) box.add(p);
         for (const Coord& p : to) target.add(p);
-        centre_ = box.centre(), scale_ = 2 / std::max(box.width(), box.height()), offset_ = target.centre();
+        centre_ = box.centre();
+        scale_ = 2 / std::max(box.width(), box.height());
+        offset_ = target.centre();
         for (const Coord& p : from) nodes_.push_back(scaled(p));
         const auto count = static_cast<Eigen::Index>(from.size());
         Eigen::MatrixXd rows = Eigen::MatrixXd::Zero(count + 3, count + 3),
@@ -39,7 +41,8 @@ public:
                   offset_.y + plane[0].y + plane[1].y * p.x + plane[2].y * p.y};
         for (size_t i = 0; i < nodes_.size(); ++i) {
             const double share = bend(p, nodes_[i]);
-            sum.x += share * weights_[i].x, sum.y += share * weights_[i].y;
+            sum.x += share * weights_[i].x;
+            sum.y += share * weights_[i].y;
         }
         return sum;
     }
@@ -99,7 +102,8 @@ public:
             there = std::make_shared<const ThinPlate>(state.points.from, state.points.to);
             back = std::make_shared<const ThinPlate>(state.points.to, state.points.from);
         }
-        there_ = there, back_ = back;
+        there_ = there;
+        back_ = back;
     }
 
 private:

@@ -58,7 +58,10 @@ Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile,
         wasThere ? replaceFile(worldFile, before) : removeFile(worldFile);
         file.refresh();
     };
-    if (!worldFile.empty()) replaceFile(worldFile, worldFileText(place)), file.refresh();
+    if (!worldFile.empty()) {
+        replaceFile(worldFile, worldFileText(place));
+        file.refresh();
+    }
     const bool isRead =
         file.info()->transform && areSamePlace(*file.info()->transform, place, cells.columns, cells.rows);
     if (isRead) {
@@ -178,7 +181,10 @@ HRESULT storeGeoreference(IRaster* raster) {
         if (wasPlacedHere && !chain.steps.empty()) chain.steps.erase(chain.steps.begin());
         const auto place = chain.steps.empty() ? std::nullopt : sixNumbersOf(chain.whole().get(), cells);
         if (place) left = storeForAll(*file, worldFile, cells, chain, *place);
-        else if (wasPlacedHere) forgetPlace(*file, worldFile), left = chain.whole();
+        else if (wasPlacedHere) {
+            forgetPlace(*file, worldFile);
+            left = chain.whole();
+        }
     }
     const bool isElsewhere = file && file->info()->grid() != before;
     if (left) {

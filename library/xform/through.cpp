@@ -41,7 +41,10 @@ void moveThrough(IGeodataXform& xform, vexaTransformDirection direction, std::sp
     std::vector<Coord> flat;
     for (const WKSPointZ& p : points) flat.push_back({p.x, p.y});
     moveThrough(xform, direction, flat);
-    for (size_t i = 0; i < flat.size(); ++i) points[i].x = flat[i].x, points[i].y = flat[i].y;
+    for (size_t i = 0; i < flat.size(); ++i) {
+        points[i].x = flat[i].x;
+        points[i].y = flat[i].y;
+    }
 }
 
 Box2 boxThrough(IGeodataXform& xform, vexaTransformDirection direction, const Box2& box, bool keepsLines) {

@@ -59,7 +59,8 @@ template<class Self, class Lead> struct BasicXform : Lead, BasicTransformation<I
         if (isIdentity()) return S_OK;
         return guarded([&] {
             const CellSize size = cellSizeThrough(*this, direction, {*width, *height}, boxOf(area));
-            *width = size.width, *height = size.height;
+            *width = size.width;
+            *height = size.height;
         });
     }
     HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {

@@ -161,7 +161,8 @@ void EditedRaster::set(IGeodataXform* whole, Coord more) const {
     check(place->GetSettings(&said));
     const auto gridOf = [&](std::optional<Ref<IGeodataXform>> xform, std::optional<SpatialReference> reference) {
         RasterSettings only = said.withoutPlace();
-        only.xform = std::move(xform), only.reference = std::move(reference);
+        only.xform = std::move(xform);
+        only.reference = std::move(reference);
         GridGeometry grid;
         check(place->GetGrid(only, &grid));
         return grid;
@@ -178,7 +179,8 @@ void EditedRaster::set(IGeodataXform* whole, Coord more) const {
         grows || std::abs(across - 1) > 1e-9 || std::abs(down - 1) > 1e-9) {
         const GridGeometry grid =
             GridGeometry::fitted(all.extent().grown(more.x, more.y), all.cellWidth * across, all.cellHeight * down);
-        said.columns = std::max(grid.columns, 1), said.rows = std::max(grid.rows, 1);
+        said.columns = std::max(grid.columns, 1);
+        said.rows = std::max(grid.rows, 1);
         if (grows) said.extent = {all.extent().grown(more.x, more.y), {}};
     }
     check(place->PutSettings(said));

@@ -23,9 +23,12 @@ std::shared_ptr<const TransformGrid> TransformGrid::over(const Box2& window, dou
                  upper = std::ceil(window.yMax / patch), lower = std::floor(window.yMin / patch);
     const double columns = 2 * std::max(last - first, 1.0) + 1, rows = 2 * std::max(upper - lower, 1.0) + 1;
     if (columns * rows > mostNodes) return nullptr;
-    grid->window_ = window, grid->step_ = step;
-    grid->left_ = first * patch, grid->top_ = upper * patch;
-    grid->columns_ = static_cast<int32_t>(columns), grid->rows_ = static_cast<int32_t>(rows);
+    grid->window_ = window;
+    grid->step_ = step;
+    grid->left_ = first * patch;
+    grid->top_ = upper * patch;
+    grid->columns_ = static_cast<int32_t>(columns);
+    grid->rows_ = static_cast<int32_t>(rows);
 
     for (int32_t row = 0; row < grid->rows_; ++row)
         for (int32_t column = 0; column < grid->columns_; ++column)

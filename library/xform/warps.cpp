@@ -108,8 +108,10 @@ HRESULT polynomialReport(IPointCollection* source, IPointCollection* target, int
     std::vector<double> columns[7];
     for (size_t i = 0, next = 0; i < from.size(); ++i) {
         const bool kept = std::isfinite(from[i].x + from[i].y + to[i].x + to[i].y);
-        columns[0].push_back(from[i].x), columns[1].push_back(from[i].y);
-        columns[2].push_back(to[i].x), columns[3].push_back(to[i].y);
+        columns[0].push_back(from[i].x);
+        columns[1].push_back(from[i].y);
+        columns[2].push_back(to[i].x);
+        columns[3].push_back(to[i].y);
         for (size_t k = 0; k < 3; ++k) columns[4 + k].push_back(kept ? missed[k][next] : NAN);
         next += kept;
     }

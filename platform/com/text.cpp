@@ -35,10 +35,13 @@ void encode(char32_t code, std::string& out) {
         tail(0);
     } else if (code < 0x10000) {
         out += static_cast<char>(0xE0 | code >> 12);
-        tail(6), tail(0);
+        tail(6);
+        tail(0);
     } else {
         out += static_cast<char>(0xF0 | code >> 18);
-        tail(12), tail(6), tail(0);
+        tail(12);
+        tail(6);
+        tail(0);
     }
 }
 

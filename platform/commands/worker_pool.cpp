@@ -120,7 +120,10 @@ void WorkerPool::give(CommandRun& run, CommandJobs jobs) {
         const std::lock_guard lock(mutex_);
         for (auto& job : jobs) {
             job->run = &run;
-            if (job->everywhere) job->begunBy.resize(count_), everywhere = true;
+            if (job->everywhere) {
+                job->begunBy.resize(count_);
+                everywhere = true;
+            }
             queue_.push_back(std::move(job));
         }
         replaceLeavers();
@@ -209,7 +212,10 @@ CommandJob* WorkerPool::begin(size_t which, unsigned generation, std::unique_ptr
         return false;
     });
     if (found) ++found->run->working;
-    else workers_[which].left = !stopping_, done_.notify_all();
+    else {
+        workers_[which].left = !stopping_;
+        done_.notify_all();
+    }
     return found;
 }
 

@@ -105,12 +105,17 @@ public:
         // places before the place in the index.
         size_t gone = 0;
         void fields(auto& a) {
-            if (a.reading) properties.clear(), places.clear();  // a text without properties is an empty set
+            // a text without properties is an empty set
+            if (a.reading) {
+                properties.clear();
+                places.clear();
+            }
             a("Properties", properties);
             if (a.reading) findPlaces();
         }
         void findPlaces() {
-            places.clear(), gone = 0;
+            places.clear();
+            gone = 0;
             if (properties.size() < large) return;
             for (size_t i = 0; i < properties.size(); ++i) places.try_emplace(lowerCase(properties[i].name), i);
         }

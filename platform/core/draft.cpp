@@ -242,9 +242,10 @@ std::string withoutDrafts(std::string text) {
     for (size_t end = text.find(ending); end != std::string::npos; end = text.find(ending, end)) {
         const size_t slash = text.rfind('/', end), begin = slash == std::string::npos ? 0 : slash + 1;
         const size_t next = end + ending.size();
-        if (isDraft(std::string_view(text).substr(begin, next - 1 - begin)))
-            text.erase(begin, next - begin), end = begin;
-        else end = next;
+        if (isDraft(std::string_view(text).substr(begin, next - 1 - begin))) {
+            text.erase(begin, next - begin);
+            end = begin;
+        } else end = next;
     }
     return text;
 }

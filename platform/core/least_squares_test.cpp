@@ -23,7 +23,8 @@ TEST(LeastSquares, PolynomialsComeBackFromMapCoordinates) {
             return row.transpose() * coefficients;
         };
         for (size_t i = 0; i < 60; ++i) {
-            x[i] = 400 + east(random), y[i] = 5000 + north(random);
+            x[i] = 400 + east(random);
+            y[i] = 5000 + north(random);
             values.row(static_cast<Eigen::Index>(i)) = at(x[i], y[i], wanted);
         }
         const Eigen::MatrixXd found = fitPolynomial(order, x, y, values);

@@ -66,7 +66,8 @@ std::optional<int> runProgram(const std::string& program, const std::vector<std:
     // Resets SIGCHLD to its default. A program that inherits "ignore" loses its own children's exit codes, and may take
     // their failures for successes.
     sigset_t ofChildren;
-    sigemptyset(&ofChildren), sigaddset(&ofChildren, SIGCHLD);
+    sigemptyset(&ofChildren);
+    sigaddset(&ofChildren, SIGCHLD);
     posix_spawnattr_setsigdefault(&attributes, &ofChildren);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF);
     pid_t id = 0;

@@ -10,7 +10,8 @@ namespace {
 TEST(ShownText, WritesDatesForReaders) {
     const auto shown = [](double days) {
         VARIANT date;
-        date.vt = VT_DATE, date.r8 = days;
+        date.vt = VT_DATE;
+        date.r8 = days;
         EXPECT_EQ(ChangeVariantTypeLocalized(&date, &date, 0, VT_BSTR), S_OK);
         const std::string text = bstrToUtf8(date.text);
         EXPECT_EQ(VariantClear(&date), S_OK);

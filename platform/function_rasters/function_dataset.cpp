@@ -329,7 +329,8 @@ private:
             bind(chain_);
         } catch (...) {
             // The old pixels must not pass for those of the new arguments.
-            bound_ = {}, boundAt_ = 0;
+            bound_ = {};
+            boundAt_ = 0;
             seen_ = lastArgumentsRevision();
             const Binding now(*this);
             within<IRasterDataset4>()->Close();

@@ -754,7 +754,8 @@ TEST_F(FunctionRasters, AWalkMeetsEachNodeAndEndsWhereItIsTold) {
     for (const auto& [stopAt, answer, result, log] : cases) {
         Recorder recorder;
         recorder.known = {{root, 'R'}, {bands, 'r'}, {chain, 'S'}, {sum, 's'}, {a, 'a'}, {opened.object(), 'b'}};
-        recorder.stopAt = stopAt, recorder.answer = answer;
+        recorder.stopAt = stopAt;
+        recorder.answer = answer;
         EXPECT_EQ(ForeachDataset(raster.get(), recorder), result);
         EXPECT_EQ(recorder.log, log);
     }
@@ -975,7 +976,8 @@ TEST_F(FunctionRasters, AnAdjustmentMovesBothRastersOfASharpenedPair) {
     const auto dataset = datasetOf(classes::PansharpeningFunction, pair);
     std::vector<std::vector<float>> seen;
     for (const double metres : {0, 10, 0}) {
-        move.metres = metres, move.met = 0;
+        move.metres = metres;
+        move.met = 0;
         ASSERT_EQ(ForeachDataset(dataset.get(), move), S_OK);
         EXPECT_EQ(move.met, 2);
         Ref<IRaster> raster;

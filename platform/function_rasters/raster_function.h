@@ -50,7 +50,10 @@ public:
             slices_ = inputs.slices();
             const std::lock_guard lock(searching_);
             searched_ = inputs.hasDerivedSettings() ? pixels_ : nullptr;
-            if (searched_) searchedAt_ = searched_->revision(), nextSearch_ = nextCheckAfter(start, 1);
+            if (searched_) {
+                searchedAt_ = searched_->revision();
+                nextSearch_ = nextCheckAfter(start, 1);
+            }
         });
     }
     HRESULT get_RasterInfo(IRasterInfo** info) override {

@@ -49,7 +49,9 @@ public:
             const Ground ground(from);
             const GeodesicLine line =
                 geodesicBetween(ground.degreesOf(from), ground.degreesOf(to), ground.system.ellipsoid());
-            *distance = line.distance, *azimuth = line.azimuth, *backAzimuth = line.backAzimuth;
+            *distance = line.distance;
+            *azimuth = line.azimuth;
+            *backAzimuth = line.backAzimuth;
         });
     }
     HRESULT GetTarget(IPoint* from, double azimuth, double distance, IPoint** target) override {

@@ -21,9 +21,15 @@ inline void InverseDistances::Moments::add(Coord d, double weight) {
     const auto times = [&](Complex a) { return Complex{a.re * d.x - a.im * d.y, a.re * d.y + a.im * d.x}; };
     const auto sum = [](Complex& to, Complex a, double factor) { to.re += a.re * factor, to.im += a.im * factor; };
     const Complex d1{d.x, d.y}, d2 = times(d1), d3 = times(d2), d4 = times(d3);
-    m00 += weight, m11 += weight * square, m22 += weight * square * square;
-    sum(m10, d1, weight), sum(m20, d2, weight), sum(m30, d3, weight), sum(m40, d4, weight);
-    sum(m21, d1, weight * square), sum(m31, d2, weight * square);
+    m00 += weight;
+    m11 += weight * square;
+    m22 += weight * square * square;
+    sum(m10, d1, weight);
+    sum(m20, d2, weight);
+    sum(m30, d3, weight);
+    sum(m40, d4, weight);
+    sum(m21, d1, weight * square);
+    sum(m31, d2, weight * square);
 }
 
 // Sums 1 / |p - d|^2 over the group's points d as a power series. `u` is the reciprocal of the complex number from the
@@ -42,8 +48,10 @@ inline double InverseDistances::Moments::at(Complex u, double square) const {
 InverseDistances::InverseDistances(const Shape& points) {
     points_.reserve(points.points.size());
     for (size_t i = 0; i < points.points.size() && i < points.z.size(); ++i)
-        if (std::isfinite(points.points[i].x + points.points[i].y + points.z[i]))
-            points_.push_back({points.points[i], points.z[i]}), level_ += points.z[i];
+        if (std::isfinite(points.points[i].x + points.points[i].y + points.z[i])) {
+            points_.push_back({points.points[i], points.z[i]});
+            level_ += points.z[i];
+        }
     if (points_.empty()) return;
     level_ /= static_cast<double>(points_.size());
     for (Point& point : points_) point.value -= level_;
@@ -60,7 +68,8 @@ void InverseDistances::build(std::vector<Node>& nodes, int32_t first, int32_t la
     for (const Point& point : own) {
         least = {std::min(least.x, point.place.x), std::min(least.y, point.place.y)};
         most = {std::max(most.x, point.place.x), std::max(most.y, point.place.y)};
-        node.centre.x += point.place.x - own[0].place.x, node.centre.y += point.place.y - own[0].place.y;
+        node.centre.x += point.place.x - own[0].place.x;
+        node.centre.y += point.place.y - own[0].place.y;
     }
     const auto count = static_cast<double>(own.size());
     node.centre = {own[0].place.x + node.centre.x / count, own[0].place.y + node.centre.y / count};

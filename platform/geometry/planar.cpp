@@ -15,7 +15,10 @@ namespace {
 Affine normalizing(std::span<const Coord> points) {
     double x = 0, y = 0, size = 0;
     const auto count = static_cast<double>(points.size());
-    for (const Coord p : points) x += p.x / count, y += p.y / count;
+    for (const Coord p : points) {
+        x += p.x / count;
+        y += p.y / count;
+    }
     for (const Coord p : points) size += std::hypot(p.x - x, p.y - y) / count;
     const double scale = size > 0 ? 1 / size : 1;
     return {scale, 0, -x * scale, 0, scale, -y * scale};

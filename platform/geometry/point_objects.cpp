@@ -37,7 +37,8 @@ public:
 
     HRESULT QueryCoords(double* x, double* y) override {
         if (!x || !y) return E_POINTER;
-        *x = state.x, *y = state.y;
+        *x = state.x;
+        *y = state.y;
         return S_OK;
     }
     HRESULT PutCoords(double x, double y) override { return state.x = x, state.y = y, S_OK; }
@@ -82,7 +83,10 @@ public:
 
     HRESULT QueryCoords(double* xMin, double* yMin, double* xMax, double* yMax) override {
         if (!xMin || !yMin || !xMax || !yMax) return E_POINTER;
-        *xMin = state.box.xMin, *yMin = state.box.yMin, *xMax = state.box.xMax, *yMax = state.box.yMax;
+        *xMin = state.box.xMin;
+        *yMin = state.box.yMin;
+        *xMax = state.box.xMax;
+        *yMax = state.box.yMax;
         return S_OK;
     }
     HRESULT PutCoords(double xMin, double yMin, double xMax, double yMax) override {
@@ -98,7 +102,8 @@ public:
     HRESULT put_Height(double height) override { return state.box.yMin = state.box.yMax - height, S_OK; }
     HRESULT QueryZ(double* zMin, double* zMax) override {
         if (!zMin || !zMax) return E_POINTER;
-        *zMin = state.zMin, *zMax = state.zMax;
+        *zMin = state.zMin;
+        *zMax = state.zMax;
         return S_OK;
     }
     HRESULT PutZ(double zMin, double zMax) override { return state.zMin = zMin, state.zMax = zMax, S_OK; }
@@ -112,7 +117,10 @@ public:
         return other ? guarded([&] { state.box = state.box.common(boxIn(other, reference())); }) : E_POINTER;
     }
     HRESULT Expand(double dx, double dy, VARIANT_BOOL asRatio) override {
-        if (asRatio) dx = (dx - 1) * state.box.width() / 2, dy = (dy - 1) * state.box.height() / 2;
+        if (asRatio) {
+            dx = (dx - 1) * state.box.width() / 2;
+            dy = (dy - 1) * state.box.height() / 2;
+        }
         state.box = state.box.grown(dx, dy);
         return S_OK;
     }
@@ -159,7 +167,9 @@ Ref<IEnvelope> newEnvelope(const Box2& box, ISpatialReference* reference) {
 Ref<IPoint> newPoint(Coord coord, ISpatialReference* reference) { return newPoint(coord, nan, reference); }
 Ref<IPoint> newPoint(Coord coord, double z, ISpatialReference* reference) {
     const Ref<Point> made = make<Point>();
-    made->state.x = coord.x, made->state.y = coord.y, made->state.z = z;
+    made->state.x = coord.x;
+    made->state.y = coord.y;
+    made->state.z = z;
     made->state.reference = Ref(reference);
     return made;
 }

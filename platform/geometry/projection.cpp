@@ -405,7 +405,8 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
         for (const double pole : {-90.0, 90.0}) {
             if (!holdsPole(box, projection, pole)) continue;
             result.add(Coord{leftLongitude, pole});
-            result.xMin = leftLongitude, result.xMax = leftLongitude + 360;
+            result.xMin = leftLongitude;
+            result.xMax = leftLongitude + 360;
         }
     return folded(result, leftLongitude);
 }
@@ -531,13 +532,16 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
             if (!isWhole || !cells.isOnEarth(middle) || goesRound(90) || goesRound(-90)) {
                 std::vector<double> widths, heights;
                 for (const Coord place : samplePlacesIn(extent, down))
-                    if (const auto cell = cells.at(place); cell.isWhole && cells.isOnEarth(place))
-                        widths.push_back(cell.size.x), heights.push_back(cell.size.y);
+                    if (const auto cell = cells.at(place); cell.isWhole && cells.isOnEarth(place)) {
+                        widths.push_back(cell.size.x);
+                        heights.push_back(cell.size.y);
+                    }
                 if (!widths.empty()) size = {upperMedian(widths), upperMedian(heights)};
             }
         }
         if (!(size.x > 0) || !(size.y > 0)) return false;
-        width = size.x, height = size.y;
+        width = size.x;
+        height = size.y;
         return true;
     } catch (const Failure&) {
         return false;

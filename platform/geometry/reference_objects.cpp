@@ -63,7 +63,10 @@ public:
     HRESULT GetDomain(double* xMin, double* xMax, double* yMin, double* yMax) override {
         if (!xMin || !xMax || !yMin || !yMax) return E_POINTER;
         if (state.domain.isEmpty()) return E_PENDING;
-        *xMin = state.domain.xMin, *xMax = state.domain.xMax, *yMin = state.domain.yMin, *yMax = state.domain.yMax;
+        *xMin = state.domain.xMin;
+        *xMax = state.domain.xMax;
+        *yMin = state.domain.yMin;
+        *yMax = state.domain.yMax;
         return S_OK;
     }
     HRESULT SetDomain(double xMin, double xMax, double yMin, double yMax) override {
@@ -111,7 +114,8 @@ public:
             if (!turn) return S_FALSE;
             const double shift =
                 state.system.isGeographic() ? (state.leftLongitude + 180) / 360 * (turn->second - turn->first) : 0;
-            *left = turn->first + shift, *right = turn->second + shift;
+            *left = turn->first + shift;
+            *right = turn->second + shift;
             return S_OK;
         });
     }

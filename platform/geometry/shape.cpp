@@ -129,12 +129,17 @@ Coord placeWithin(std::span<const Coord> ring, const Box2& box) {
         Coord middle = box.centre();  // for rings without an area
         double depth = 0;
         for (size_t i = 1; i < crossings.size(); i += 2)
-            if (const double half = (crossings[i] - crossings[i - 1]) / 2; half > depth)
-                depth = half, middle = {crossings[i] - half, y};
+            if (const double half = (crossings[i] - crossings[i - 1]) / 2; half > depth) {
+                depth = half;
+                middle = {crossings[i] - half, y};
+            }
         eachEdge([&](Coord a, Coord b) {
             if (depth > deepest) depth = std::min(depth, distanceToSegment(middle, a, b));
         });
-        if (depth > deepest) deepest = depth, place = middle;
+        if (depth > deepest) {
+            deepest = depth;
+            place = middle;
+        }
     }
     return place;
 }
@@ -156,7 +161,8 @@ public:
         // Layers are as high as the average edge, so that an edge is in two layers on average.
         const double layers = all.height() / heights * static_cast<double>(polygon.points.size());
         const size_t count = layers >= 1 && std::isfinite(layers) ? static_cast<size_t>(layers) : 1;
-        bottom_ = all.yMin, perHeight_ = count > 1 ? static_cast<double>(count) / all.height() : 0;
+        bottom_ = all.yMin;
+        perHeight_ = count > 1 ? static_cast<double>(count) / all.height() : 0;
         first_.resize(count + 1);
         eachEdge([&](const Edge&, size_t layer) { ++first_[layer + 1]; });
         for (size_t i = 1; i <= count; ++i) first_[i] += first_[i - 1];
@@ -329,7 +335,10 @@ std::vector<char> neededPoints(std::span<const Coord> line, double tolerance) {
         size_t farthest = first;
         double most = tolerance;
         for (size_t i = first + 1; i < last; ++i)
-            if (const double d = distanceToSegment(line[i], line[first], line[last]); d > most) most = d, farthest = i;
+            if (const double d = distanceToSegment(line[i], line[first], line[last]); d > most) {
+                most = d;
+                farthest = i;
+            }
         if (farthest == first) continue;
         keep[farthest] = 1;
         open.push_back({first, farthest});

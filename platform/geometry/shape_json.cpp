@@ -42,8 +42,10 @@ const Json& checkedList(const Json& json) {
 void addPlace(Shape& shape, const Json& place) {
     if (checkedList(place).size() < 2) fail(E_INVALIDARG, "A place in the JSON text needs two numbers.");
     shape.points.push_back({number(place[0]), number(place[1])});
-    if (place.size() > 2) shape.z.resize(shape.points.size() - 1, nan), shape.z.push_back(number(place[2]));
-    else if (shape.hasZ()) shape.z.push_back(nan);
+    if (place.size() > 2) {
+        shape.z.resize(shape.points.size() - 1, nan);
+        shape.z.push_back(number(place[2]));
+    } else if (shape.hasZ()) shape.z.push_back(nan);
 }
 
 }  // namespace

@@ -95,8 +95,10 @@ TEST(Triangulation, NaturalNeighboursShareByArea) {
         for (double y = 0; y < 1000; y += 1) {
             const Coord p{5e6 + x, y};
             if (const auto owner = nearest(p);
-                std::hypot(p.x - place.x, p.y - place.y) < std::hypot(p.x - points[owner].x, p.y - points[owner].y))
-                ++taken[owner], ++all;
+                std::hypot(p.x - place.x, p.y - place.y) < std::hypot(p.x - points[owner].x, p.y - points[owner].y)) {
+                ++taken[owner];
+                ++all;
+            }
         }
     net.natural(place, shares);
     EXPECT_GT(shares.size(), 3u);

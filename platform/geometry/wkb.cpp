@@ -32,11 +32,17 @@ public:
         } else if (shape_.kind == ShapeKind::multipoint) {
             head(multipoint);
             count(shape_.points.size());
-            for (size_t i = 0; i < shape_.points.size(); ++i) head(point), at(i);
+            for (size_t i = 0; i < shape_.points.size(); ++i) {
+                head(point);
+                at(i);
+            }
         } else if (shape_.kind == ShapeKind::line) {
             head(multiline);
             count(shape_.partCount());
-            for (size_t i = 0; i < shape_.partCount(); ++i) head(line), part(i);
+            for (size_t i = 0; i < shape_.partCount(); ++i) {
+                head(line);
+                part(i);
+            }
         } else {
             polygons();
         }
@@ -50,7 +56,10 @@ private:
         std::vector<std::vector<size_t>> groups;
         std::vector<size_t> groupOf(around.size());
         for (size_t i = 0; i < around.size(); ++i)
-            if (around[i].size() % 2 == 0) groupOf[i] = groups.size(), groups.push_back({i});
+            if (around[i].size() % 2 == 0) {
+                groupOf[i] = groups.size();
+                groups.push_back({i});
+            }
         for (size_t i = 0; i < around.size(); ++i)
             for (const size_t k : around[i])
                 if (around[i].size() % 2 == 1 && around[k].size() + 1 == around[i].size()) {
@@ -73,7 +82,8 @@ private:
     void head(uint32_t type) { bytes_.push_back(1), put(type + (shape_.hasZ() ? uint32_t{withZ} : 0)); }
     void count(size_t n) { put(static_cast<uint32_t>(n)); }
     void coords(Coord p, double z) {
-        put(p.x), put(p.y);
+        put(p.x);
+        put(p.y);
         if (shape_.hasZ()) put(z);
     }
     void at(size_t i) { coords(shape_.points[i], shape_.hasZ() ? shape_.z[i] : 0); }
@@ -102,7 +112,8 @@ public:
         // Flags of the extended format (EWKB); ISO uses other type numbers.
         bool hasZ = (type & 0x80000000u) != 0, hasM = (type & 0x40000000u) != 0;
         type &= 0x0FFFFFFFu;
-        hasZ |= type / 1000 == 1 || type / 1000 == 3, hasM |= type / 1000 == 2 || type / 1000 == 3;
+        hasZ |= type / 1000 == 1 || type / 1000 == 3;
+        hasM |= type / 1000 == 2 || type / 1000 == 3;
         type %= 1000;
         constexpr ShapeKind kinds[] = {ShapeKind::none,       ShapeKind::point, ShapeKind::line,   ShapeKind::polygon,
                                        ShapeKind::multipoint, ShapeKind::line,  ShapeKind::polygon};
@@ -114,7 +125,8 @@ public:
             if (count > rest_.size() / each) fail(E_FAIL, "The stored shape is damaged.");
             for (; count > 0; --count) {
                 Coord p;
-                p.x = take<double>(swap), p.y = take<double>(swap);
+                p.x = take<double>(swap);
+                p.y = take<double>(swap);
                 const double z = hasZ ? take<double>(swap) : 0;
                 if (hasM) take<double>(swap);
                 if (type == point && std::isnan(p.x)) continue;  // an empty point

@@ -65,7 +65,8 @@ ItemRecord asShown(ItemRecord item, const std::string& catalog) {
         item.descriptions = descriptionsOf(*shown.source);
         for (int32_t band = 1; band <= shown.count; ++band) {
             BandInfo& told = item.raster.bands[static_cast<size_t>(band - 1)];
-            told.colorRole = colorRoleOf(*shown.source, band), told.hasColors = !item.colors.empty();
+            told.colorRole = colorRoleOf(*shown.source, band);
+            told.hasColors = !item.colors.empty();
         }
     } catch (const Failure& failure) {  // reading the image will report the failure
         if (failure.code() == E_OUTOFMEMORY) throw;
@@ -102,7 +103,8 @@ struct Survey {
             described[bands].add(item.descriptions);
             const double size = lowest < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(lowest)));
             if (size > 0) finest = finest > 0 ? std::min(finest, size) : size;
-            sizes.push_back(size), ids.push_back(row.id);
+            sizes.push_back(size);
+            ids.push_back(row.id);
             places.push_back(ordering >= 0 ? variantOf(row.values[static_cast<size_t>(ordering)],
                                                        schema.fields[static_cast<size_t>(ordering)].type)
                                            : Variant(static_cast<double>(row.id)));

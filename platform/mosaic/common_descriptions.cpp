@@ -102,7 +102,8 @@ void CommonDescriptions::add(const std::vector<Description>& image) {
 
 void CommonDescriptions::add(const std::vector<Description>& image, const std::vector<Codes>& codes) {
     if (!common_) {
-        common_ = image, codes_ = codes;
+        common_ = image;
+        codes_ = codes;
         for (Description& one : *common_) one.table = classesIn(std::move(one.table));
         return;
     }
@@ -124,7 +125,8 @@ void CommonDescriptions::add(const std::vector<Description>& image, const std::v
 void CommonDescriptions::add(const CommonDescriptions& others) {
     if (!others.common_) return;
     add(*others.common_, others.codes_);
-    namesAgree_ = namesAgree_ && others.namesAgree_, tablesAgree_ = tablesAgree_ && others.tablesAgree_;
+    namesAgree_ = namesAgree_ && others.namesAgree_;
+    tablesAgree_ = tablesAgree_ && others.tablesAgree_;
     scalesAgree_ = scalesAgree_ && others.scalesAgree_;
 }
 
@@ -132,7 +134,10 @@ std::vector<Description> CommonDescriptions::descriptions(bool keepsCodes) const
     std::vector<Description> all = common_.value_or(std::vector<Description>());
     for (size_t i = 0; i < all.size(); ++i) {
         Description& one = all[i];
-        if (!scalesAgree_) one.scale = 1, one.offset = 0;
+        if (!scalesAgree_) {
+            one.scale = 1;
+            one.offset = 0;
+        }
         if (!keepsCodes || !namesAgree_) one.classNames.clear();
         if (!keepsCodes || !tablesAgree_) one.table.clear();
         // A list of the codes of only some images would hide others. Without a table, the whole is counted.

@@ -130,7 +130,8 @@ TEST_F(ItemDatasetTest, KeepsAnAdjustment) {
         Ref<IFeatureClass> catalog;
         ASSERT_EQ(city->get_Catalog(catalog.out()), S_OK);
         const auto alignment = create<IFieldEdit>(classes::Field);
-        alignment->put_Name(Bstr("Alignment")), alignment->put_Type(FieldInteger);
+        alignment->put_Name(Bstr("Alignment"));
+        alignment->put_Type(FieldInteger);
         ASSERT_EQ(catalog->AddField(alignment.get()), S_OK);
         Ref<ICursor> rows;
         Ref<IRow> row;

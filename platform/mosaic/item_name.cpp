@@ -82,7 +82,11 @@ public:
         return guarded([&] {
             Bstr path;
             check(name->get_PathName(path.out()));
-            if (path.str() != state.catalog) state.record.clear(), state.table.clear(), rows = nullptr;
+            if (path.str() != state.catalog) {
+                state.record.clear();
+                state.table.clear();
+                rows = nullptr;
+            }
             state.catalog = path.str();
         });
     }

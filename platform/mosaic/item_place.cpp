@@ -21,7 +21,10 @@ ItemPlace ItemPlace::of(IRow* row) {
     if (!dataset || dataset->get_Workspace(home.out()) != S_OK || !home) return place;
     check(home->get_PathName(path.out()));
     check(dataset->get_Name(name.out()));
-    if (!path.str().empty()) place.catalog = path.str(), place.table = name.str();
+    if (!path.str().empty()) {
+        place.catalog = path.str();
+        place.table = name.str();
+    }
     return place;
 }
 

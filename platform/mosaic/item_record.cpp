@@ -114,7 +114,10 @@ void passHistogram(auto& a, BandHistogram& histogram) {
         if (bits > 63) fail(E_FAIL, "A histogram in a catalog's row is damaged.");
         count |= uint64_t{byte & 127u} << bits;
         bits += 7;
-        if (byte & 128) histogram.counts.push_back(std::exchange(count, 0)), bits = 0;
+        if (byte & 128) {
+            histogram.counts.push_back(std::exchange(count, 0));
+            bits = 0;
+        }
     }
 }
 
@@ -318,8 +321,10 @@ ItemRecord ItemRecord::holding(const SourceBands& pixels) {
         fail(E_INVALIDARG, "A row holds all bands of a raster or none.");
     if (ItemRecord record{.file = smallFile(*pixels.source)}; !record.file.empty()) {
         record.raster = *openImage(record.file)->info();
-        record.raster.path.clear(), record.raster.reference = pixels.source->shape()->reference;
-        record.histograms.resize(record.raster.bands.size()), record.xform = PackObject(nullptr);
+        record.raster.path.clear();
+        record.raster.reference = pixels.source->shape()->reference;
+        record.histograms.resize(record.raster.bands.size());
+        record.xform = PackObject(nullptr);
         return record;
     }
     const MemoryFolder folder;
@@ -369,7 +374,10 @@ void ItemRecord::loadNewerStatistics() {
     // The statistics may be those of an earlier version of the file.
     if (stampOfPixels() != 0 && RasterSource::open(raster, stamp)->stamp() != stamp) {
         histograms.clear();
-        for (BandInfo& band : raster.bands) band.statistics.reset(), band.hasHistogram = false;
+        for (BandInfo& band : raster.bands) {
+            band.statistics.reset();
+            band.hasHistogram = false;
+        }
     }
     if (hasStatistics()) return;
     const auto source = openWithStatistics(raster.path);
@@ -415,8 +423,10 @@ void ItemRecord::findGround(const std::string& catalog) {
 void ItemRecord::moveTo(const std::string& path) {
     std::filesystem::path from = ExtractFileName(raster.path), to = ExtractFileName(path);
     raster.path = path;
-    while (from.has_relative_path() && from.filename() == to.filename())
-        from = from.parent_path(), to = to.parent_path();
+    while (from.has_relative_path() && from.filename() == to.filename()) {
+        from = from.parent_path();
+        to = to.parent_path();
+    }
     followFolder(from.string(), to.string());
 }
 

@@ -126,7 +126,10 @@ private:
         return true;
     }
     void noteAsMoved() const {
-        if (!isMoved_.exchange(true)) ++movedImages, RasterSource::noteMove();
+        if (!isMoved_.exchange(true)) {
+            ++movedImages;
+            RasterSource::noteMove();
+        }
     }
 
     std::shared_ptr<RasterSource> open() const {

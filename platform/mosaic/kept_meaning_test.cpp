@@ -437,8 +437,10 @@ TEST_F(KeptMeaning, StrongColorsAreNoHoles) {
                          .reference = utm33,
                          .noData = 0});
     const OwnedPlane none(2, 1, PT_U8), half(2, 1, PT_U8);
-    for (const Plane& plane : {none.plane(), half.plane()})
-        std::fill_n(static_cast<uint8_t*>(plane.pixels), 2, uint8_t{0}), plane.valid.setAll();
+    for (const Plane& plane : {none.plane(), half.plane()}) {
+        std::fill_n(static_cast<uint8_t*>(plane.pixels), 2, uint8_t{0});
+        plane.valid.setAll();
+    }
     static_cast<uint8_t*>(half.plane().pixels)[0] = 9;
     writer.write(0, 0, std::vector{none.plane(), half.plane(), half.plane()});
     writer.finish();

@@ -275,7 +275,8 @@ protected:
         shownAs_ = nameOf(pixels_);
         if (const auto known = store().statistics()) files::write(auxFileInMemory(shownAs_), *known);
         check(within<IRasterDataset2>()->OpenFromFile(Bstr(shownAs_)));
-        shownFiles_ = files, shownRows_ = rows;
+        shownFiles_ = files;
+        shownRows_ = rows;
     }
 
     void definitionChanged() override {

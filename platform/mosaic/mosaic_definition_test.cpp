@@ -291,8 +291,10 @@ TEST_F(MosaicDefinitionTest, ShowsImagesWhereTheyAre) {
         std::vector<GDAL_GCP> corners(4);
         GDALInitGCPs(4, corners.data());
         for (size_t i = 0; i < 4; ++i) {
-            corners[i].dfGCPPixel = i % 2 * 10.0, corners[i].dfGCPLine = i / 2 * 10.0;
-            corners[i].dfGCPX = 503000 + i % 2 * 200.0, corners[i].dfGCPY = 5000000 - i / 2 * 200.0;
+            corners[i].dfGCPPixel = i % 2 * 10.0;
+            corners[i].dfGCPLine = i / 2 * 10.0;
+            corners[i].dfGCPX = 503000 + i % 2 * 200.0;
+            corners[i].dfGCPY = 5000000 - i / 2 * 200.0;
         }
         OGRSpatialReference reference;
         reference.importFromEPSG(32633);

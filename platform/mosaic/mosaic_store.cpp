@@ -241,7 +241,10 @@ using Mark = std::tuple<std::string, int64_t, int64_t>;
 Mark markOf(const ItemRecord& image) {
     const std::string &path = image.raster.path, file = ExtractFileName(path);
     std::string name = splitPath(path).name;
-    if (file != path) name = path, name.erase(path.find(file), file.size());
+    if (file != path) {
+        name = path;
+        name.erase(path.find(file), file.size());
+    }
     const GridGeometry grid = image.raster.grid();
     return {name, std::bit_cast<int64_t>(grid.left), std::bit_cast<int64_t>(grid.top)};
 }
@@ -641,8 +644,10 @@ std::vector<std::string> MosaicStore::removeMissing() {
     Cursor items = images.search({.fields = "Raster"});
     for (Row row; items.next(row);)
         if (const auto* bytes = std::get_if<Blob>(&row.values.at(raster)))
-            if (const std::string path = recordIn(*bytes).raster.path; isGone(path))
-                removed.push_back(path), rows.push_back(row.id);
+            if (const std::string path = recordIn(*bytes).raster.path; isGone(path)) {
+                removed.push_back(path);
+                rows.push_back(row.id);
+            }
     Transaction all(base_);
     for (const int64_t row : rows) images.remove(row);
     all.commit();
@@ -680,8 +685,10 @@ void MosaicStore::leaveOutPoints(int64_t image) {
     if (status < 0 || points.schema().find("ImageID") < 0) return;
     Row left = points.newRow();
     left.values[static_cast<size_t>(status)] = int64_t{0};
-    for (const int64_t id : points.idsOf({.where = "ImageID = " + std::to_string(image)}))
-        left.id = id, points.update(left, {status});
+    for (const int64_t id : points.idsOf({.where = "ImageID = " + std::to_string(image)})) {
+        left.id = id;
+        points.update(left, {status});
+    }
 }
 
 std::vector<std::string> MosaicStore::images() const {
@@ -734,7 +741,10 @@ bool MosaicStore::followImages(bool waits) {
 }
 
 int64_t MosaicStore::replaceFolders(std::vector<std::pair<std::string, std::string>> folders, ITrackCancel* cancel) {
-    for (auto& [from, to] : folders) from = joinPath(absolutePath(from), ""), to = joinPath(absolutePath(to), "");
+    for (auto& [from, to] : folders) {
+        from = joinPath(absolutePath(from), "");
+        to = joinPath(absolutePath(to), "");
+    }
     std::ranges::sort(folders, std::greater(), [](const auto& folder) { return folder.first.size(); });
     const auto folderOf = [&](const std::string& file) {
         return std::ranges::find_if(folders, [&](const auto& one) { return file.starts_with(one.first); });
@@ -873,7 +883,10 @@ Shape MosaicStore::boundary() const {
     if (footprints.empty()) return {.kind = ShapeKind::polygon};
     Row whole = kept.newRow();
     whole.shape = unionOf(footprints);
-    if (all) kept.insert(whole), all->commit();
+    if (all) {
+        kept.insert(whole);
+        all->commit();
+    }
     return whole.shape;
 }
 

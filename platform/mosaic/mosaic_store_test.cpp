@@ -340,7 +340,8 @@ TEST_F(MosaicStoreTest, ForgetsImagesThatAreGoneWhenTheirFolderIsAddedAgain) {
     city.add(before);
     std::filesystem::rename(path("tiles/b.tif"), path("tiles/d.tif"));
     std::filesystem::rename(path("others"), path("away"));
-    std::filesystem::remove(path("tiles/a.tif")), image("tiles/a.tif", 100, 0, 1);
+    std::filesystem::remove(path("tiles/a.tif"));
+    image("tiles/a.tif", 100, 0, 1);
     city.followImages();  // called whenever a catalog is opened
     EXPECT_EQ(city.images(), before);
     const auto added = city.add({path("tiles/a.tif"), path("tiles/d.tif")});

@@ -53,8 +53,10 @@ bool guessGroundHeight(ItemRecord& photo, const Shape& footprint, const MosaicSt
         {.fields = images.schema().shapeName, .where = "Alignment = 2", .area = footprint, .extentsOnly = true});
     for (Row row; adjusted.next(row);) {
         const Coord at = extentOf(row.shape).centre();
-        if (const double distance = std::hypot(at.x - middle.x, at.y - middle.y); distance < nearest)
-            nearest = distance, neighbour = row.id;
+        if (const double distance = std::hypot(at.x - middle.x, at.y - middle.y); distance < nearest) {
+            nearest = distance;
+            neighbour = row.id;
+        }
     }
     if (!neighbour) return false;
     double above = NAN;

@@ -37,7 +37,9 @@ void BitMask::copy(size_t to, const BitMask& source, size_t from, size_t count) 
         const size_t bits = std::min(count, 8 - head);
         const auto where = static_cast<uint8_t>((0xFF >> head) & (0xFF << (8 - head - bits)));
         merge(bits_[to >> 3], static_cast<uint8_t>(take(source.bits_, from, bits) >> head), where);
-        to += bits, from += bits, count -= bits;
+        to += bits;
+        from += bits;
+        count -= bits;
     }
     const size_t whole = count / 8, shift = from & 7;
     uint8_t* target = bits_ + (to >> 3);
@@ -65,7 +67,8 @@ void BitMask::fill(size_t from, size_t count, bool valid) const {
     if (const size_t head = from & 7) {
         const size_t bits = std::min(count, 8 - head);
         merge(bits_[from >> 3], value, static_cast<uint8_t>((0xFF >> head) & (0xFF << (8 - head - bits))));
-        from += bits, count -= bits;
+        from += bits;
+        count -= bits;
     }
     std::memset(bits_ + (from >> 3), value, count / 8);
     if (const size_t tail = count & 7)

@@ -21,9 +21,11 @@ std::vector<Span> markNeeded(const Plane& source, const BitMask& needed, SampleP
         const int32_t x0 = std::max(place.x0, 0), x1 = std::min(x0 + 1, source.width - 1), y0 = std::max(place.y0, 0);
         for (int32_t y = y0; y <= std::min(y0 + 1, source.height - 1); ++y) {
             Span& span = spans[static_cast<size_t>(y)];
-            span.first = std::min(span.first, x0), span.last = std::max(span.last, x1);
+            span.first = std::min(span.first, x0);
+            span.last = std::max(span.last, x1);
             const size_t row = static_cast<size_t>(y) * static_cast<size_t>(source.width);
-            needed.set(row + static_cast<size_t>(x0)), needed.set(row + static_cast<size_t>(x1));
+            needed.set(row + static_cast<size_t>(x0));
+            needed.set(row + static_cast<size_t>(x1));
         }
     });
     needed.keepCommon(source.valid);

@@ -82,7 +82,8 @@ public:
         return guarded([&] {
             const auto [width, height] = coordsOf(size);
             if (!(width > 0 && height > 0)) fail(E_INVALIDARG, "The width or height of the cells isn't above 0.");
-            state.cellWidth = width, state.cellHeight = height;
+            state.cellWidth = width;
+            state.cellHeight = height;
         });
     }
     HRESULT put_PixelType(rstPixelType type) override {

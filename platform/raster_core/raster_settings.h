@@ -46,7 +46,10 @@ struct RasterSettings {
         RasterSettings left;
         left.transformations = transformations;
         left.colormap = colormap;
-        left.type = type, left.noData = noData, left.method = method, left.hint = hint;
+        left.type = type;
+        left.noData = noData;
+        left.method = method;
+        left.hint = hint;
         return left;
     }
 };

@@ -48,7 +48,8 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
     const std::shared_ptr<const SourceShape> shape = source.shape();
     GridGeometry grid = shape->grid;
     const CellWindow part = how.part.value_or(CellWindow{0, 0, grid.columns, grid.rows});
-    grid.columns = static_cast<int32_t>(part.columns), grid.rows = static_cast<int32_t>(part.rows);
+    grid.columns = static_cast<int32_t>(part.columns);
+    grid.rows = static_cast<int32_t>(part.rows);
     const std::vector<CellWindow> tiles = tilesOf(grid, tileWidth, tileHeight);
     const std::span<const SourceBand> rest = std::span(shape->bands).subspan(static_cast<size_t>(how.first - 1)),
                                       bands = how.count ? rest.first(static_cast<size_t>(*how.count)) : rest;

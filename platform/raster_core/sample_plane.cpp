@@ -214,7 +214,10 @@ void pickMostFrequent(const PlaneView<T>& from, const SampleAxis& x, const Sampl
                 for (int32_t c = columns.first; c < columns.end; ++c)
                     if (from.isValid(c, r)) values.push_back(from.at(c, r));
             const auto offer = [&](T value, uint32_t count) {
-                if (count > best || (count == best && value < most)) best = count, most = value;
+                if (count > best || (count == best && value < most)) {
+                    best = count;
+                    most = value;
+                }
             };
             if constexpr (hasFewValues) {
                 for (const T value : values) offer(value, ++counts[static_cast<uint8_t>(value)]);

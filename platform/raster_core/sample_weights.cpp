@@ -28,7 +28,9 @@ void weighPixels(double* weights, int count, int32_t first, double at, double sp
     double near = 0, one = 0, two = 0;
     for (int k = 0; k < count; ++k) {
         const double distance = start + k, own = nearness(distance);
-        near += own, one += own * distance, two += own * distance * distance;
+        near += own;
+        one += own * distance;
+        two += own * distance * distance;
     }
     const double variance = two - one * one / near;
     for (int k = 0; k < count && variance > 1e-6; ++k)

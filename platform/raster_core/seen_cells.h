@@ -28,7 +28,8 @@ struct SeenCells {
         const bool areTooMany = allColumns > most || allRows > most;  // fractions of cells in a very wide mosaic
         // A window that begins within a cell gets a grid of its own.
         if (areTooMany || column * across != area.column || row * down != area.row) {
-            grid.left += area.column * raster.cellWidth, grid.top -= area.row * raster.cellHeight;
+            grid.left += area.column * raster.cellWidth;
+            grid.top -= area.row * raster.cellHeight;
             column = row = 0;
         }
         window = {static_cast<int64_t>(column), static_cast<int64_t>(row), columns, rows};

@@ -81,7 +81,10 @@ public:
           colors_(gdalColorsOf(isMask || shape_.type > PT_U16 ? Colors() : colorsOf(*owner.source, band))),
           mask_(isMask ? nullptr : new ComputedBand(owner, band, true)) {
         if (!isMask) role_ = static_cast<GDALColorInterp>(colorRoleOf(*owner.source, band));
-        if (!isMask) poDS = &owner, nBand = band;
+        if (!isMask) {
+            poDS = &owner;
+            nBand = band;
+        }
         nRasterXSize = owner.shape->grid.columns;
         nRasterYSize = owner.shape->grid.rows;
         eDataType = isMask ? GDT_Byte : gdalTypeOf(shape_.type);

@@ -518,8 +518,10 @@ int64_t stampOfAll(const std::vector<FileStamp>& files) {
     uint64_t stamp = 0xCBF29CE484222325;
     for (const FileStamp& file : files)
         for (const uint64_t part :
-             {file.size, static_cast<uint64_t>(file.seconds), static_cast<uint64_t>(file.nanoseconds)})
-            stamp = (stamp ^ part) * 0x9E3779B97F4A7C15, stamp ^= stamp >> 32;
+             {file.size, static_cast<uint64_t>(file.seconds), static_cast<uint64_t>(file.nanoseconds)}) {
+            stamp = (stamp ^ part) * 0x9E3779B97F4A7C15;
+            stamp ^= stamp >> 32;
+        }
     return static_cast<int64_t>(stamp);
 }
 

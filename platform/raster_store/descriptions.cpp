@@ -41,7 +41,10 @@ Description descriptionOf(GDALDataset& dataset, int band) {
         found.name = name;
     found.unit = numbers.GetUnitType();
     const double scale = numbers.GetScale(), offset = numbers.GetOffset();
-    if (std::isfinite(scale) && scale != 0 && std::isfinite(offset)) found.scale = scale, found.offset = offset;
+    if (std::isfinite(scale) && scale != 0 && std::isfinite(offset)) {
+        found.scale = scale;
+        found.offset = offset;
+    }
     return found;
 }
 
@@ -72,7 +75,10 @@ std::vector<Description> inheritedDescriptions(const PixelSource& source) {
     if (inputs.empty()) return {};
     std::vector<Description> all = descriptionsOver(std::move(inputs), kept);
     for (size_t band = 1; band < all.size(); ++band)
-        if (areMixed[band - 1]) all[band].classNames.clear(), all[band].table.clear();
+        if (areMixed[band - 1]) {
+            all[band].classNames.clear();
+            all[band].table.clear();
+        }
     return all;
 }
 
@@ -118,7 +124,10 @@ void writeDescriptionsTo(const std::vector<Description>& all, GDALDataset& datas
         if (!band) continue;
         if (!one.name.empty() || *band->GetDescription()) band->SetDescription(one.name.c_str());
         if (!one.unit.empty()) band->SetUnitType(one.unit.c_str());
-        if (one.hasScale()) band->SetScale(one.scale), band->SetOffset(one.offset);
+        if (one.hasScale()) {
+            band->SetScale(one.scale);
+            band->SetOffset(one.offset);
+        }
     }
 }
 

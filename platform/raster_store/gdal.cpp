@@ -147,7 +147,10 @@ void setUpGdal() {
         keepHdf5Quiet();
         if (CPLGetConfigOption("GDAL_CACHEMAX", nullptr))
             room = std::numeric_limits<int64_t>::max();  // GDAL keeps to that limit itself
-        else room = std::min<int64_t>(room, usableMemory() / 20), keepsToRoom = std::getenv("VEXA_OWN_PROCESS");
+        else {
+            room = std::min<int64_t>(room, usableMemory() / 20);
+            keepsToRoom = std::getenv("VEXA_OWN_PROCESS");
+        }
         if (keepsToRoom) GDALSetCacheMax64(room);
         startThreads();
         registerBlockStore();

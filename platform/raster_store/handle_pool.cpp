@@ -100,7 +100,8 @@ HandlePool::HandlePool(std::string path)
                                                                               : ""),
       placeFile_(placeFileOf(path_)),
       files_(wholeFiles()) {
-    newFilesSeen_ = newFiles.load(), lastLook_ = hundredthsOfSecond();
+    newFilesSeen_ = newFiles.load();
+    lastLook_ = hundredthsOfSecond();
     if (files_[0].number != 0 && files_[0].seconds == 0)
         forgetRemote(path_);  // the server gives no time of change, so cached data may be outdated
     const std::lock_guard lock(poolsMutex);
@@ -247,7 +248,8 @@ bool HandlePool::isOutdated(std::chrono::milliseconds age) {
     bool isYoung = false;
     {
         const std::lock_guard lock(mutex_);
-        known = files_, isYoung = isYoung_;
+        known = files_;
+        isYoung = isYoung_;
     }
     bool is = now[0] != known[0] || now[1] != known[1] || now[ofPlace] != known[ofPlace] ||
               (isYoung && !mayChangeUnseen(now));
@@ -279,7 +281,8 @@ bool HandlePool::seemsOutdated(bool isToRead) {
         newFilesSeen_.load(std::memory_order_relaxed) == files)
         return false;
     const bool isFirst = last <= 0 || newFilesSeen_ != files;
-    lastLook_ = hundredths, newFilesSeen_ = files;
+    lastLook_ = hundredths;
+    newFilesSeen_ = files;
     // The companions change less often than the raster. Each check takes time on a network disk, so they are checked
     // less often.
     if (!isFirst && hundredths < nextLookBeside_) return isRewritten(std::chrono::seconds(2));

@@ -130,7 +130,10 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
         info.bands.push_back(describeBand(*dataset.GetRasterBand(i), i));
     const auto isCounted = [](const BandInfo& band) { return band.statistics || band.hasHistogram; };
     if (std::ranges::any_of(info.bands, isCounted) && isAuxOutdated(path))
-        for (BandInfo& band : info.bands) band.statistics.reset(), band.hasHistogram = false;
+        for (BandInfo& band : info.bands) {
+            band.statistics.reset();
+            band.hasHistogram = false;
+        }
 
     std::array<double, 6> transform;
     if (dataset.GetGeoTransform(transform.data()) == CE_None) info.transform = transform;

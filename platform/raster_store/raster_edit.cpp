@@ -369,7 +369,11 @@ void RasterSource::setReference(const SpatialReference& reference) {
                     if (reference.isKnown()) setAuxReference(path, reference.text());
                 },
             .correct = [&](const std::string& path) { correctFeet(path, reference.unitFactor()); }});
-    if (!beside.empty()) removeFile(beside), refresh();  // the old .prj file would contradict the new reference
+    // the old .prj file would contradict the new reference
+    if (!beside.empty()) {
+        removeFile(beside);
+        refresh();
+    }
 }
 
 void RasterSource::setTransform(const std::array<double, 6>& transform) {

@@ -87,7 +87,8 @@ SourceShape shapeOf(const RasterInfo& info) {
     if (info.bands.empty()) return shape;
     for (const auto& [columns, rows] : info.bands[0].pyramids)
         shape.levels.push_back(static_cast<double>(info.columns) / columns);
-    shape.blockWidth = info.bands[0].blockWidth, shape.blockHeight = info.bands[0].blockHeight;
+    shape.blockWidth = info.bands[0].blockWidth;
+    shape.blockHeight = info.bands[0].blockHeight;
     return shape;
 }
 
@@ -138,7 +139,10 @@ struct RasterSource::State {
     void flush() {
         if (!isWriting) return;
         const GdalErrors errors(handles.path());
-        if (writer) writeMasks(*writer), writer->FlushCache(true);
+        if (writer) {
+            writeMasks(*writer);
+            writer->FlushCache(true);
+        }
         endWriting();
         writing([&] {
             checkIsOurs(!isReplaced);

@@ -250,7 +250,10 @@ TEST_F(RasterSourceTest, KnowsNumbersThatTellNoPlace) {
             double untold[] = {0, 1, 0, 0, 0, 1};
             dataset.SetGeoTransform(untold);
             OGRSpatialReference reference;
-            if (code) reference.importFromEPSG(code), dataset.SetSpatialRef(&reference);
+            if (code) {
+                reference.importFromEPSG(code);
+                dataset.SetSpatialRef(&reference);
+            }
         });
         if (hasPoints)
             std::ofstream(path(name) + ".aux.xml") << "<PAMDataset><GCPList Projection=\"EPSG:32633\"><GCP Id=\"\" "
@@ -720,8 +723,10 @@ TEST_F(RasterSourceTest, KeepsMasksThatWereMadeAfterPyramids) {
         ASSERT_EQ(source->info()->bands[0].pyramids.size(), 2u);
         const OwnedPlane one(1, 1, PT_U8), found(2, 1, PT_U8);
         one.plane().valid.setAll();
-        if (changesPixels) source->write(1, 0, 0, one.plane()), source->flush();
-        else source->dropPyramids();
+        if (changesPixels) {
+            source->write(1, 0, 0, one.plane());
+            source->flush();
+        } else source->dropPyramids();
         source->read(1, {0, 0, 2, 1}, found.plane());
         EXPECT_EQ(found.plane().valid.isValid(0), changesPixels);
         EXPECT_FALSE(found.plane().valid.isValid(1));
@@ -748,7 +753,8 @@ TEST_F(RasterSourceTest, RefusesChangesThatWouldEndTheProcess) {
          {std::pair("a.bmp", "share a byte"), {"a.map", "are bytes"}, {"a.grd", "written as a whole"}}) {
         const auto source = RasterSource::open(path(name));
         try {
-            source->write(1, 0, 0, written.plane()), source->flush();
+            source->write(1, 0, 0, written.plane());
+            source->flush();
             ADD_FAILURE() << name;
         } catch (const Failure& failure) {
             EXPECT_NE(failure.text().find(why), std::string::npos) << failure.text();

@@ -46,8 +46,12 @@ int64_t secondsOf(const char* date) {
     int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0, zone = 0, weekday = 0;
     if (!date || !CPLParseRFC822DateTime(date, &year, &month, &day, &hour, &minute, &second, &zone, &weekday)) return 0;
     tm parts{};
-    parts.tm_year = year - 1900, parts.tm_mon = month - 1, parts.tm_mday = day;
-    parts.tm_hour = hour, parts.tm_min = minute, parts.tm_sec = std::max(second, 0);
+    parts.tm_year = year - 1900;
+    parts.tm_mon = month - 1;
+    parts.tm_mday = day;
+    parts.tm_hour = hour;
+    parts.tm_min = minute;
+    parts.tm_sec = std::max(second, 0);
     return CPLYMDHMSToUnixTime(&parts);
 }
 
@@ -99,7 +103,10 @@ FileStamp stampAtServer(const std::string& name, std::chrono::milliseconds age) 
     known.time = Clock::now() + std::chrono::seconds(isSilent ? 60 : 0);
     const bool isSame = now && known.number != 0 && known.isStill(*now);
     if (!isSame && isKnown) VSICurlPartialClearCache(name.c_str());
-    if (now && !isSame) known.changes += known.number != 0, known.number = ++files;
+    if (now && !isSame) {
+        known.changes += known.number != 0;
+        known.number = ++files;
+    }
     if (now) static_cast<RemoteFile&>(known) = *now;
     return known.stamp();
 }

@@ -94,7 +94,10 @@ TEST_F(RasterWriterTest, WritersAtOnceLoseNothingWhileOthersRead) {
         return static_cast<uint8_t>(isLate ? 255 : (number * 50 + row * 7 + column) % 255);
     };
     NewRaster shape = plain;
-    shape.columns = columns, shape.rows = rows, shape.hasHoles = true, shape.options = {"COMPRESS=DEFLATE"};
+    shape.columns = columns;
+    shape.rows = rows;
+    shape.hasHoles = true;
+    shape.options = {"COMPRESS=DEFLATE"};
     write("read.tif", "TIFF", shape);
     const GIntBig room = GDALGetCacheMax64();
     GDALSetCacheMax64(2 << 20);
@@ -103,7 +106,10 @@ TEST_F(RasterWriterTest, WritersAtOnceLoseNothingWhileOthersRead) {
     for (int number = 0; number < 3; ++number)
         threads.emplace_back([&, number] {
             NewRaster own = shape;
-            if (number > 0) own.noData = 255, own.noDataMayGo = true;
+            if (number > 0) {
+                own.noData = 255;
+                own.noDataMayGo = true;
+            }
             RasterWriter writer(path(std::to_string(number) + ".tif"), formatNamed("TIFF"), own, false);
             const OwnedPlane line(columns, 1, PT_U8);
             for (int32_t row = 0; row < rows; ++row) {
@@ -143,7 +149,8 @@ TEST_F(RasterWriterTest, WritersAtOnceLoseNothingWhileOthersRead) {
 TEST_F(RasterWriterTest, EditorsAtOnceLoseNothing) {
     constexpr int32_t side = 1200, step = 100, steps = side / step;
     NewRaster shape = plain;
-    shape.columns = shape.rows = side, shape.hasHoles = false;
+    shape.columns = shape.rows = side;
+    shape.hasHoles = false;
     const GIntBig room = GDALGetCacheMax64();
     GDALSetCacheMax64(1 << 20);
     std::atomic<int> lost = 0;
@@ -203,7 +210,8 @@ TEST_F(RasterWriterTest, BandsKeepTheirOwnHoles) {
                             {"CRF", PT_U8, PT_U8, {}, true}}) {
         SCOPED_TRACE(std::string(one.format) + ", pixels of type " + std::to_string(one.type));
         NewRaster shape = plain;
-        shape.type = one.type, shape.bands = 3;
+        shape.type = one.type;
+        shape.bands = 3;
         shape.noDataOfBands = {one.first, {}, {}};
         std::vector<OwnedPlane> owned;
         std::vector<Plane> planes;
@@ -243,7 +251,8 @@ TEST_F(RasterWriterTest, FilesThatChangePixelsKeepOneMask) {
             for (size_t i = 0; i < 500; ++i) plane.valid.clear(band * 100 + i);
         }
         NewRaster shape = plain;
-        shape.bands = 3, shape.options = {option};
+        shape.bands = 3;
+        shape.options = {option};
         RasterWriter writer(path("a.dat"), formatNamed(format), shape, true);
         writer.write(0, 0, planes);
         const auto saved = writer.finish();
@@ -340,7 +349,8 @@ TEST_F(RasterWriterTest, TellsHolesWhereOthersLook) {
 // GDAL at most warns when values are clipped or rounded, or when a band makes others transparent.
 TEST_F(RasterWriterTest, RefusesWhatComesBackChanged) {
     NewRaster two = plain, wide = plain;
-    two.bands = 2, wide.type = PT_U16;
+    two.bands = 2;
+    wide.type = PT_U16;
     const auto source = write("two.tif", "TIFF", two, false, false), large = write("wide.tif", "TIFF", wide);
     EXPECT_THROW(saveRaster(*source, path("a.png"), formatNamed("PNG")), Failure);
     EXPECT_THROW(saveRaster(*large, path("a.jpg"), formatNamed("JPEG")), Failure);
@@ -414,7 +424,8 @@ TEST_F(RasterWriterTest, SavesWhatItReads) {
     shape.type = PT_S16;
     const auto far = write("far.tif", "TIFF", shape);
     const OwnedPlane large(1, 1, PT_S16);
-    fillPlane(large.plane(), 900), large.plane().valid.setAll();
+    fillPlane(large.plane(), 900);
+    large.plane().valid.setAll();
     far->write(1, 0, 0, large.plane());
     const auto clamped = saveRaster(*far, path("far.dat"), formatNamed("ENVI"), {.type = PT_S8});
     EXPECT_EQ(readAll(*clamped, 1, PT_S16).plane().as<int16_t>().at(0, 0), 127);
@@ -441,7 +452,8 @@ TEST_F(RasterWriterTest, SavesWhatItReads) {
 TEST_F(RasterWriterTest, SavesLongRastersWithoutFilling) {
     for (const auto& [columns, rows, most] : {std::tuple(1, 3000000, 3100000), {3000000, 1, 49000000}}) {
         NewRaster shape = plain;
-        shape.columns = columns, shape.rows = rows;
+        shape.columns = columns;
+        shape.rows = rows;
         const std::string file = path(std::to_string(columns) + ".tif");
         RasterWriter writer(file, formatNamed("TIFF"), shape);
         const OwnedPlane end(1, 1, PT_U8);
@@ -460,7 +472,8 @@ TEST_F(RasterWriterTest, SavesLongRastersWithoutFilling) {
 TEST_F(RasterWriterTest, KeepsTheHolesOfLongProfiles) {
     for (const auto& [columns, rows] : {std::pair(1, 2001), {20, 3000}, {2, 32769}}) {
         NewRaster shape = plain;
-        shape.columns = columns, shape.rows = rows;
+        shape.columns = columns;
+        shape.rows = rows;
         const std::string file = path(std::to_string(columns) + ".tif");
         const OwnedPlane cells(columns, rows, PT_U8);
         cells.plane().valid.setAll();
@@ -491,7 +504,8 @@ TEST_F(RasterWriterTest, RefusesPackingsThatCantHoldThePixels) {
     std::optional<RasterWriter> other(std::in_place, path("other.tif"), formatNamed("TIFF"), plain);
     other->write(0, 0, std::array{pattern(PT_U8, 0).plane()});
     NewRaster shape = plain;
-    shape.type = PT_U16, shape.columns = shape.rows = 600;
+    shape.type = PT_U16;
+    shape.columns = shape.rows = 600;
     const auto source = write("a.tif", "TIFF", shape);
     const auto isRefused = [&](const std::string& packing, const std::function<void()>& work) {
         try {
@@ -539,7 +553,8 @@ TEST_F(RasterWriterTest, KeepsAllValuesInAGrid) {
 // of its pixel coordinates is written.
 TEST_F(RasterWriterTest, KeepsRastersWithoutAPlaceWhereFormatsAlwaysHaveOne) {
     NewRaster shape = plain;
-    shape.type = PT_S16, shape.reference = {};
+    shape.type = PT_S16;
+    shape.reference = {};
     const GridGeometry cells{-0.5, 0.5, 1, 1, width, height};
     shape.transform = transformOf(cells);
     const auto unplaced = write("a.tif", "TIFF", shape, false, false);
@@ -573,7 +588,8 @@ TEST_F(RasterWriterTest, CopiesBandsOfDifferentNoData) {
 TEST_F(RasterWriterTest, KeepsTheValuesOfBandsOfSeveralTypes) {
     NewRaster floats = plain;
     floats.type = PT_F32;
-    write("1.tif", "TIFF", plain, false, false), write("2.tif", "TIFF", floats, false, false);
+    write("1.tif", "TIFF", plain, false, false);
+    write("2.tif", "TIFF", floats, false, false);
     std::string text =
         "<VRTDataset rasterXSize=\"" + std::to_string(width) + "\" rasterYSize=\"" + std::to_string(height) + "\">";
     for (const auto& [band, type] : {std::pair("1", "Byte"), std::pair("2", "Float32")})
@@ -620,7 +636,9 @@ TEST_F(RasterWriterTest, KeepsHolesWhereNothingMarksThem) {
 TEST_F(RasterWriterTest, MarksHolesInOneBandAlone) {
     for (const bool hasValue : {true, false}) {
         NewRaster shape = plain;
-        shape.bands = 2, shape.columns = 100, shape.rows = 700;
+        shape.bands = 2;
+        shape.columns = 100;
+        shape.rows = 700;
         if (hasValue) shape.noDataOfBands = {std::nullopt, 1};
         RasterWriter writer(path("a.tif"), formatNamed("TIFF"), shape, true);
         const OwnedPlane whole(100, 700, PT_U8), holed(100, 700, PT_U8);
@@ -669,7 +687,9 @@ TEST_F(RasterWriterTest, SharesAMaskThatALaterBandNeeds) {
 // A NoData value is used until a valid pixel has it, in any part of the raster.
 TEST_F(RasterWriterTest, LeavesAValueThatALaterPartHas) {
     NewRaster shape = plain;
-    shape.bands = 2, shape.noData = 200, shape.noDataMayGo = true;
+    shape.bands = 2;
+    shape.noData = 200;
+    shape.noDataMayGo = true;
     for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}, {"a.crf", "CRF"}}) {
         SCOPED_TRACE(file);
         const OwnedPlane part = pattern(PT_U8, 0, width, height / 2);
@@ -687,7 +707,9 @@ TEST_F(RasterWriterTest, LeavesAValueThatALaterPartHas) {
 // The NoData value comes from a raster with a larger type, and doesn't fit into this one.
 TEST_F(RasterWriterTest, HasNoValueThatItsTypeCantHold) {
     NewRaster shape = plain;
-    shape.noData = -9999, shape.noDataMayGo = true, shape.hasHoles = false;
+    shape.noData = -9999;
+    shape.noDataMayGo = true;
+    shape.hasHoles = false;
     for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}}) {
         RasterWriter writer(path(file), formatNamed(format), shape);
         const OwnedPlane all = pattern(PT_U8, 0, width, height, false);
@@ -860,7 +882,8 @@ TEST_F(RasterWriterTest, EditsACopyAndKeepsWhatOthersWriteMeanwhile) {
 // same.
 TEST_F(RasterWriterTest, LeavesOtherRastersTheirCompanions) {
     NewRaster first = plain, second = plain;
-    second.reference = SpatialReference::fromCode(32632), second.rows = 40;
+    second.reference = SpatialReference::fromCode(32632);
+    second.rows = 40;
     const struct {
         const char *there, *format, *saved, *savedAs;
         bool elsewhere, isRefused;

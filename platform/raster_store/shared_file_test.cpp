@@ -454,7 +454,8 @@ TEST_F(SharedFileTest, VariablesAreThoseOfTheFileThatIsThere) {
 // `mv`, `cp -p`, `rsync -a` and `unzip` keep the time of a file, so a new raster may be older than the statistics of
 // the one that it replaces.
 TEST_F(SharedFileTest, StatisticsGoWithARasterThatIsOlderThanThey) {
-    make("a.tif", "TIFF", {}), make("older.tif", "TIFF", {});
+    make("a.tif", "TIFF", {});
+    make("older.tif", "TIFF", {});
     const auto hour = std::chrono::hours(1);
     const auto now = std::filesystem::file_time_type::clock::now();
     std::filesystem::last_write_time(path("a.tif"), now - 2 * hour);

@@ -73,7 +73,10 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
     if (!raster.noData && planes.size() > 1 && !hasMaskForEachBand(format.driver)) {  // one mask serves all bands
         valid.resize(BitMask::bytesFor(planes[0].size()));
         const BitMask any(valid.data(), planes[0].size());
-        for (Plane& plane : planes) any.add(plane.valid), plane.valid = any;
+        for (Plane& plane : planes) {
+            any.add(plane.valid);
+            plane.valid = any;
+        }
     }
     const Plane& first = planes[0];
     const size_t bytes = first.size() * planes.size() * static_cast<size_t>(bytesPerPixel(first.type));
@@ -89,9 +92,13 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
         return;
     }
     NewRaster shape;
-    shape.columns = first.width, shape.rows = first.height;
-    shape.bands = static_cast<int32_t>(planes.size()), shape.type = first.type;
-    shape.transform = raster.transform, shape.reference = reference_, shape.noData = raster.noData;
+    shape.columns = first.width;
+    shape.rows = first.height;
+    shape.bands = static_cast<int32_t>(planes.size());
+    shape.type = first.type;
+    shape.transform = raster.transform;
+    shape.reference = reference_;
+    shape.noData = raster.noData;
     // MRF can't hold a rotated transform.
     if (format.driver == "MRF" && !isUpright(raster.transform)) shape.transform.reset();
     if (!raster.isThematic) shape.descriptions = descriptions_;

@@ -164,21 +164,28 @@ std::string SmallTiffs::bytes(const std::array<double, 6>& transform, std::span<
     const auto describe = [&](Directory& one, uint32_t kind, std::span<const uint16_t> depth, uint16_t meaning,
                               uint32_t bytes) {
         one.put(fileKind, {kind});
-        one.put(columns, {width}), one.put(rows, {height});
-        one.put(bitsPerSample, depth), one.put(compression, {uint16_t{1}}), one.put(photometric, {meaning});
+        one.put(columns, {width});
+        one.put(rows, {height});
+        one.put(bitsPerSample, depth);
+        one.put(compression, {uint16_t{1}});
+        one.put(photometric, {meaning});
         one.put(stripOffsets, {uint32_t{0}}), one.put(samplesPerPixel, {static_cast<uint16_t>(depth.size())});
-        one.put(rowsPerStrip, {height}), one.put(stripBytes, {bytes});
+        one.put(rowsPerStrip, {height});
+        one.put(stripBytes, {bytes});
     };
     describe(image, 0, bits, areColors ? 2 : 1, size);
-    image.put(extraSamples, std::span(others)), image.put(sampleFormat, std::span(format));
+    image.put(extraSamples, std::span(others));
+    image.put(sampleFormat, std::span(format));
     const auto& [left, x, xOfRow, top, yOfColumn, y] = transform;
     if (isUpright(transform)) {
         image.put(pixelScale, {x, -y, 0.0});
         image.put(tiePoint, {0.0, 0.0, 0.0, left, top, 0.0});
     } else image.put(matrix, {x, xOfRow, 0.0, left, yOfColumn, y, 0.0, top, 0.0, 0.0, 0.0, 0.0, 0.0, 0.0, 0.0, 1.0});
-    image.put(geoKeys, std::span(keys_)), image.put(geoNumbers, std::span(numbers_)), image.put(geoTexts, texts_);
-    image.put(metadataText, metadata.empty() ? metadata_ : metadata),
-        image.put(noDataText, noData ? numberText(*noData) : "");
+    image.put(geoKeys, std::span(keys_));
+    image.put(geoNumbers, std::span(numbers_));
+    image.put(geoTexts, texts_);
+    image.put(metadataText, metadata.empty() ? metadata_ : metadata);
+    image.put(noDataText, noData ? numberText(*noData) : "");
     const bool isMasked = !noData && !first.valid.allValid();
     const uint32_t bytesOfRow = (width + 7) / 8;
     const uint16_t one = 1;
@@ -187,7 +194,8 @@ std::string SmallTiffs::bytes(const std::array<double, 6>& transform, std::span<
     std::string file = mark;
     const uint32_t pixels = 8 + image.size() + (isMasked ? mask.size() : 0);
     file.reserve(size_t{pixels} + size + (isMasked ? size_t{bytesOfRow} * height : 0));
-    append(file, uint16_t{42}), append(file, uint32_t{8});
+    append(file, uint16_t{42});
+    append(file, uint32_t{8});
     image.appendTo(file, pixels, !isMasked);
     if (isMasked) mask.appendTo(file, pixels + size, true);
     file.resize(file.size() + size);

@@ -19,7 +19,8 @@ public:
         }
         const uint64_t own = asked_++;
         next_.wait(lock, [&] { return depth_ == 0 && own == served_; });
-        owner_ = std::this_thread::get_id(), depth_ = 1;
+        owner_ = std::this_thread::get_id();
+        depth_ = 1;
     }
     void unlock() {
         const std::lock_guard lock(mutex_);

@@ -47,7 +47,8 @@ public:
         std::vector<Description> told = descriptionsOf(*stored_);
         for (size_t band = 1; band < told.size(); ++band) {
             const ValueScale left = band <= left_.size() ? left_[band - 1] : ValueScale();
-            told[band].scale = left.factor, told[band].offset = left.offset;
+            told[band].scale = left.factor;
+            told[band].offset = left.offset;
         }
         return told;
     }

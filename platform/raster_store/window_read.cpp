@@ -129,8 +129,10 @@ void transferPicked(GDALRasterBand& band, const CellArea& area, const Plane& siz
     GDALRasterIOExtraArg how;
     INIT_RASTERIO_EXTRA_ARG(how);
     how.bFloatingPointWindowValidity = TRUE;
-    how.dfXOff = area.column, how.dfYOff = area.row;
-    how.dfXSize = area.columns, how.dfYSize = area.rows;
+    how.dfXOff = area.column;
+    how.dfYOff = area.row;
+    how.dfXSize = area.columns;
+    how.dfYSize = area.rows;
     if (band.RasterIO(GF_Read, left, top, width, height, pixels, size.width, size.height, type, 0, 0, &how) != CE_None)
         errors.raise("can't be read", STG_E_READFAULT);
 }

@@ -154,8 +154,10 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
     if (type == PT_S8) add("PIXELTYPE=SIGNEDBYTE");
     if (format.driver == "MRF" && size.hasPlainBands) add("PHOTOMETRIC=MULTISPECTRAL");
     for (const std::string& option : format.options) add(option);
-    if (format.driver == "GRIB" && !isInteger(type))  // the other encodings round them
-        options.SetNameValue("DATA_ENCODING", "IEEE_FLOATING_POINT"), options.SetNameValue("NBITS", nullptr);
+    if (format.driver == "GRIB" && !isInteger(type)) {  // the other encodings round them
+        options.SetNameValue("DATA_ENCODING", "IEEE_FLOATING_POINT");
+        options.SetNameValue("NBITS", nullptr);
+    }
     for (const std::string& option : more) add(option);
     // If the caller asks for tiles where strips are the default, the height of strips doesn't apply.
     const bool saysHeight = std::ranges::any_of(

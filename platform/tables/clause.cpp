@@ -79,8 +79,10 @@ void Clause::readDates(const std::function<bool(size_t)>& isDate) {
             continue;
         for (const int part : node.parts)
             if (double days; at(part).op == Op::literal && at(part).value.index() == 3 && !at(part).isDate &&
-                             readDate(std::get<std::string>(at(part).value), days))
-                at(part).value = dateText(days), at(part).isDate = true;
+                             readDate(std::get<std::string>(at(part).value), days)) {
+                at(part).value = dateText(days);
+                at(part).isDate = true;
+            }
     }
 }
 
@@ -251,18 +253,34 @@ void Clause::write(int index, std::string& sql, const std::function<std::string(
         case Op::length: return function("LENGTH");
         case Op::between:
         case Op::notBetween:
-            sql += '(', part(0), sql += inverted(node.op), sql += "BETWEEN ", part(1), sql += " AND ", part(2),
-                sql += ')';
+            sql += '(';
+            part(0);
+            sql += inverted(node.op);
+            sql += "BETWEEN ";
+            part(1);
+            sql += " AND ";
+            part(2);
+            sql += ')';
             return;
         case Op::like:
         case Op::notLike:
-            sql += '(', part(0), sql += inverted(node.op), sql += "LIKE ", part(1);
-            if (node.parts.size() > 2) sql += " ESCAPE ", part(2);
+            sql += '(';
+            part(0);
+            sql += inverted(node.op);
+            sql += "LIKE ";
+            part(1);
+            if (node.parts.size() > 2) {
+                sql += " ESCAPE ";
+                part(2);
+            }
             sql += ')';
             return;
         case Op::in:
         case Op::notIn:
-            sql += '(', part(0), sql += inverted(node.op), sql += "IN (";
+            sql += '(';
+            part(0);
+            sql += inverted(node.op);
+            sql += "IN (";
             for (size_t i = 1; i < node.parts.size(); ++i) {
                 if (i > 1) sql += ',';
                 part(i);

@@ -71,7 +71,8 @@ Connection::Connection(const std::string& path, int flags, const char* access)
         fail(STG_E_FILENOTFOUND, path + " can't be opened: " + reason + ".");
     }
     const FileStamp file = stampOf(path);
-    device_ = file.device, number_ = file.number;
+    device_ = file.device;
+    number_ = file.number;
     sqlite3_extended_result_codes(handle_, 1);
     waitForWriters(handle_);
     // An incomplete transaction of a killed writer must be rolled back before the file can be read, which a read-only

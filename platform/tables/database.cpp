@@ -135,8 +135,10 @@ void Database::flush() {
     };
     int result = checkpoint();
     // SQLite doesn't wait by itself while another process runs a checkpoint.
-    for (int waited = 0; result == SQLITE_BUSY && waited < Connection::patience; waited += 5)
-        sqlite3_sleep(5), result = checkpoint();
+    for (int waited = 0; result == SQLITE_BUSY && waited < Connection::patience; waited += 5) {
+        sqlite3_sleep(5);
+        result = checkpoint();
+    }
     if (result != SQLITE_OK) connection_->complain();
 }
 void Database::keepBy(std::function<void(const Database&, const std::set<int64_t>&)> way,
@@ -246,10 +248,11 @@ void Transaction::commit() {
     if (running.empty() || running.back() != this)
         fail(E_UNEXPECTED, "The transaction has ended, or one inside it still runs.");
     const size_t level = running.size() - 1;
-    if (level == 0)
-        connection_->checkIsThere(), connection_->writeExtents(),
-            connection_->runScript("COMMIT; PRAGMA synchronous = NORMAL");
-    else connection_->run("RELEASE part" + std::to_string(level));
+    if (level == 0) {
+        connection_->checkIsThere();
+        connection_->writeExtents();
+        connection_->runScript("COMMIT; PRAGMA synchronous = NORMAL");
+    } else connection_->run("RELEASE part" + std::to_string(level));
     running.pop_back();
 }
 

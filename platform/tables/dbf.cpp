@@ -83,7 +83,10 @@ Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& 
         if (field.type == FieldType::real && isValue && isOfRaster(path)) {
             size_t row = 0;
             while (row < count && isWhole(column.read(record(row), toUtf8))) ++row;
-            if (row == count) ofPixels = schema.fields.size(), field.type = FieldType::integer;
+            if (row == count) {
+                ofPixels = schema.fields.size();
+                field.type = FieldType::integer;
+            }
         }
         // Columns for large integers mostly hold small ones: use 32 bits if all rows fit.
         if (field.type == FieldType::bigInteger && column.width < 12) {

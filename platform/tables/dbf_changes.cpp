@@ -62,7 +62,9 @@ std::string rebuilt(const std::string& bytes, const DbfLayout& old, std::span<co
     }
     if (width > 65535 || headSize > 65535) fail(E_INVALIDARG, "The table is too wide for dBASE.");
     dateDbf(head);
-    putNumber(head, 4, count, 4), putNumber(head, 8, headSize, 2), putNumber(head, 10, width, 2);
+    putNumber(head, 4, count, 4);
+    putNumber(head, 8, headSize, 2);
+    putNumber(head, 10, width, 2);
     if (inUtf8) head[29] = 0;
     for (size_t i = 0; i < count; ++i) {
         head += record(i)[0];
@@ -298,7 +300,10 @@ void DbfChanges::renew(Table table) {
         synced.try_emplace(number);  // the row with this id isn't in this record
     }
     all.commit();
-    bytes_ = std::move(bytes), origin_ = layout_ = std::move(now), synced_ = std::move(synced), stamp_ = stamp;
+    bytes_ = std::move(bytes);
+    origin_ = layout_ = std::move(now);
+    synced_ = std::move(synced);
+    stamp_ = stamp;
 }
 
 }  // namespace vexa

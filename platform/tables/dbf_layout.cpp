@@ -174,7 +174,10 @@ DbfLayout DbfLayout::of(const std::string& path, std::string_view head) {
     for (size_t at = 32; at + 32 <= layout.headSize && head[at] != '\r'; at += 32) {
         DbfColumn column{trimmed({head.data() + at, strnlen(head.data() + at, 11)}), head[at + 11],
                          static_cast<uint8_t>(head[at + 16]), static_cast<uint8_t>(head[at + 17]), start};
-        if (column.type == 'C') column.width += column.decimals * 256, column.decimals = 0;
+        if (column.type == 'C') {
+            column.width += column.decimals * 256;
+            column.decimals = 0;
+        }
         if (column.width == 0) damaged();
         toUtf8.convert(column.name);
         start += static_cast<size_t>(column.width);

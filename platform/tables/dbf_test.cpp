@@ -181,8 +181,13 @@ TEST_F(DbfChanges, ThreeWhoChangeOneFileKeepAll) {
                 Row row = *table.get(own[random() % own.size()]);
                 const int64_t key = std::get<int64_t>(row.values[0]);
                 row.values[1] = value;
-                if (action == 5) table.remove(row.id), expected.erase(key);
-                else table.update(row), expected[key] = value;
+                if (action == 5) {
+                    table.remove(row.id);
+                    expected.erase(key);
+                } else {
+                    table.update(row);
+                    expected[key] = value;
+                }
             } else {
                 table.database().keep();
             }
@@ -296,7 +301,8 @@ TEST_F(DbfChanges, ShapefilesAreWholeAfterAKilledProcessHasDeletedRows) {
     };
     const std::string old = folder + "/s", packed = folder + "/s_packed";
     for (int steps = 1; steps <= 5; ++steps) {
-        write("s", 0), write("s_packed", 2);
+        write("s", 0);
+        write("s_packed", 2);
         for (int step = 0; step < steps; ++step) {
             const std::string part = std::array{".dbf", ".shp", ".shx"}[static_cast<size_t>(step / 2)];
             if (step % 2 == 0) std::filesystem::remove(old + part);
@@ -312,7 +318,9 @@ TEST_F(DbfChanges, ShapefilesAreWholeAfterAKilledProcessHasDeletedRows) {
         EXPECT_FALSE(std::filesystem::exists(packed + ".shp")) << steps;
         std::filesystem::remove(packed + ".cpg");
     }
-    write("s", 0), write("s_packed", -5);  // an unrelated shapefile with the name that GDAL gives to packed files
+    // an unrelated shapefile with the name that GDAL gives to packed files
+    write("s", 0);
+    write("s_packed", -5);
     std::filesystem::remove(old + ".dbf");
     EXPECT_EQ(openShapefile(old + ".shp").count(), 5);
     EXPECT_EQ(openShapefile(packed + ".shp").count(), 10);
@@ -375,7 +383,9 @@ TEST_F(DbfChanges, CellsKeepTheirTypesAndTheRestItsBytes) {
     for (const auto& column : columns) {
         std::string one(32, 0);
         one.replace(0, strlen(column.name), column.name);
-        one[11] = column.type, one[16] = static_cast<char>(column.width), one[17] = static_cast<char>(column.decimals);
+        one[11] = column.type;
+        one[16] = static_cast<char>(column.width);
+        one[17] = static_cast<char>(column.decimals);
         bytes += one;
     }
     bytes += '\r';
@@ -398,7 +408,11 @@ TEST_F(DbfChanges, CellsKeepTheirTypesAndTheRestItsBytes) {
         "?"
         "        "
         "     ";
-    bytes[0] = '\x30', bytes[4] = 3, bytes[8] = static_cast<char>(bytes.size()), bytes[10] = 29, bytes[29] = 3;
+    bytes[0] = '\x30';
+    bytes[4] = 3;
+    bytes[8] = static_cast<char>(bytes.size());
+    bytes[10] = 29;
+    bytes[29] = 3;
     const size_t head = bytes.size();
     bytes += records;
     replaceFile(path, bytes + '\x1a');
@@ -453,7 +467,9 @@ TEST_F(DbfChanges, TextsOfAnyCodePageAreRead) {
         std::filesystem::remove(folder + "/t.cpg");
         std::filesystem::remove(folder + "/t.CPG");
         std::string bytes = readFile(path), cell = one.cell;
-        bytes[4] = 2, bytes[29] = one.mark, bytes.pop_back();
+        bytes[4] = 2;
+        bytes[29] = one.mark;
+        bytes.pop_back();
         cell.resize(9, ' ');
         replaceFile(path, bytes + " " + cell + " other    \x1a");
         if (*one.cpgName) replaceFile(folder + "/" + one.cpgName, one.cpg);
@@ -520,7 +536,8 @@ TEST_F(DbfChanges, WholeNumbersWidenTheirColumn) {
         for (const char* digit : {"1", "2", "3", "4"}) made.insert({.values = {digit, "x"}});
         writeDbf(path, made);
         std::string bytes = readFile(path);
-        bytes[32 + 11] = type, bytes[32 + 17] = static_cast<char>(decimals);
+        bytes[32 + 11] = type;
+        bytes[32 + 17] = static_cast<char>(decimals);
         replaceFile(path, bytes);
         const auto number = [&](int64_t whole) {
             return type == 'N' && decimals == 0 ? Value(whole) : Value(static_cast<double>(whole));

@@ -78,7 +78,10 @@ TEST_F(ForeignPackage, ViewsAndTablesWithoutWholeKeysGiveAllRows) {
         Table table = base.table(name);
         int64_t sum = 0, ids = 0, count = 0;
         Cursor rows = table.search({.where = "size > 10"});
-        for (Row row; rows.next(row); ++count) sum += std::get<int64_t>(row.values[1]), ids += row.id;
+        for (Row row; rows.next(row); ++count) {
+            sum += std::get<int64_t>(row.values[1]);
+            ids += row.id;
+        }
         EXPECT_EQ(count, 2990) << name;
         EXPECT_EQ(sum, 3000 * 3001 / 2 - 55) << name;
         EXPECT_EQ(ids == sum, table.name() != "tight") << "its rows lie in the order of the words";

@@ -108,7 +108,11 @@ int32_t referenceId(Connection& base, const SpatialReference& reference) {
     std::string columns = "srs_name, srs_id, organization, organization_coordsys_id, definition",
                 places = "?, ?, ?, ?, ?";
     std::vector<Value> values{reference.name(), id, authority, code ? code : id, text};
-    if (hasNewerTexts(base)) columns += ", definition_12_063", places += ", ?", values.push_back(reference.text());
+    if (hasNewerTexts(base)) {
+        columns += ", definition_12_063";
+        places += ", ?";
+        values.push_back(reference.text());
+    }
     base.run("INSERT INTO gpkg_spatial_ref_sys (" + columns + ") VALUES (" + places + ")", values);
     return static_cast<int32_t>(id);
 }
@@ -239,7 +243,10 @@ std::string columnSql(const Field& field) {
 void describeColumn(Connection& base, const std::string& table, const Field& field) {
     const bool isRaster = field.type == FieldType::raster;
     if (field.alias.empty() && !isRaster) return;
-    if (!hasTable(base, "gpkg_data_columns")) base.runScript(optionalTables), base.runScript(dataColumns);
+    if (!hasTable(base, "gpkg_data_columns")) {
+        base.runScript(optionalTables);
+        base.runScript(dataColumns);
+    }
     base.run("INSERT OR REPLACE INTO gpkg_data_columns (table_name, column_name, name, mime_type) VALUES (?, ?, ?, ?)",
              {table, field.name, field.alias.empty() ? Value() : Value(field.alias),
               isRaster ? Value(std::string(rasterMime)) : Value()});

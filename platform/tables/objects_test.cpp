@@ -465,7 +465,8 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
     for (int i = 0; i < 3; ++i) {
         Ref<IRow> row;
         table->CreateRowBuffer(row.out());
-        row->put_Value(1, Variant(i).get()), row->put_Value(2, Variant(i * 100.0).get());
+        row->put_Value(1, Variant(i).get());
+        row->put_Value(2, Variant(i * 100.0).get());
         ASSERT_EQ(insert->InsertRow(row.get(), nullptr), S_OK);
     }
     ASSERT_EQ(insert->Flush(), S_OK);

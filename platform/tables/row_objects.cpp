@@ -149,7 +149,10 @@ int64_t RowObject::insertInto(Table& target) const {
     Row fresh = row_;
     fresh.id = 0;
     std::vector<int> places = putPlaces();
-    if (isRead_) places.resize(row_.values.size()), std::iota(places.begin(), places.end(), 0);
+    if (isRead_) {
+        places.resize(row_.values.size());
+        std::iota(places.begin(), places.end(), 0);
+    }
     return target.insert(fresh, places);
 }
 

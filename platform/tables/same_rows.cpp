@@ -65,7 +65,8 @@ std::vector<size_t> placesBefore(std::span<const RowMarks> before, std::span<con
             for (size_t k = 0; k < between.size(); ++k)
                 if (between[k] != newRow) places[from + k] = fromBefore + between[k];
         }
-        from = i + 1, fromBefore = end + 1;
+        from = i + 1;
+        fromBefore = end + 1;
     }
     return places;
 }

@@ -459,7 +459,8 @@ Table openShapefile(const std::string& path, std::span<const Field> fields) {
         const auto at = static_cast<size_t>(i);
         schema.fields.back().name = names.take(at < fields.size() ? fields[at].name : schema.fields.back().name);
     }
-    schema.idName = names.take(schema.idName), schema.shapeName = names.take(schema.shapeName);
+    schema.idName = names.take(schema.idName);
+    schema.shapeName = names.take(schema.shapeName);
     Database base = Database::inMemory();
     Table table = base.createTable(fs::path(path).stem().string(), schema);
     const auto known = std::make_shared<OpenFile>(OpenFile{path, columnsOf(layer), {}, {}});

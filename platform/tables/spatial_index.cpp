@@ -24,7 +24,8 @@ void put(Blob& bytes, uint64_t value, int size) {
 Blob nodeOf(std::span<const IndexEntry> cells, int height, size_t size) {
     Blob bytes;
     bytes.reserve(size);
-    put(bytes, static_cast<uint64_t>(height), 2), put(bytes, cells.size(), 2);
+    put(bytes, static_cast<uint64_t>(height), 2);
+    put(bytes, cells.size(), 2);
     for (const IndexEntry& cell : cells) {
         put(bytes, static_cast<uint64_t>(cell.id), 8);
         for (const float side : {cell.xMin, cell.xMax, cell.yMin, cell.yMax})
@@ -72,18 +73,27 @@ void buildTree(Connection& base, const std::string& index, std::vector<IndexEntr
             IndexEntry around = cells[0];
             around.id = isRoot ? 1 : next++;
             for (const IndexEntry& cell : cells) {
-                around.xMin = std::min(around.xMin, cell.xMin), around.xMax = std::max(around.xMax, cell.xMax);
-                around.yMin = std::min(around.yMin, cell.yMin), around.yMax = std::max(around.yMax, cell.yMax);
+                around.xMin = std::min(around.xMin, cell.xMin);
+                around.xMax = std::max(around.xMax, cell.xMax);
+                around.yMin = std::min(around.yMin, cell.yMin);
+                around.yMax = std::max(around.yMax, cell.yMax);
                 homes.emplace_back(cell.id, around.id);
             }
-            node.bind(1, around.id), node.bind(2, nodeOf(cells, isRoot ? height : 0, size));
-            node.next(), node.restart();
+            node.bind(1, around.id);
+            node.bind(2, nodeOf(cells, isRoot ? height : 0, size));
+            node.next();
+            node.restart();
             above.push_back(around);
         }
         std::sort(homes.begin(), homes.end());
         Statement home(base,
                        "INSERT INTO " + quotedName(index + (height == 0 ? "_rowid" : "_parent")) + " VALUES (?, ?)");
-        for (const auto& [id, where] : homes) home.bind(1, id), home.bind(2, where), home.next(), home.restart();
+        for (const auto& [id, where] : homes) {
+            home.bind(1, id);
+            home.bind(2, where);
+            home.next();
+            home.restart();
+        }
         if (isRoot) return;
         entries = std::move(above);
     }
@@ -115,7 +125,8 @@ void addToIndex(Connection& base, const std::string& index, const std::vector<In
         one.bind(1, entry.id);
         int place = 2;
         for (const float side : {entry.xMin, entry.xMax, entry.yMin, entry.yMax}) one.bind(place++, double{side});
-        one.next(), one.restart();
+        one.next();
+        one.restart();
     }
 }
 

@@ -91,7 +91,9 @@ Ref<IName> newTableName(IDataset* table) {
     check(table->get_Workspace(workspace.out())), check(workspace->get_PathName(path.out()));
     check(table->get_Name(name.out())), check(table->get_Category(category.out())),
         check(table->get_Type(&made->state.type));
-    made->state.name = name.str(), made->state.path = path.str(), made->state.category = category.str();
+    made->state.name = name.str();
+    made->state.path = path.str();
+    made->state.category = category.str();
     return made;
 }
 

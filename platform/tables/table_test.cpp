@@ -304,7 +304,8 @@ TEST_F(Tables, StayWholeWhenTheirProcessLooksAtTheFilesAndAnotherWrites) {
         ASSERT_TRUE(Database::copyInUse(path, folder + "/copy.gpkg"));
         EXPECT_EQ(Database::open(folder + "/copy.gpkg").table("Places").count(), 250);
     }
-    close(go[0]), close(go[1]);
+    close(go[0]);
+    close(go[1]);
     const Database after = Database::open(path);
     EXPECT_EQ(after.table("Places").count(), 250);
     EXPECT_FALSE(Database::copyInUse(path, folder + "/none.gpkg"));
@@ -316,7 +317,10 @@ TEST_F(Tables, AreFlushedByTwoAtOnce) {
     const auto work = [&] {
         Database own = Database::open(path);
         Table places = own.table("Places");
-        for (int i = 0; i < 300; ++i) places.insert(place(i)), own.flush();
+        for (int i = 0; i < 300; ++i) {
+            places.insert(place(i));
+            own.flush();
+        }
     };
     const pid_t other = inAnotherProcess(work);
     EXPECT_NO_THROW(work());

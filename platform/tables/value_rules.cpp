@@ -70,13 +70,17 @@ bool isLike(std::string_view text, std::string_view pattern, char escape) {
     while (t < text.size()) {
         const bool escaped = p < pattern.size() && escape && pattern[p] == escape && p + 1 < pattern.size();
         if (p < pattern.size() && !escaped && pattern[p] == '%') {
-            backPattern = ++p, backText = t;
+            backPattern = ++p;
+            backText = t;
         } else if (p < pattern.size() && !escaped && pattern[p] == '_') {
-            t = next(text, t), ++p;
+            t = next(text, t);
+            ++p;
         } else if (p < pattern.size() && lower(pattern[p + escaped]) == lower(text[t])) {
-            ++t, p += 1 + escaped;
+            ++t;
+            p += 1 + escaped;
         } else if (backPattern != std::string_view::npos) {
-            p = backPattern, t = backText = next(text, backText);
+            p = backPattern;
+            t = backText = next(text, backText);
         } else {
             return false;
         }

@@ -245,7 +245,8 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     };
     const auto all = corrected();
     EXPECT_EQ(all[0], pixels[0]) << "the mask leaves nothing of it";
-    expectLike(all[1]), expectLike(all[19]);
+    expectLike(all[1]);
+    expectLike(all[19]);
 
     ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, newQueryFilter("OBJECTID <= 10").get(), city.get()), S_OK);
     check(correction->put_Incremental(VARIANT_TRUE));
@@ -390,7 +391,10 @@ TEST_F(BalanceTest, LevelsFollowTheWholeMosaic) {
     const auto all = corrected();
     for (size_t i = 0; i < all.size(); ++i) {
         double mean = 0, squares = 0;
-        for (const double value : pixels[i]) mean += value / (side * side), squares += value * value / (side * side);
+        for (const double value : pixels[i]) {
+            mean += value / (side * side);
+            squares += value * value / (side * side);
+        }
         const double deviation = std::sqrt(squares - mean * mean);
         const auto [least, most] = std::ranges::minmax(pixels[i]);
         const double low = std::max<double>(least, mean - 2 * deviation),

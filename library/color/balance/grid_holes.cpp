@@ -11,7 +11,8 @@ void fillHoles(LocalSurface& surface, int32_t band, std::vector<bool> known, dou
     double* means = surface.means.data() + static_cast<size_t>(band) * count;
     double* deviations = surface.deviations.data() + static_cast<size_t>(band) * count;
     if (std::ranges::find(known, true) == known.end()) {
-        std::fill_n(means, count, otherwise), std::fill_n(deviations, count, otherwise / 3);
+        std::fill_n(means, count, otherwise);
+        std::fill_n(deviations, count, otherwise / 3);
         return;
     }
     const auto visitNear = [&](size_t i, auto&& visit) {
@@ -25,7 +26,10 @@ void fillHoles(LocalSurface& surface, int32_t band, std::vector<bool> known, dou
     std::vector<bool> isMet = known;
     const auto meetNear = [&](size_t i) {
         visitNear(i, [&](size_t hole) {
-            if (!isMet[hole]) isMet[hole] = true, next.push_back(hole);
+            if (!isMet[hole]) {
+                isMet[hole] = true;
+                next.push_back(hole);
+            }
         });
     };
     for (size_t i = 0; i < count; ++i)
@@ -35,9 +39,14 @@ void fillHoles(LocalSurface& surface, int32_t band, std::vector<bool> known, dou
         for (const size_t hole : ring) {
             double mean = 0, deviation = 0, near = 0;
             visitNear(hole, [&](size_t i) {
-                if (known[i]) mean += means[i], deviation += deviations[i], ++near;
+                if (known[i]) {
+                    mean += means[i];
+                    deviation += deviations[i];
+                    ++near;
+                }
             });
-            means[hole] = mean / near, deviations[hole] = deviation / near;
+            means[hole] = mean / near;
+            deviations[hole] = deviation / near;
         }
         for (const size_t hole : ring) known[hole] = true;
         for (const size_t hole : ring) meetNear(hole);

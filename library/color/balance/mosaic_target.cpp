@@ -36,8 +36,10 @@ std::vector<ValueRange> bandRanges(const MosaicColors& mosaic) {
 
 CorrectionRow settingsRow(CorrectionRecord::Kind kind, const MosaicColors& mosaic, const ColorSettings& settings) {
     CorrectionSettings stored;
-    stored.preStretch = settings.preStretch, stored.balanceMethod = settings.balance;
-    stored.surfaceType = settings.surface, stored.gamma = settings.gamma;
+    stored.preStretch = settings.preStretch;
+    stored.balanceMethod = settings.balance;
+    stored.surfaceType = settings.surface;
+    stored.gamma = settings.gamma;
     CorrectionRow row;
     row.record = CorrectionRecord::of(kind, stored, mosaic.type, mosaic.range, bandRanges(mosaic));
     return row;
@@ -47,7 +49,8 @@ MosaicTarget::MosaicTarget(const MosaicColors& mosaic, std::span<const ImageColo
                            const ColorSettings& settings)
     : mosaic_(mosaic), settings_(settings) {
     cells_.grid = gridOver(mosaic, images, group, settings.surface == GridSurface);
-    cells_.reference = mosaic.reference, cells_.bands = mosaic.bands();
+    cells_.reference = mosaic.reference;
+    cells_.bands = mosaic.bands();
     sums_.resize(static_cast<size_t>(cells_.grid.cellCount() * cells_.bands));
     if (group.stored) continueFrom(*group.stored, group.extent);
 }
@@ -61,12 +64,15 @@ void MosaicTarget::continueFrom(const CorrectionRow& stored, const Box2& extent)
     const CellWindow wanted = old.window(all);
     cells_.grid.left = old.left + static_cast<double>(wanted.column) * old.cellWidth;
     cells_.grid.top = old.top - static_cast<double>(wanted.row) * old.cellHeight;
-    cells_.grid.cellWidth = old.cellWidth, cells_.grid.cellHeight = old.cellHeight;
-    cells_.grid.columns = static_cast<int32_t>(wanted.columns), cells_.grid.rows = static_cast<int32_t>(wanted.rows);
+    cells_.grid.cellWidth = old.cellWidth;
+    cells_.grid.cellHeight = old.cellHeight;
+    cells_.grid.columns = static_cast<int32_t>(wanted.columns);
+    cells_.grid.rows = static_cast<int32_t>(wanted.rows);
     stored_ = stored.record;
 
     const auto count = static_cast<size_t>(grid().cellCount()), oldCount = static_cast<size_t>(old.cellCount());
-    sums_.assign(count * static_cast<size_t>(cells_.bands), {}), settled_.assign(count, false);
+    sums_.assign(count * static_cast<size_t>(cells_.bands), {});
+    settled_.assign(count, false);
     const std::span<const double> trusted = stored.planes->of(stored.planes->means, stored.planes->bands - 1);
     for (size_t i = 0; i < oldCount; ++i) {
         if (!(trusted[i] > 0)) continue;
@@ -108,8 +114,10 @@ CorrectionRow MosaicTarget::row() const {
     const auto count = static_cast<size_t>(grid().cellCount());
     std::vector<double> x, y;
     for (int64_t row = 0; row < grid().rows; ++row)
-        for (int64_t column = 0; column < grid().columns; ++column)
-            x.push_back(grid().centreOf(column, row).x), y.push_back(grid().centreOf(column, row).y);
+        for (int64_t column = 0; column < grid().columns; ++column) {
+            x.push_back(grid().centreOf(column, row).x);
+            y.push_back(grid().centreOf(column, row).y);
+        }
     for (const Moments& sum : sums_) {
         cells.means.push_back(sum.mean);
         cells.deviations.push_back(sum.weight > 0 ? std::sqrt(sum.squares / sum.weight) : 0);
@@ -131,12 +139,14 @@ CorrectionRow MosaicTarget::row() const {
         cells.means.insert(cells.means.end(), cells.deviations.begin(), cells.deviations.end());
         if (stored_) row.record = stored_;
         cells.means.insert(cells.means.end(), trusted.begin(), trusted.end());
-        cells.deviations.clear(), cells.bands = 2 * cells.bands + 1;
+        cells.deviations.clear();
+        cells.bands = 2 * cells.bands + 1;
         row.planes = std::move(cells);
         return row;
     }
     CorrectionRow row = settingsRow(CorrectionRecord::polynomials, mosaic_, settings_);
-    row.record->order = settings_.surface, row.record->entries = TargetSurface::termsOf(settings_.surface);
+    row.record->order = settings_.surface;
+    row.record->entries = TargetSurface::termsOf(settings_.surface);
     for (const std::vector<double>& values : {cells.means, cells.deviations}) {
         const Eigen::Map<const Eigen::MatrixXd> columns(values.data(), static_cast<Eigen::Index>(count), cells.bands);
         const Eigen::MatrixXd terms = fitPolynomial(std::max(settings_.surface - 1, 0), x, y, columns);

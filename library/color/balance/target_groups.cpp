@@ -33,8 +33,10 @@ void divide(const MosaicColors& mosaic, std::span<const ImageColors> images, Tar
             // Cells across a narrow gap would influence each other, so a gap has to be two cells wide. Cuts into equal
             // halves are preferred, as they need fewer steps.
             if (const double gain = room * static_cast<double>(std::min(i, sorted.size() - i));
-                room > 2 * cell && gain > most)
-                most = gain, cut = i;
+                room > 2 * cell && gain > most) {
+                most = gain;
+                cut = i;
+            }
             end = std::max(end, extent.*greatest);
         }
         if (most > before) order = std::move(sorted);
@@ -42,7 +44,8 @@ void divide(const MosaicColors& mosaic, std::span<const ImageColors> images, Tar
     if (most == 0) return groups.push_back(std::move(whole));
     const auto middle = order.begin() + static_cast<ptrdiff_t>(cut);
     TargetGroup one, other;
-    one.images.assign(order.begin(), middle), other.images.assign(middle, order.end());
+    one.images.assign(order.begin(), middle);
+    other.images.assign(middle, order.end());
     divide(mosaic, images, std::move(one), groups);
     divide(mosaic, images, std::move(other), groups);
 }
@@ -86,10 +89,13 @@ std::vector<TargetGroup> targetGroups(const MosaicColors& mosaic, std::span<cons
             const CellWindow cells = grids[i] ? grids[i]->window(all) : CellWindow();
             const double more = all.width() * all.height() - groups[i].extent.width() * groups[i].extent.height();
             if (more < least &&
-                cells.columns * cells.rows <= std::min(mostCells, mostValues / (2 * mosaic.bands() + 1)))
-                nearest = &groups[i], least = more;
+                cells.columns * cells.rows <= std::min(mostCells, mostValues / (2 * mosaic.bands() + 1))) {
+                nearest = &groups[i];
+                least = more;
+            }
         }
-        nearest->images.push_back(image), nearest->extent.add(images[image].extent);
+        nearest->images.push_back(image);
+        nearest->extent.add(images[image].extent);
     }
     std::erase_if(groups, [](const TargetGroup& group) { return group.images.empty(); });
     const size_t known = groups.size();

@@ -61,7 +61,8 @@ void chooseBetween(std::span<Anchor> anchors) {
             best = i;
     if (best == 0) return;
     anchors[best].isChosen = true;
-    chooseBetween(anchors.first(best + 1)), chooseBetween(anchors.subspan(best));
+    chooseBetween(anchors.first(best + 1));
+    chooseBetween(anchors.subspan(best));
 }
 
 std::vector<Anchor> anchorsOf(std::span<const NeighbourLevels> answers, double usual) {
@@ -112,7 +113,9 @@ bool matchJointly(LevelMap& map, int32_t band, const SharedPixels& pixels) {
     for (size_t i = 0; i < pixels.own.size(); ++i) {
         NeighbourLevels& answer = answers[static_cast<size_t>(pixels.own[i] - least)];
         const double value = map.valueOf(pixels.other[i]);
-        ++answer.count, answer.sum += value, answer.squares += value * value;
+        ++answer.count;
+        answer.sum += value;
+        answer.squares += value * value;
     }
     if (!dependOnImageLevels(answers)) return false;
     const auto seen =

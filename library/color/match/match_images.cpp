@@ -146,13 +146,19 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
             [&](size_t i) { return overlapsWith(waiting[i], ranks); },
             [&](size_t i, const std::vector<Overlap>& overlaps) {
                 if (match(waiting[i], overlaps)) status.FireSteps();
-                else left.push_back(waiting[i]), status.FireSteps(0);
+                else {
+                    left.push_back(waiting[i]);
+                    status.FireSteps(0);
+                }
             },
             goesOn);
         waiting = std::move(left);
     }
     std::vector<int64_t> unmatched;
-    for (const int32_t image : waiting) shown[at(image)] = base[at(image)], unmatched.push_back(images[at(image)].id);
+    for (const int32_t image : waiting) {
+        shown[at(image)] = base[at(image)];
+        unmatched.push_back(images[at(image)].id);
+    }
     std::ranges::sort(unmatched);
     return {std::move(shown), std::move(unmatched), images[at(order[0])].id};
 }
@@ -170,7 +176,8 @@ MatchedLevels matchImages(const Table& catalog, const SurveyedColors& survey, co
             (settings.balance == NoBalance && std::ranges::binary_search(matched.unmatched, images[i].id)))
             continue;
         CorrectionRow& row = rows.emplace_back();
-        row.image = images[i].id, row.name = "colorMap_OID" + std::to_string(images[i].id);
+        row.image = images[i].id;
+        row.name = "colorMap_OID" + std::to_string(images[i].id);
         row.record = CorrectionRecord::of(matched.maps[i], stored.preStretch, bandRanges(mosaic));
     }
     CorrectionRow all = settingsRow(CorrectionRecord::parameters, mosaic, stored);

@@ -63,8 +63,10 @@ TEST_F(MatchTest, ColorsReachTheFarthestImage) {
                 const auto all = corrected();
                 EXPECT_EQ(all[0], pixels[0]);
                 double before = 0, after = 0;
-                for (size_t i = 3; i + 1 < at.size(); ++i)
-                    before += difference(pixels, i, i + 1), after += difference(all, i, i + 1);
+                for (size_t i = 3; i + 1 < at.size(); ++i) {
+                    before += difference(pixels, i, i + 1);
+                    after += difference(all, i, i + 1);
+                }
                 EXPECT_LT(after, before / 5) << isWide << " " << method;
             }
         }
@@ -80,8 +82,10 @@ TEST_F(MatchTest, ColorsMeetInTheMiddleOrComeToOneImage) {
         ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
         const auto all = corrected();
         double before = 0, after = 0;
-        for (const auto& [one, other] : {std::pair(0, 1), {0, 2}, {1, 3}, {2, 3}, {3, 4}})
-            before += difference(pixels, one, other), after += difference(all, one, other);
+        for (const auto& [one, other] : {std::pair(0, 1), {0, 2}, {1, 3}, {2, 3}, {3, 4}}) {
+            before += difference(pixels, one, other);
+            after += difference(all, one, other);
+        }
         EXPECT_LT(after, before / 5) << reference << " " << surface;
         EXPECT_EQ(all[0] == pixels[0], reference == 1);
     }
@@ -240,7 +244,8 @@ TEST_F(MatchTest, NewImagesComeToTheOthers) {
         double before = 0, after = 0;
         for (const size_t i : {0, 1, 2, 4}) {
             EXPECT_EQ(all[i], first[i]) << i;
-            before += difference(pixels, i, 3), after += difference(all, i, 3);
+            before += difference(pixels, i, 3);
+            after += difference(all, i, 3);
         }
         EXPECT_LT(after, before / 5) << isAtPoints;
     }

@@ -17,7 +17,10 @@ GroundPlaces::GroundPlaces(const Box2& area, double spacing, double heightSpacin
         throw NotCorrected("The heights are of other places than the images. Color correction will not be applied.");
     Shape known{.kind = ShapeKind::multipoint};
     for (const auto& [cell, at] : tiePoints_)
-        if (isHeight(at.z)) known.points.push_back({at.x, at.y}), known.z.push_back(at.z);
+        if (isHeight(at.z)) {
+            known.points.push_back({at.x, at.y});
+            known.z.push_back(at.z);
+        }
     if (!known.points.empty()) between_.emplace(known);
 }
 
@@ -76,7 +79,8 @@ std::vector<GroundPlaces::Place> GroundPlaces::in(const Box2& area) const {
         for (int64_t column = first(area.xMin - area_.xMin); column <= first(area.xMax - area_.xMin); ++column) {
             Place place{{column, row}};
             if (const auto found = tiePoints_.find(place.cell); found != tiePoints_.end()) {
-                place.at = found->second, place.isTiePoint = true;
+                place.at = found->second;
+                place.isTiePoint = true;
             } else {
                 const Coord middle = middleOf(place.cell);
                 place.at = {middle.x, middle.y, heightAt(middle)};

@@ -48,7 +48,8 @@ public:
         for (const ImageColors& image : images_) {
             isFixed_.push_back(image.id == terms.first || terms.isSettled(image.id));
             isHeld_.push_back(isFixed_.back() && !terms.settled.empty());
-            widths.push_back(image.extent.width() / 2), heights.push_back(image.extent.height() / 2);
+            widths.push_back(image.extent.width() / 2);
+            heights.push_back(image.extent.height() / 2);
         }
         findGroups();
         const auto model = std::ranges::find(images_, terms.first, &ImageColors::id);
@@ -82,11 +83,14 @@ public:
         for (size_t image = 0; image < images_.size(); ++image) {
             if (terms_.isSettled(images_[image].id)) continue;
             CorrectionRow& row = rows.emplace_back();
-            row.image = images_[image].id, row.name = "GlobalFit_OID" + std::to_string(row.image);
+            row.image = images_[image].id;
+            row.name = "GlobalFit_OID" + std::to_string(row.image);
             const ColorModel& model = models[image];
             row.record = CorrectionRecord::of(CorrectionRecord::models, {.balanceMethod = BalanceAtPoints}, PT_F64,
                                               mosaic_.range, bandRanges(mosaic_));
-            row.record->type = PT_F64, row.record->order = 2, row.record->entries = ColorModel::numbers;
+            row.record->type = PT_F64;
+            row.record->order = 2;
+            row.record->entries = ColorModel::numbers;
             const auto* bytes = reinterpret_cast<const uint8_t*>(model.coefficients.data());
             row.record->data.assign(bytes, bytes + model.coefficients.size() * sizeof(double));
             const GridGeometry& cells = places_.cellsOf(image);
@@ -167,8 +171,10 @@ private:
     std::vector<double> exposures() const {
         std::map<std::pair<int32_t, int32_t>, std::pair<double, double>> sums;  // sum and count
         const auto sumOf = [&](size_t image) -> auto& { return sums[{groups_[image], images_[image].camera}]; };
-        for (size_t image = 0; image < images_.size(); ++image)
-            sumOf(image).first += images_[image].exposure, ++sumOf(image).second;
+        for (size_t image = 0; image < images_.size(); ++image) {
+            sumOf(image).first += images_[image].exposure;
+            ++sumOf(image).second;
+        }
         std::vector<double> beside;
         for (size_t image = 0; image < images_.size(); ++image) {
             const auto [sum, count] = sumOf(image);
@@ -191,7 +197,8 @@ private:
         const double gain = hasShare ? 1 - own[3] : 1;
         for (const size_t image : followers_) {
             PointColors& one = colors[image];
-            one[0] -= own[0], one /= gain;
+            one[0] -= own[0];
+            one /= gain;
             if (hasShare) one[3] += 1 - 1 / gain;
         }
         colors[followers_[0]].setZero();
@@ -235,13 +242,17 @@ private:
         for (size_t image = 0; image < images_.size(); ++image) {
             const GridGeometry& cells = places_.cellsOf(image);
             double* c = models[image].coefficients.data() + band * ColorModel::numbers;
-            c[ColorModel::trend] = static_cast<double>(terms), c[ColorModel::hasGain] = -1;
-            c[ColorModel::cellWidth] = cells.cellWidth, c[ColorModel::cellHeight] = cells.cellHeight;
+            c[ColorModel::trend] = static_cast<double>(terms);
+            c[ColorModel::hasGain] = -1;
+            c[ColorModel::cellWidth] = cells.cellWidth;
+            c[ColorModel::cellHeight] = cells.cellHeight;
             c[ColorModel::columns] = cells.columns, c[ColorModel::rows] = cells.rows,
             c[ColorModel::spacing] = places_.step();
             c[9] = static_cast<double>(images_[image].id);
-            c[ColorModel::residualColumns] = nodes(cells.columns), c[ColorModel::residualRows] = nodes(cells.rows);
-            c[ColorModel::left] = cells.left, c[ColorModel::top] = cells.top;
+            c[ColorModel::residualColumns] = nodes(cells.columns);
+            c[ColorModel::residualRows] = nodes(cells.rows);
+            c[ColorModel::left] = cells.left;
+            c[ColorModel::top] = cells.top;
             // The stored model counts in cells and pixel values: scale each term from the adjustment's units.
             const ColorSight one{0, 1 / units_[image].x(), 1 / units_[image].y(), 1 / highest};
             PointColors stored = highest * colors[image].cwiseProduct(termsOf(one, terms));
@@ -344,7 +355,8 @@ std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& s
     ColorSettings stored;
     stored.balance = BalanceAtPoints;
     CorrectionRow all = settingsRow(CorrectionRecord::models, survey.mosaic, stored);
-    all.record->order = 2, all.record->entries = ColorModel::numbers;
+    all.record->order = 2;
+    all.record->entries = ColorModel::numbers;
     all.record->data.resize(survey.mosaic.averages.size() * ColorModel::numbers * sizeof(double));
     storeCorrections(catalog, all, std::move(rows), terms);
     return left;

@@ -40,7 +40,8 @@ protected:
         heights = writeHeights();
     }
     void TearDown() override {
-        city = nullptr, heights = nullptr;
+        city = nullptr;
+        heights = nullptr;
         TestFolder::TearDown();
     }
     Ref<IRaster> writeHeights() {
@@ -93,7 +94,10 @@ protected:
                                                  {&one.plane(), 1});
                 values.push_back(one.plane().as<float>().pixels[0]);
             }
-            for (size_t i = 1; i < values.size(); ++i) sum += std::fabs(values[i] - values[i - 1]), ++count;
+            for (size_t i = 1; i < values.size(); ++i) {
+                sum += std::fabs(values[i] - values[i - 1]);
+                ++count;
+            }
         }
         return sum / count;
     }
@@ -188,8 +192,11 @@ TEST_F(MatchPointsTest, WorkersFindPlacesOfHills) {
     for (size_t i = 0; i < 3; ++i) {
         const GridGeometry& grid = grids[i];
         std::vector<int32_t> numbers(25);
-        numbers[2] = static_cast<int32_t>(lists[i].size() / 5), numbers[5] = 3;
-        numbers[12] = grid.rows, numbers[13] = grid.columns, numbers[21] = std::bit_cast<int32_t>(1.0f);
+        numbers[2] = static_cast<int32_t>(lists[i].size() / 5);
+        numbers[5] = 3;
+        numbers[12] = grid.rows;
+        numbers[13] = grid.columns;
+        numbers[21] = std::bit_cast<int32_t>(1.0f);
         const auto set = newPropertySet();
         setProperty(set.get(), "GitImgLongPar", Variant(newLongArray(numbers)));
         setProperty(
@@ -201,7 +208,9 @@ TEST_F(MatchPointsTest, WorkersFindPlacesOfHills) {
         setProperty(set.get(), "GitRasterName", Variant(catalog[i].datasetName()));
         check(sets->Add(set.get()));
     }
-    put("TotalImages", Variant(3)), put("GetPixelType", Variant(1)), put("TotalPairs", Variant(2));
+    put("TotalImages", Variant(3));
+    put("GetPixelType", Variant(1));
+    put("TotalPairs", Variant(2));
     put("TotalGrdPts", Variant(static_cast<int32_t>(places.size() / 3))), put("PointDensity", Variant(60));
     put("TotalBufPts", Variant(static_cast<int32_t>(images.size())));
     put("GitPartners", Variant(newLongArray(std::vector{2, 0, 0, 0, 0, 0})));
@@ -222,12 +231,14 @@ TEST_F(MatchPointsTest, WorkersFindPlacesOfHills) {
             const auto numbersIn = [&](const char* name) {
                 return valuesOf(property(set.query<IPropertySet>().get(), name).object<ILongArray>().get());
             };
-            points.push_back(numbersIn("GitImgPointList")), values.push_back(numbersIn("GitImgPixelValue"));
+            points.push_back(numbersIn("GitImgPointList"));
+            values.push_back(numbersIn("GitImgPixelValue"));
         }
         double off = 0, moved = 0, found = 0;
         for (size_t i = 0; i < points[1].size() / 5; ++i) {
             if (points[1][5 * i] < 1 || (points[1][5 * i + 4] & 0xFFFF) != 0xFFFF) continue;
-            ++found, off += std::fabs(std::bit_cast<float>(values[0][i]) - std::bit_cast<float>(values[1][i]));
+            ++found;
+            off += std::fabs(std::bit_cast<float>(values[0][i]) - std::bit_cast<float>(values[1][i]));
             moved += std::hypot(points[1][5 * i + 1] - lists[1][5 * i + 1], points[1][5 * i + 2] - lists[1][5 * i + 2]);
         }
         EXPECT_GT(found, 250);

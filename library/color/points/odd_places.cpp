@@ -15,7 +15,8 @@ void addOddPlaces(const std::vector<SharedPlace>& points, const std::vector<Poin
     for (const SharedPlace& point : points) {
         Moments seen;
         for (const ColorSight& sight : point) seen.add(correctedValue(sight, colors), 1);
-        apart.push_back(seen.maximum - seen.minimum), ground.merge(seen);
+        apart.push_back(seen.maximum - seen.minimum);
+        ground.merge(seen);
     }
     if (apart.empty()) return;
     // Images agree so well on calm water that all land would count as odd beside it. So a cloud must also differ from

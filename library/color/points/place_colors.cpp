@@ -20,7 +20,10 @@ template<class View> bool meanAround(const View& view, int32_t x, int32_t y, int
     double sum = 0, count = 0;
     for (int32_t row = std::max(y - reach, 0); row <= std::min(y + reach, view.height - 1); ++row)
         for (int32_t column = std::max(x - reach, 0); column <= std::min(x + reach, view.width - 1); ++column)
-            if (view.isValid(column, row)) sum += static_cast<double>(view.at(column, row)), ++count;
+            if (view.isValid(column, row)) {
+                sum += static_cast<double>(view.at(column, row));
+                ++count;
+            }
     mean = sum / std::max(count, 1.0);
     return count > 0.75 * (2 * reach + 1) * (2 * reach + 1);
 }
@@ -40,7 +43,8 @@ PlaceColors::PlaceColors(const SurveyedColors& survey, const PointChoice& choice
     step_ = std::max(static_cast<int32_t>(sides / 32), 3);
     index_.emplace(extents);
     const int32_t overlap = widthOfOverlaps();
-    spacing_ = std::clamp(overlap / 3, 3, step_), isFlight_ = overlap > sides / 2;
+    spacing_ = std::clamp(overlap / 3, 3, step_);
+    isFlight_ = overlap > sides / 2;
     const auto colors = std::max<ptrdiff_t>(std::ranges::count(mosaic_.tellsOpacity, false), 1);
     mostSpread_ = 0.7 * spread / static_cast<double>(images_.size()) / static_cast<double>(colors);
     ground_.emplace(mosaic_.extent, spacing_ * mosaic_.cellSize, step_ * mosaic_.cellSize, mosaic_.reference,
@@ -112,10 +116,13 @@ std::vector<PlaceSample> PlaceColors::lookAgain(size_t image, const SourceBands&
             continue;
         const auto own = std::ranges::find(all->second, static_cast<int32_t>(image), &PlaceSample::image);
         if (own == all->second.end()) continue;
-        found.push_back(*own), ground.push_back(own->look->ground), higher.push_back(own->look->higher);
+        found.push_back(*own);
+        ground.push_back(own->look->ground);
+        higher.push_back(own->look->higher);
     }
     if (found.empty()) return found;
-    toShown(view, ground), toShown(view, higher);
+    toShown(view, ground);
+    toShown(view, higher);
     const std::vector<OwnedPlane> planes = read(image, pixels, goesOn);
     const GrayImage gray = grayOf(planes[0].plane());
     std::vector<PlaceSample> moved;
@@ -149,7 +156,10 @@ std::vector<int64_t> PlaceColors::leaveOut() {
         }
         std::erase_if(places_, [](const auto& place) { return place.second.size() < 2; });
         for (size_t image = 0; image < images_.size(); ++image)
-            if (!isOut[image] && shared[image] < leastPlaces) isOut[image] = true, isSettled = false;
+            if (!isOut[image] && shared[image] < leastPlaces) {
+                isOut[image] = true;
+                isSettled = false;
+            }
     }
     std::vector<int64_t> left;
     size_t settled = 0;
@@ -171,7 +181,8 @@ std::vector<OwnedPlane> PlaceColors::read(size_t image, const SourceBands& pixel
 bool PlaceColors::take(PlaceSample& sample, Coord at, const std::vector<OwnedPlane>& planes) const {
     const auto image = static_cast<size_t>(sample.image);
     if (!(at.x >= 1 && at.y >= 1 && at.x < cells_[image].columns - 1 && at.y < cells_[image].rows - 1)) return false;
-    sample.column = static_cast<int32_t>(at.x), sample.row = static_cast<int32_t>(at.y);
+    sample.column = static_cast<int32_t>(at.x);
+    sample.row = static_cast<int32_t>(at.y);
     sample.values.resize(planes.size());
     for (size_t band = 0; band < planes.size(); ++band)
         if (!visitPlane(planes[band].plane(),
@@ -191,8 +202,10 @@ bool PlaceColors::isTooDifferent(const std::vector<PlaceSample>& samples) const 
         if (mosaic_.tellsOpacity[band]) continue;
         const auto spreadOf = [&](auto&& valueOf) {
             double least = INFINITY, most = -INFINITY;
-            for (const PlaceSample& one : samples)
-                least = std::min(least, valueOf(one)), most = std::max(most, valueOf(one));
+            for (const PlaceSample& one : samples) {
+                least = std::min(least, valueOf(one));
+                most = std::max(most, valueOf(one));
+            }
             return most - least;
         };
         const auto own = [&](const PlaceSample& one) { return one.values[band]; };

@@ -12,7 +12,10 @@ namespace vexa {
 std::optional<double> settledAt(const SharedPlace& point, const std::vector<bool>& isFixed) {
     double sum = 0, count = 0;
     for (const ColorSight& sight : point)
-        if (isFixed[static_cast<size_t>(sight.image)]) sum += sight.value, ++count;
+        if (isFixed[static_cast<size_t>(sight.image)]) {
+            sum += sight.value;
+            ++count;
+        }
     return count > 0 ? std::optional(sum / count) : std::nullopt;
 }
 
@@ -63,7 +66,8 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
         seen.clear();
         for (const ColorSight& sight : point) seen.push_back(sight.image);
         if (seen != seeing) {
-            seeing = seen, touched.clear();
+            seeing = seen;
+            touched.clear();
             for (size_t i = 0; i < seen.size(); ++i)
                 for (size_t k = 0; k < i; ++k) touched.push_back(&pairs[{seen[i], seen[k]}]);
         }
@@ -97,7 +101,8 @@ std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points, con
     for (size_t image = 0; image < colors.size(); ++image) {
         const double share = 1 - gains[image];
         colors[image].conservativeResize(4);
-        colors[image][0] -= share * shown[image].mean, colors[image][3] = share;
+        colors[image][0] -= share * shown[image].mean;
+        colors[image][3] = share;
     }
     return colors;
 }

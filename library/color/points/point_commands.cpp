@@ -25,7 +25,10 @@ public:
     HRESULT Init(BSTR name, IPropertySet* job, IUnknown* images) override {
         if (!job || !images) return E_POINTER;
         return guarded([&] {
-            name_ = bstrToUtf8(name), job_ = Ref(job), images_ = queryAs<IUnknownArray>(images), next_ = 0;
+            name_ = bstrToUtf8(name);
+            job_ = Ref(job);
+            images_ = queryAs<IUnknownArray>(images);
+            next_ = 0;
             try {
                 return isReady(Args(Variant(job_))) ? S_OK : S_FALSE;
             } catch (const Failure&) {

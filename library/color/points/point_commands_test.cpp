@@ -27,7 +27,9 @@ protected:
     // Each point consists of five numbers.
     Ref<IPropertySet> imageSet(int image, const std::vector<int32_t>& points) {
         std::vector<int32_t> numbers(25);
-        numbers[2] = static_cast<int32_t>(points.size() / 5), numbers[5] = 1, numbers[12] = numbers[13] = side;
+        numbers[2] = static_cast<int32_t>(points.size() / 5);
+        numbers[5] = 1;
+        numbers[12] = numbers[13] = side;
         numbers[21] = numbers[22] = std::bit_cast<int32_t>(1.0f);
         const auto set = newPropertySet();
         Ref<IName> name;
@@ -88,13 +90,17 @@ TEST_F(PointCommandsTest, PlacesAreFoundInNeighbours) {
         const auto [x, y] = ground[static_cast<size_t>(i)];
         first.insert(first.end(), {i + 1, x, y, 0, 4});
         second.insert(second.end(), {i + 1, x - step + 6, y - 4, 0, 4});
-        images.insert(images.end(), {0, 1}), indices.insert(indices.end(), {i, i});
+        images.insert(images.end(), {0, 1});
+        indices.insert(indices.end(), {i, i});
         starts.push_back(static_cast<int32_t>(images.size()));
         coords.insert(coords.end(), {left + x * cell, top - y * cell, 0.0});
     }
     const auto put = [&](const char* name, const Variant& value) { setProperty(job.get(), name, value); };
-    put("GetPixelType", Variant(1)), put("TotalPairs", Variant(2)), put("TotalGrdPts", Variant(4));
-    put("TotalBufPts", Variant(6)), put("PointDensity", Variant(20));
+    put("GetPixelType", Variant(1));
+    put("TotalPairs", Variant(2));
+    put("TotalGrdPts", Variant(4));
+    put("TotalBufPts", Variant(6));
+    put("PointDensity", Variant(20));
     put("GitGrdPtIndex", Variant(newLongArray(starts))), put("GitGrdImgIndex", Variant(newLongArray(images)));
     put("GitImgPtIndex", Variant(newLongArray(indices))), put("GitGroundCoord", Variant(newDoubleArray(coords)));
     std::vector<CommandResult> results;

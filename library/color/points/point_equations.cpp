@@ -31,13 +31,16 @@ void PointEquations::add(const std::vector<SharedPlace>& points, const std::func
         if (++next % 10000 == 0) ask();
         const std::optional<double> known = settledAt(point, isFixed_);
         double wished = known.value_or(0);
-        seen.clear(), rows.clear();
+        seen.clear();
+        rows.clear();
         for (const ColorSight& sight : point) {
             wished += known ? 0 : sight.value / static_cast<double>(point.size());
-            seen.push_back(sight.image), rows.push_back(termsOf(sight, terms_));
+            seen.push_back(sight.image);
+            rows.push_back(termsOf(sight, terms_));
         }
         if (seen != seeing) {
-            seeing = seen, touched.clear();
+            seeing = seen;
+            touched.clear();
             for (const int32_t one : seen)
                 for (const int32_t other : seen) touched.push_back(other > one ? nullptr : &blockOf(one, other));
         }
@@ -75,11 +78,14 @@ void PointEquations::hold() {
     for (int32_t image = 0; image < images(); ++image)
         if (const double count = sights_[static_cast<size_t>(image)]; count > 0) {
             const int32_t own = light_.groupOf(static_cast<size_t>(image)), all = images() + own;
-            hold(image, image, count), hold(all, image, -count), hold(all, all, count);
+            hold(image, image, count);
+            hold(all, image, -count);
+            hold(all, all, count);
             if (const double exposure = light_.exposureOf(static_cast<size_t>(image)); mayBeLit && exposure != 0) {
                 const int32_t tone = all + groups_;
                 const double by = evenLevels * count;
-                blockOf(tone, image)(0, 0) -= by * exposure, blockOf(tone, all)(0, 0) += by * exposure;
+                blockOf(tone, image)(0, 0) -= by * exposure;
+                blockOf(tone, all)(0, 0) += by * exposure;
                 blockOf(tone, tone)(0, 0) += by * (exposure * exposure + roundingOfExposures);
             }
             Group& group = groups[static_cast<size_t>(own)];

@@ -63,11 +63,13 @@ struct ImageOfRequest {
 
     ImageOfRequest(const Ref<IUnknown>& set, const SpatialReference& map, bool hasValues) {
         const Args args{Variant(set)};
-        numbers = numbersIn(args, "GitImgLongPar", 25), measures = placesIn(args, "GitImgDoblPar", 6);
+        numbers = numbersIn(args, "GitImgLongPar", 25);
+        measures = placesIn(args, "GitImgDoblPar", 6);
         const int64_t count = numbers[2], bands = numbers[5];
         if (count < 0 || bands < 1 || count * (bands + 5) > 1 << 26 || columns() < 1 || rows() < 1)
             fail(E_INVALIDARG, "An image has no size, or too many points.");
-        points.resize(static_cast<size_t>(count)), values.resize(static_cast<size_t>(count * bands));
+        points.resize(static_cast<size_t>(count));
+        values.resize(static_cast<size_t>(count * bands));
         const std::vector<int32_t> listed = numbersIn(args, "GitImgPointList", points.size() * 5);
         std::memcpy(points.data(), listed.data(), points.size() * sizeof(Point));
         for (Point& point : points) point.ground = std::max(point.ground, -INT32_MAX);
@@ -252,12 +254,14 @@ void findPoints(SmallImage& own, int32_t number, SmallImage& other, const Sights
         if (std::abs(int32_t{point.status}) < Point::leastMoved || point.ground < 1) continue;
         const Point* seen = sights.in(own.image, number, point.ground);
         if (!seen || seen->status >= Point::refused || seen->ground < 0) continue;
-        wanted.push_back(i), ground.push_back(sights.placeOf(point.ground));
+        wanted.push_back(i);
+        ground.push_back(sights.placeOf(point.ground));
     }
     // The displacement of each place in the other image if the ground is 10 m higher.
     std::vector<WKSPointZ> higher = ground;
     raise(own.image.view, higher, 10);
-    toShown(other.image.view, higher), toShown(other.image.view, ground);
+    toShown(other.image.view, higher);
+    toShown(other.image.view, ground);
     const double width = other.image.measures[4] * other.image.scale(),
                  height = other.image.measures[5] * other.image.scale();
     for (size_t i = 0; i < wanted.size(); ++i) {
@@ -279,7 +283,8 @@ void findPoints(SmallImage& own, int32_t number, SmallImage& other, const Sights
             continue;
         point.column = static_cast<int32_t>((found->column + 0.5) * other.image.scale());
         point.row = static_cast<int32_t>((found->row + 0.5) * other.image.scale());
-        point.status = -Point::found, point.score = static_cast<int16_t>(found->correlation * 100);
+        point.status = -Point::found;
+        point.score = static_cast<int16_t>(found->correlation * 100);
     }
 }
 
@@ -313,7 +318,10 @@ Ref<IPropertySet> answerPoints(const Args& request) {
     for (const int32_t partner : numbers) {
         if (partner < 1) continue;
         ImageOfRequest other(elementOf(images, ++next), map, true);
-        if (!ownPixels) ownPixels.emplace(own), readOwn(*ownPixels);
+        if (!ownPixels) {
+            ownPixels.emplace(own);
+            readOwn(*ownPixels);
+        }
         SmallImage otherPixels(other);
         findPoints(*ownPixels, number - 1, otherPixels, sights, reachOf(density / own.scale()));
         check(answers->Add(other.answer(partner).get()));

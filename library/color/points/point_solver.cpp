@@ -17,10 +17,13 @@ std::vector<PointColors> PointEquations::solve(const std::function<void()>& ask)
     // Conjugate gradients need a few hundred steps at most, while a direct factorisation of a large block would need
     // far more memory than the matrix itself.
     Eigen::ConjugateGradient<Eigen::SparseMatrix<double>, Eigen::Lower> solver(normals);
-    solver.setTolerance(1e-10), solver.setMaxIterations(200);
+    solver.setTolerance(1e-10);
+    solver.setMaxIterations(200);
     Eigen::VectorXd solved = Eigen::VectorXd::Zero(sums_.size());
-    for (int rounds = 0; rounds == 0 || (solver.info() == Eigen::NoConvergence && rounds < 50); ++rounds)
-        ask(), solved = solver.solveWithGuess(sums_, solved).eval();
+    for (int rounds = 0; rounds == 0 || (solver.info() == Eigen::NoConvergence && rounds < 50); ++rounds) {
+        ask();
+        solved = solver.solveWithGuess(sums_, solved).eval();
+    }
     if (solver.info() != Eigen::Success) fail(E_FAIL, "The colours of the images can't be adjusted.");
     std::vector<PointColors> colors;
     for (Eigen::Index image = 0; image < images(); ++image) colors.emplace_back(solved.segment(terms_ * image, terms_));

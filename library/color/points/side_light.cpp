@@ -16,10 +16,16 @@ double squaresOfGroups(std::vector<double> values) {
     std::ranges::sort(values);
     std::vector<double> below;
     Moments sum;
-    for (const double value : values) sum.add(value, 1), below.push_back(sum.squares);
+    for (const double value : values) {
+        sum.add(value, 1);
+        below.push_back(sum.squares);
+    }
     double least = sum.squares;
     sum = {};
-    for (size_t i = values.size(); i-- > 1;) sum.add(values[i], 1), least = std::min(least, below[i - 1] + sum.squares);
+    for (size_t i = values.size(); i-- > 1;) {
+        sum.add(values[i], 1);
+        least = std::min(least, below[i - 1] + sum.squares);
+    }
     return least;
 }
 
@@ -38,20 +44,29 @@ Step stepIn(std::vector<Level> levels) {
     struct Sums {
         double count = 0, own = 0, lit = 0, both = 0, squares = 0, litSquares = 0;
         void add(const Level& one, double by) {
-            count += by, own += by * one.own, lit += by * one.lit, both += by * one.own * one.lit;
-            squares += by * one.own * one.own, litSquares += by * one.lit * one.lit;
+            count += by;
+            own += by * one.own;
+            lit += by * one.lit;
+            both += by * one.own * one.lit;
+            squares += by * one.own * one.own;
+            litSquares += by * one.lit * one.lit;
         }
     } before, behind;
     std::ranges::sort(levels, {}, &Level::lit);
-    for (Level& one : levels) one.lit -= usual, behind.add(one, 1);
+    for (Level& one : levels) {
+        one.lit -= usual;
+        behind.add(one, 1);
+    }
     Step best{behind.squares - behind.own * behind.own / behind.count};
     for (size_t i = 0; i + 1 < levels.size(); ++i) {
-        before.add(levels[i], 1), behind.add(levels[i], -1);
+        before.add(levels[i], 1);
+        behind.add(levels[i], -1);
         double both = 0, squares = 0, litSquares = 0;  // within both sides of the step, about their means
-        for (const Sums& side : {before, behind})
-            both += side.both - side.own * side.lit / side.count,
-                squares += side.squares - side.own * side.own / side.count,
-                litSquares += side.litSquares - side.lit * side.lit / side.count;
+        for (const Sums& side : {before, behind}) {
+            both += side.both - side.own * side.lit / side.count;
+            squares += side.squares - side.own * side.own / side.count;
+            litSquares += side.litSquares - side.lit * side.lit / side.count;
+        }
         const double part = litSquares > 0 ? both / litSquares : 0;
         if (const double rest = std::max(squares - part * both, 0.0); rest < best.rest) best = {rest, part};
     }
@@ -65,13 +80,18 @@ double shareOfLight(const std::vector<Level>& levels, bool isFlight) {
     const auto count = static_cast<double>(levels.size());
     if (count <= unknowns) return isFlight ? 1 : 0;
     Moments own, lit;
-    for (const Level& one : levels) own.add(one.own, 1), lit.add(one.lit, 1);
+    for (const Level& one : levels) {
+        own.add(one.own, 1);
+        lit.add(one.lit, 1);
+    }
     // Random levels also fit some slope, and rise along it by this much on average.
     double byChance = own.squares / (count - unknowns), part = 1;
     // A step counts only if it explains more than two additional unknowns always do.
     if (const Step step = stepIn(levels);
-        count > unknowns + ofStep && step.rest < own.squares * std::pow(count, -ofStep / count))
-        byChance = step.rest / (count - unknowns - ofStep), part = std::clamp(1 - step.part, 0.0, 1.0);
+        count > unknowns + ofStep && step.rest < own.squares * std::pow(count, -ofStep / count)) {
+        byChance = step.rest / (count - unknowns - ofStep);
+        part = std::clamp(1 - step.part, 0.0, 1.0);
+    }
     const double climb = part * part * lit.squares;
     return climb > 0 ? part / (1 + std::pow(wanted * byChance / climb, 2)) : 0;
 }
@@ -82,7 +102,8 @@ double brightnessPerExposure(const std::vector<PointColors>& colors, const std::
     double together = 0, all = 0;
     for (const size_t image : group) {
         const double exposure = light.exposureOf(image);
-        together += exposure * colors[image][0], all += exposure * exposure + roundingOfExposures;
+        together += exposure * colors[image][0];
+        all += exposure * exposure + roundingOfExposures;
     }
     return all > 0 ? together / all : 0;
 }
@@ -100,8 +121,10 @@ bool dropMeaninglessExposures(const std::vector<SharedPlace>& points, const std:
     bool forgets = false;
     for (size_t i = 0; i < groups.size(); ++i) {
         if (brightnessPerExposure(colors, groups[i], light) > leastTone * shown[i].mean) continue;
-        for (const size_t image : groups[i])
-            forgets = forgets || light.exposures[image] != 0, light.exposures[image] = 0;
+        for (const size_t image : groups[i]) {
+            forgets = forgets || light.exposures[image] != 0;
+            light.exposures[image] = 0;
+        }
     }
     return forgets;
 }

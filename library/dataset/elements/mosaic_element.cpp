@@ -225,7 +225,9 @@ private:
         lookUp(state.isInteger == notKnown);
         State one = state;
         one.content = {};
-        one.childrenNames = nullptr, one.catalog = nullptr, one.table = nullptr;
+        one.childrenNames = nullptr;
+        one.catalog = nullptr;
+        one.table = nullptr;
         return one;
     }
     static std::vector<uint8_t> bytesOf(const State& state) { return PersistedState<DEMosaicDataset>::bytesOf(state); }

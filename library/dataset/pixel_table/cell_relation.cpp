@@ -19,7 +19,8 @@ CellRelation::CellRelation(const Query& query, const GridGeometry& grid) : query
     const CellWindow whole{0, 0, grid.columns, grid.rows};
     window_ = grid.window(extent);
     // A point or a vertical line on the border between two cells belongs to the right or lower one.
-    window_.columns = std::max<int64_t>(window_.columns, 1), window_.rows = std::max<int64_t>(window_.rows, 1);
+    window_.columns = std::max<int64_t>(window_.columns, 1);
+    window_.rows = std::max<int64_t>(window_.rows, 1);
 
     const bool isRectangle = area.kind == ShapeKind::polygon && area.points == polygonOf(extent).points;
     isWindow_ =
@@ -80,10 +81,12 @@ void CellRelation::settle(const CellWindow& part, const Marks& marks) const {
     CellWindow one = part, other = part;
     if (part.columns >= part.rows) {
         one.columns /= 2;
-        other.column += one.columns, other.columns -= one.columns;
+        other.column += one.columns;
+        other.columns -= one.columns;
     } else {
         one.rows /= 2;
-        other.row += one.rows, other.rows -= one.rows;
+        other.row += one.rows;
+        other.rows -= one.rows;
     }
     settle(one, marks);
     settle(other, marks);

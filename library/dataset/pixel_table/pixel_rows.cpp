@@ -20,7 +20,8 @@ public:
 
     // `place`: the index of the cell in the block with which it was read, if there is one.
     void fill(int64_t id, const std::shared_ptr<const CellBlock>& block, size_t place) {
-        id_ = id, place_ = place;
+        id_ = id;
+        place_ = place;
         if (block_ != block) block_ = block;
         shape_ = nullptr;
     }
@@ -124,7 +125,8 @@ private:
             } else if (next_ = blocks_[current_]->nextFound(next_); next_ < blocks_[current_]->size()) {
                 return true;
             } else {
-                ++current_, next_ = 0;
+                ++current_;
+                next_ = 0;
             }
         }
     }

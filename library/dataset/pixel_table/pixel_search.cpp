@@ -46,7 +46,10 @@ PixelSearch::PixelSearch(const SourceBands& pixels, const TableSchema& schema, c
     : pixels_(pixels), grid_(pixels.source->shape()->grid) {
     const std::vector<std::string> fields = splitList(query.fields, ",");
     const bool all = fields.empty() || std::find(fields.begin(), fields.end(), "*") != fields.end();
-    if (all && pixels.count > 0) needBand(1), needBand(pixels.count);
+    if (all && pixels.count > 0) {
+        needBand(1);
+        needBand(pixels.count);
+    }
     for (const std::string& field : fields)
         if (const int place = schema.find(field); place >= 0) needBand(place + 1);
 
@@ -93,8 +96,10 @@ void PixelSearch::addBlocksOf(const std::vector<int64_t>& ids) {
         if (blocks.size() < 2) continue;
         CellWindow &above = blocks[blocks.size() - 2], &last = blocks.back();
         if (above.column == last.column && above.columns == last.columns && above.row + above.rows == last.row &&
-            last.rows == 1 && above.rows < blockSide)
-            ++above.rows, blocks.pop_back();
+            last.rows == 1 && above.rows < blockSide) {
+            ++above.rows;
+            blocks.pop_back();
+        }
     }
 }
 

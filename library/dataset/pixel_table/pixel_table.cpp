@@ -24,7 +24,9 @@ public:
     HRESULT Init(BSTR name, IUnknown* raster) override {
         return guarded([&] {
             name_ = bstrToUtf8(name);
-            schema_ = nullptr, raster_ = nullptr, fields_ = nullptr;
+            schema_ = nullptr;
+            raster_ = nullptr;
+            fields_ = nullptr;
             const auto given = queryAs<IRaster2>(raster);
             Ref<IClone> copy;
             if (const auto original = given.query<IClone>()) check(original->Clone(copy.out()));

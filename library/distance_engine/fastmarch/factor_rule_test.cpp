@@ -82,7 +82,10 @@ TEST(FactorRule, ThinBarriersHold) {
         DistanceCase request = marchCase(21, 21, {{5, 10}});
         MemoryRaster cost = rasterOf(request.settings.raster, [&](int column, int) { return column == 10 ? 1000 : 1; });
         if (wall == 0)
-            for (int row = 0; row < 21; ++row) cost.valid.resize(21 * 21, 1), cost.valid[row * 21 + 10] = 0;
+            for (int row = 0; row < 21; ++row) {
+                cost.valid.resize(21 * 21, 1);
+                cost.valid[row * 21 + 10] = 0;
+            }
         request.bind(Input::cost, cost);
         request.bind(Input::horizontal, rasterOf(request.settings.raster, [](int, int) { return -1; }));
         const std::vector<double> distance = runDistance(request).distance();

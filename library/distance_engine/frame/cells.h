@@ -154,8 +154,17 @@ private:
     static constexpr int stretchShift = 8;
 
     template<class Use> void forEachPlane(Use use) {
-        use(cells), use(surface), use(horizontal), use(vertical), use(destination), use(surfacePoint),
-            use(verticalPoint), use(sourceLocation), use(localDirection), use(backLink), use(growth);
+        use(cells);
+        use(surface);
+        use(horizontal);
+        use(vertical);
+        use(destination);
+        use(surfacePoint);
+        use(verticalPoint);
+        use(sourceLocation);
+        use(localDirection);
+        use(backLink);
+        use(growth);
     }
     void readTile(const Box& tile);
     void closeFrame();

@@ -131,7 +131,10 @@ public:
             results_.sourcesDropped += blocks_[b]->tiles.sourcesDropped();
         });
         for (bool first = true; first || anyNews(); first = false) {
-            for (auto& block : blocks_) block->inbox.swap(block->news), block->news.clear();
+            for (auto& block : blocks_) {
+                block->inbox.swap(block->news);
+                block->news.clear();
+            }
             forAll([&](int b) { runBlock(b, first); });
         }
         forAll([&](int b) { WriteEngineOutputs(blocks_[b]->tiles); });
@@ -163,10 +166,14 @@ private:
             if (request_.settings.wrapAround) column = (column + columns_) % columns_;
             if (column < 0 || column >= columns_ || row < 0 || row >= rows_) continue;
             Box part = box;
-            if (toColumn[side] != 0)
-                part.width = std::min(strip, box.width), part.column += toColumn[side] > 0 ? box.width - part.width : 0;
-            if (toRow[side] != 0)
-                part.height = std::min(strip, box.height), part.row += toRow[side] > 0 ? box.height - part.height : 0;
+            if (toColumn[side] != 0) {
+                part.width = std::min(strip, box.width);
+                part.column += toColumn[side] > 0 ? box.width - part.width : 0;
+            }
+            if (toRow[side] != 0) {
+                part.height = std::min(strip, box.height);
+                part.row += toRow[side] > 0 ? box.height - part.height : 0;
+            }
             StatePixels news = block.tiles.state(part);
             const std::lock_guard lock(mutex_);
             blocks_[row * columns_ + column]->news.push_back(std::move(news));

@@ -60,7 +60,10 @@ OutputPixels::Band globalDirections(const Tiles& tiles, const Box& box, const Re
     std::vector<Position> from, to;
     results.forEach([&](CellIndex cell, std::int64_t, Position at) {
         const Position source = unpackLocation(tiles.sourceLocation[cell]);
-        if (!(at == source)) from.push_back(at), to.push_back(source);
+        if (!(at == source)) {
+            from.push_back(at);
+            to.push_back(source);
+        }
     });
     std::vector<double> azimuths;
     if (settings.geodesic) azimuths = mapAzimuths(settings, tiles.host(), from, to);

@@ -21,12 +21,16 @@ TEST(Turns, EveryCellHasTheCheapestOfAllSourcesThatReachIt) {
         settings.outputs = {.backlink = true};
         const auto cells = static_cast<std::size_t>(settings.raster.cells());
         MemoryRaster cost{std::vector<double>(cells), std::vector<std::uint8_t>(cells)};
-        for (std::size_t i = 0; i < cells; ++i) cost.values[i] = 1 + upTo(3), cost.valid[i] = upTo(9) > 0;
+        for (std::size_t i = 0; i < cells; ++i) {
+            cost.values[i] = 1 + upTo(3);
+            cost.valid[i] = upTo(9) > 0;
+        }
         request.bind(Input::cost, cost);
         MemoryRaster sources{std::vector<double>(cells), std::vector<std::uint8_t>(cells)};
         for (int source = 1; source <= 5; ++source) {
             const std::size_t at = random() % cells;
-            sources.values[at] = source, sources.valid[at] = 1;
+            sources.values[at] = source;
+            sources.valid[at] = 1;
             settings.sourceCharacteristics[source] = {
                 .costMultiplier = 1 + upTo(2), .startCost = upTo(4), .capacity = 4 + upTo(40)};
         }

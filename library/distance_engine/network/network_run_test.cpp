@@ -96,8 +96,10 @@ std::vector<double> leastCosts(const DistanceCase& request) {
                     if (!raster.contains(column + columnStep[d], row + rowStep[d])) continue;
                     const std::int64_t to = raster.at(column + columnStep[d], row + rowStep[d]);
                     const double offer = least[raster.at(column, row)] + price(column, row, d);
-                    if (request.inputs.at(Input::cost).valid[to] && offer < least[to] * (1 - 1e-12))
-                        least[to] = offer, changed = true;
+                    if (request.inputs.at(Input::cost).valid[to] && offer < least[to] * (1 - 1e-12)) {
+                        least[to] = offer;
+                        changed = true;
+                    }
                 }
     }
     return least;

@@ -121,7 +121,10 @@ public:
         const auto batch = static_cast<size_t>(isWhole || !isFixed ? 1 : std::max(1, finder_.number("batch_size", 1)));
         const auto size = args_.object<IPnt>("Cellsize");
         double dx = 0, dy = 0;
-        if (size) check(size->get_X(&dx)), check(size->get_Y(&dy));
+        if (size) {
+            check(size->get_X(&dx));
+            check(size->get_Y(&dy));
+        }
         if (dx > 0 && dy > 0) grid = GridGeometry::fitted(grid.extent(), dx, dy);
         const Shape area = polygonOf(args_.has("Extent") ? asked() : grid.extent());
         const SpatialReference system = systemOf(reference_.get());

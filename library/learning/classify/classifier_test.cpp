@@ -170,7 +170,8 @@ TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
 
     // In whole-image mode all features get the same class. Points get a z value where the table requires one.
     tell(raster, "ProcessFullImage", Variant(true));
-    schema.shape = ShapeKind::point, schema.hasZ = true;
+    schema.shape = ShapeKind::point;
+    schema.hasZ = true;
     const Table whole = Database::inMemory().createTable("Whole", schema);
     check(helper_->Generate(raster.get(), nullptr, newTable(whole).get(), nullptr));
     std::set<std::string> labels;
@@ -184,7 +185,8 @@ TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
 }
 
 TEST_F(LabelsOfFeatures, PointsAreWhatTheImageShowsThereInAnyUnit) {
-    transform_ = {10, 0.0001, 0, 50, 0, -0.0001}, reference_ = SpatialReference::fromCode(4326);
+    transform_ = {10, 0.0001, 0, 50, 0, -0.0001};
+    reference_ = SpatialReference::fromCode(4326);
     const Ref<IUnknown> raster =
         finderOver("a.tif", {}, make<MainClass>().query<IUnknown>(), {{100, 100, 150}, {800, 500, 160}});
     TableSchema schema;
@@ -195,12 +197,15 @@ TEST_F(LabelsOfFeatures, PointsAreWhatTheImageShowsThereInAnyUnit) {
     set("ClassLabelFieldName", Variant("Class"));
     for (const ShapeKind kind : {ShapeKind::point, ShapeKind::multipoint}) {
         const std::string name = kind == ShapeKind::point ? "Points" : "Groups";
-        schema.shape = kind, schema.fields = {{"Owner"}};
+        schema.shape = kind;
+        schema.fields = {{"Owner"}};
         Table features = base.createTable(name, schema);
-        if (kind == ShapeKind::point)
-            features.insert({0, {"a"}, pointShape(one)}), features.insert({0, {"a"}, pointShape(other)});
-        else features.insert({0, {"a"}, Shape{.kind = kind, .points = {one, other}}});
-        schema.shape = ShapeKind::polygon, schema.fields = {{"Class"}};
+        if (kind == ShapeKind::point) {
+            features.insert({0, {"a"}, pointShape(one)});
+            features.insert({0, {"a"}, pointShape(other)});
+        } else features.insert({0, {"a"}, Shape{.kind = kind, .points = {one, other}}});
+        schema.shape = ShapeKind::polygon;
+        schema.fields = {{"Class"}};
         const Table classes = base.createTable(name + "Classes", schema);
         set("Features", Variant(newTable(features)));
         check(helper_->Generate(raster.get(), nullptr, newTable(classes).get(), nullptr));
@@ -214,11 +219,14 @@ TEST_F(LabelsOfFeatures, PointsAreWhatTheImageShowsThereInAnyUnit) {
 // The image counts longitudes from 0 to 360, so the area of the second case, which crosses Greenwich, lies at both of
 // its ends. The table counts from -180.
 TEST_F(LabelsOfFeatures, FeaturesLieInTheTurnOfTheirImage) {
-    transform_ = {0, 0.36, 0, 80, 0, -0.2}, reference_ = SpatialReference::fromCode(4326);
+    transform_ = {0, 0.36, 0, 80, 0, -0.2};
+    reference_ = SpatialReference::fromCode(4326);
     const Ref<IUnknown> raster = finderOver("climate.tif", {}, make<MainClass>().query<IUnknown>(),
                                             {{100, 100, 150}, {800, 100, 160}, {960, 100, 170}});
     TableSchema schema;
-    schema.reference = reference_, schema.shape = ShapeKind::polygon, schema.fields = {{"Owner"}};
+    schema.reference = reference_;
+    schema.shape = ShapeKind::polygon;
+    schema.fields = {{"Owner"}};
     Database base = Database::open(path("found.gpkg"), Database::create);
     Table features = base.createTable("Fields", schema);
     for (const double left : {36.0, 288.0 - 360, 345.6 - 360})
@@ -285,7 +293,8 @@ TEST_F(LabelsOfFeatures, ImagesOfCatalogsHaveTheirOwnFeatures) {
     TableSchema schema;
     schema.idName = "Number of it";
     schema.fields = {{"Name"}};
-    schema.shape = ShapeKind::polygon, schema.reference = SpatialReference::fromCode(4326);
+    schema.shape = ShapeKind::polygon;
+    schema.reference = SpatialReference::fromCode(4326);
     Database base = Database::open(path("found.gpkg"), Database::create);
     Table features = base.createTable("Features", schema);
     const auto square = [&](int32_t column, int32_t row) {

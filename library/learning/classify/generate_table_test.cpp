@@ -119,7 +119,8 @@ TEST_F(RowsFromImages, NonsenseEndsTheSearchAtOnce) {
     const Ref<IUnknown> raster = finderOver("a.tif", spots_, make<BrightSpots>().query<IUnknown>());
     tell(raster, "tx", Variant(50));
     tell(raster, "ty", Variant(50));
-    BrightSpots::calls = 0, BrightSpots::sane = 1;
+    BrightSpots::calls = 0;
+    BrightSpots::sane = 1;
     EXPECT_EQ(helper_->Generate(raster.get(), nullptr, tableFor(raster, "Spots").get(), nullptr), E_FAIL);
     BrightSpots::sane = INT32_MAX;
     EXPECT_EQ(BrightSpots::calls, 2);

@@ -15,10 +15,13 @@ struct BrightSpots : Callback<ITableFunction> {
     HRESULT get_Properties(IPropertySet** out) override { return *out = nullptr, S_OK; }
     HRESULT Classify(IRect* where, IRaster* raster, IUnknown** rows) override try {
         double left = 0, top = 0, right = 0, bottom = 0, x = 0, y = 0;
-        check(where->get_XMin(&left)), check(where->get_XMax(&right));
-        check(where->get_YMin(&top)), check(where->get_YMax(&bottom));
+        check(where->get_XMin(&left));
+        check(where->get_XMax(&right));
+        check(where->get_YMin(&top));
+        check(where->get_YMax(&bottom));
         const auto corner = create<IPnt>(classes::Pnt), size = create<IPnt>(classes::Pnt);
-        check(corner->SetCoords(left, top)), check(size->SetCoords(right - left, bottom - top));
+        check(corner->SetCoords(left, top));
+        check(size->SetCoords(right - left, bottom - top));
         Ref<IPixelBlock> block;
         check(raster->CreatePixelBlock(size.get(), block.out())), check(raster->Read(corner.get(), block.get()));
         const auto found = create<IRecordSetInit>(classes::RecordSet);

@@ -107,8 +107,10 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
     source_.emplace(finder.dataset.query<IRasterDataset>());
     ofCaller_ = source_->stays;
     const Ref<IRaster> raster = rasterOf(finder.dataset.get(), inImageSpace_);
-    run_ = {}, next_ = 0;
-    windows_.clear(), chosen_.clear();
+    run_ = {};
+    next_ = 0;
+    windows_.clear();
+    chosen_.clear();
     run_.command = search_.classifies() ? "Classify" : "GenerateTable";
     check(raster.query<IRasterProps>()->get_SpatialReference(run_.reference.out()));
     GridGeometry& cells = run_.tiles.cells = gridOf(raster.get());
@@ -124,12 +126,19 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
         double width = 0, height = 0;
         if (!extent) check(search_.environment->get_Extent(extent.out()));
         check(search_.environment->get_CellSize(size.out()));
-        if (size) check(size->get_X(&width)), check(size->get_Y(&height));
+        if (size) {
+            check(size->get_X(&width));
+            check(size->get_Y(&height));
+        }
         if (extent) ProjectCellSize(extent.get(), run_.reference.get(), width, height);
         if (width > 0 && height > 0 && !inImageSpace_) cells = GridGeometry::fitted(cells.extent(), width, height);
     }
-    run_.tiles.width = finder.number("tx", 512), run_.tiles.height = finder.number("ty", 512);
-    if (finder.processesWholeImage(cells)) run_.tiles.width = cells.columns, run_.tiles.height = cells.rows;
+    run_.tiles.width = finder.number("tx", 512);
+    run_.tiles.height = finder.number("ty", 512);
+    if (finder.processesWholeImage(cells)) {
+        run_.tiles.width = cells.columns;
+        run_.tiles.height = cells.rows;
+    }
     constexpr auto noTiles = static_cast<HRESULT>(0x800482C8);
     if (run_.tiles.width < 1 || run_.tiles.height < 1) fail(noTiles, errorMessage(noTiles));
 
@@ -190,7 +199,10 @@ void TableCommands::choose(const PreparedFunction& finder, const CellWindow& par
         check(row->get_OID(&id));
         if (image.isFeature && id != image.id) continue;
         const bool isFull = chips >= most;
-        if (isFull) chosen_.push_back({"", extent}), chips = 0;
+        if (isFull) {
+            chosen_.push_back({"", extent});
+            chips = 0;
+        }
         chosen_.back().clause += (isFull ? quotedName(idName.str()) + " IN (" : ", ") + std::to_string(id);
         chips += chipsOf(row);
     }

@@ -52,8 +52,11 @@ protected:
     Ref<IUnknown> finderOver(const std::string& name, const std::vector<Spot>& spots, const Ref<IUnknown>& finder,
                              const std::vector<std::tuple<int32_t, int32_t, int32_t>>& squares = {}) {
         NewRaster shape;
-        shape.columns = columns, shape.rows = rows, shape.type = PT_U8;
-        shape.transform = transform_, shape.reference = reference_;
+        shape.columns = columns;
+        shape.rows = rows;
+        shape.type = PT_U8;
+        shape.transform = transform_;
+        shape.reference = reference_;
         RasterWriter writer(path(name), formatNamed("TIFF"), shape);
         const Ref<IPixelBlock> block = newPixelBlock({1, columns, rows, PT_U8});
         const auto view = planeOf(block.get(), 0).as<uint8_t>();

@@ -59,7 +59,10 @@ public:
         for (CellWindow block; !(block = block_.common(tiles_)).isEmpty(); ++place) {
             const double chips = static_cast<double>(block.columns * block.rows) * each_;
             block_.column += block_.columns;
-            if (block_.column >= tiles_.columns) block_.column = 0, block_.row += block_.rows;
+            if (block_.column >= tiles_.columns) {
+                block_.column = 0;
+                block_.row += block_.rows;
+            }
             read += chips;
             if (features_ && !features_->areNear(around(block))) continue;
             put(argument, "nPosX", static_cast<int32_t>(block.column));
@@ -148,7 +151,8 @@ public:
             put(argument, "CurrentImageInSequence", images_[static_cast<size_t>(place)]);
             const double chips = chipsOf(Args{Variant(Ref(argument))}, images_[static_cast<size_t>(place)]);
             if (chips <= 0) continue;
-            read = place, given += chips;
+            read = place;
+            given += chips;
             return true;
         }
         return false;

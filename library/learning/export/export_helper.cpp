@@ -52,7 +52,9 @@ public:
                    classified = args.object<IRaster>("ClassifiedRaster");
         if (isOfSequence_) {
             SequenceImage image(args, options_, raster.get(), {second, classified});
-            whole_ = image.whole, cells_ = image.cells, area_ = image.area;
+            whole_ = image.whole;
+            cells_ = image.cells;
+            area_ = image.area;
         } else {
             const auto extent = args.object<IEnvelope>("Extent");
             const auto width = args.number<int32_t>("Width", 0), height = args.number<int32_t>("Height", 0);
@@ -174,7 +176,8 @@ private:
         if (!isOfSequence_) {
             const auto sides = valuesOf(args_.required("SubExtent").object<IDoubleArray>("SubExtent").get());
             if (sides.size() != 4) fail(E_INVALIDARG, "The area of the features doesn't have four sides.");
-            area_ = {sides[0], sides[2], sides[1], sides[3]}, whole = cells_.extent();
+            area_ = {sides[0], sides[2], sides[1], sides[3]};
+            whole = cells_.extent();
         }
         makeFolders("images", options_.labels.classes == ClassUse::imageFolders, classes_);
         if (options_.labels.write) files_->makeFolder("labels");

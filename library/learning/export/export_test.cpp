@@ -82,7 +82,9 @@ protected:
     void writeImage(const std::string& name, int32_t left, int32_t width,  // a range of columns of the whole image
                     std::optional<std::array<double, 6>> transform = {}) const {
         NewRaster shape;
-        shape.columns = width, shape.rows = rows, shape.type = PT_U32;
+        shape.columns = width;
+        shape.rows = rows;
+        shape.type = PT_U32;
         shape.transform = transform.value_or(std::array{grid_.left + left * 0.5, 0.5, 0.0, grid_.top, 0.0, -0.5});
         shape.reference = map_;
         RasterWriter writer(path(name), formatNamed("TIFF"), shape);
@@ -173,7 +175,8 @@ TEST_F(Export, ChipsAndClassesAreThoseOfTheWhole) {
 
 TEST_F(Export, BoxesSurroundWhatIsSeen) {
     set("MetaDataFormat", "KITTI_rectangles");
-    set("StrideX", size), set("StrideY", size);
+    set("StrideX", size);
+    set("StrideY", size);
     ASSERT_EQ(run("kitti", 0, features_.get()), S_OK);
     set("MetaDataFormat", "PASCAL_VOC_rectangles");
     ASSERT_EQ(run("voc", 0, features_.get()), S_OK);
@@ -229,8 +232,13 @@ std::vector<Box2> boxesIn(const std::string& text) {
 // labels.
 TEST_F(Export, EachPixelLiesWhereItsChipAndItsLabelsSay) {
     const auto names = Variant(newStringArray(std::vector<std::string>{"wood", "water"}));
-    set("StrideX", size), set("StrideY", size), set("StrideDegree", 130.0), set("CropTileModeName", "FIXED_SIZE");
-    set("ClassNamesArray", names), set("InstanceClassNamesArray", names), set("InstanceNumClasses", 2);
+    set("StrideX", size);
+    set("StrideY", size);
+    set("StrideDegree", 130.0);
+    set("CropTileModeName", "FIXED_SIZE");
+    set("ClassNamesArray", names);
+    set("InstanceClassNamesArray", names);
+    set("InstanceNumClasses", 2);
     set("InstanceClassValueFieldIndex", 2);
     set("InstanceClassValuesArray", property(parameters_.get(), "ClassValuesArray"));
     instances_ = features_;
@@ -294,7 +302,10 @@ TEST_F(Export, UprightChipsOfATurnedPhotoAreSmooth) {
     const Affine toMap{0.47, 0.17, grid_.left, 0.17, -0.47, grid_.top}, back = toMap.inverse();
     std::filesystem::remove(path("image.tif"));
     writeImage("image.tif", 0, columns, std::array{toMap.c, toMap.a, toMap.b, toMap.f, toMap.d, toMap.e});
-    set("MetaDataFormat", "Export_Tiles"), set("HasClassData", 0), set("StrideX", size), set("StrideY", size);
+    set("MetaDataFormat", "Export_Tiles");
+    set("HasClassData", 0);
+    set("StrideX", size);
+    set("StrideY", size);
     ASSERT_EQ(run("smooth", 0, nullptr), S_OK);
     double worst = 0;
     for (const auto& [image, label] : chipsIn("smooth")) {
@@ -320,7 +331,9 @@ TEST_F(Export, EachFeatureHasANumberAndHidesNone) {
     table.insert(row);
     change.commit();
     const auto names = Variant(newStringArray(std::vector<std::string>{"wood", "A & B <c>"}));
-    set("StrideX", size), set("StrideY", size), set("ClassNamesArray", names);
+    set("StrideX", size);
+    set("StrideY", size);
+    set("ClassNamesArray", names);
     set("MetaDataFormat", "RCNN_Masks");
     ASSERT_EQ(run("masks", 8, features_.get()), S_OK);
     const auto first = RasterSource::open(path("masks/labels/wood/000000000000.tif"));
@@ -342,7 +355,9 @@ TEST_F(Export, EachFeatureHasANumberAndHidesNone) {
     set("ImageFormat", "TIFF");
 
     set("MetaDataFormat", "Panoptic_Segmentation");
-    set("InstanceNumClasses", 2), set("InstanceClassValueFieldIndex", 2), set("InstanceClassNamesArray", names);
+    set("InstanceNumClasses", 2);
+    set("InstanceClassValueFieldIndex", 2);
+    set("InstanceClassNamesArray", names);
     set("InstanceClassValuesArray", property(parameters_.get(), "ClassValuesArray"));
     instances_ = features_;
     ASSERT_EQ(run("panoptic", 0, features_.get()), S_OK);
@@ -353,11 +368,15 @@ TEST_F(Export, EachFeatureHasANumberAndHidesNone) {
 }
 
 TEST_F(Export, ImagesOfASequenceAreCutWhereTheyAreWanted) {
-    writeImage("left.tif", 0, 400), writeImage("away.tif", 0, 150), writeImage("right.tif", 400, 600);
+    writeImage("left.tif", 0, 400);
+    writeImage("away.tif", 0, 150);
+    writeImage("right.tif", 400, 600);
     const std::vector<std::string> images{path("left.tif"), path("away.tif"), path("right.tif")};
     set("ImageSequenceStringArray", Variant(newStringArray(images)));
     set("EnvExtent", Variant(newEnvelope({500100.1, 5499850, 501000, 5600000}, newReference(map_).get())));
-    set("StrideX", size), set("StrideY", size), set("OutputNoFeatureTiles", 1);
+    set("StrideX", size);
+    set("StrideY", size);
+    set("OutputNoFeatureTiles", 1);
     std::string map;
     for (const int32_t workers : {0, 8}) {
         const std::string folder = "sequence" + std::to_string(workers);
@@ -386,12 +405,16 @@ TEST_F(Export, ImagesOfASequenceAreCutWhereTheyAreWanted) {
     const Box2 corner = boxIn(newEnvelope({500000, 5499999, 500001, 5500000}, newReference(map_).get()).get(),
                               newReference(SpatialReference::fromCode(4326)).get());
     const Variant place(newEnvelope(corner, newReference(SpatialReference::fromCode(4326)).get()));
-    set("ClassDataExtent", place), set("BufferRadius", 0.002), set("EnvExtent", Variant());
+    set("ClassDataExtent", place);
+    set("BufferRadius", 0.002);
+    set("EnvExtent", Variant());
     set("OutputNoFeatureTiles", 0);
     const SequenceImage near(Args(Variant(parameters_)), ChipOptions(Args(Variant(parameters_))),
                              rasterBehind(Variant(path("image.tif"))).get());
     EXPECT_NEAR(near.area.xMax, 500000 + 145 + size * 0.5, 2);
-    set("ClassDataExtent", Variant()), set("BufferRadius", 0.0), set("OutputNoFeatureTiles", 1);
+    set("ClassDataExtent", Variant());
+    set("BufferRadius", 0.0);
+    set("OutputNoFeatureTiles", 1);
 
     set("MetaDataFormat", "Labeled_Tiles");
     ASSERT_EQ(run("centred", 8, features_.get()), S_OK);
@@ -409,7 +432,8 @@ TEST_F(Export, LabelsOfPixelsAsTheyWereTakenLieWhereTheFeaturesAre) {
     for (const auto& [name, length] :
          {std::pair("TileSizeX", columns), {"TileSizeY", rows}, {"StrideX", columns}, {"StrideY", rows}})
         set(name, length);
-    set("MetaDataFormat", "KITTI_rectangles"), set("ImageSpaceMode", "PIXEL_SPACE");
+    set("MetaDataFormat", "KITTI_rectangles");
+    set("ImageSpaceMode", "PIXEL_SPACE");
     std::multiset<std::string> expected;
     for (const auto& [value, shape] : shapes_) {
         const Box2 box =
@@ -452,12 +476,16 @@ TEST_F(Export, FeaturesMayBelongToAnImageAndLieInItsPixels) {
     change.commit();
     const Ref<ITable> drawn = newTable(table);
     const auto all = Variant(newStringArray(std::vector<std::string>{uri}));
-    set("MetaDataFormat", "KITTI_rectangles"), set("StrideX", size), set("StrideY", size);
-    set("ProcessIShapeBlob", 1), set("PixelCooBlobFieldIndex", 4);
+    set("MetaDataFormat", "KITTI_rectangles");
+    set("StrideX", size);
+    set("StrideY", size);
+    set("ProcessIShapeBlob", 1);
+    set("PixelCooBlobFieldIndex", 4);
     for (const bool isSequence : {false, true}) {
         SCOPED_TRACE(isSequence);
         const std::string folder = isSequence ? "one" : "single";
-        set("SingleImageFilename", uri), set("ImageSequenceStringArray", isSequence ? all : Variant());
+        set("SingleImageFilename", uri);
+        set("ImageSequenceStringArray", isSequence ? all : Variant());
         ASSERT_EQ(run(folder, 0, drawn.get()), S_OK);
         ASSERT_EQ(chipsIn(folder).size(), 2u);
         EXPECT_EQ(readFile(path(folder + "/labels/000000000000.txt")),
@@ -479,8 +507,12 @@ TEST_F(Export, PixelsAreCutAsTheyWereTakenAndTheirDatasetShowsTheMapAgain) {
     const auto placed = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
     check(placed->Init(create<IUnknown>(classes::GeometricFunction).get(), arguments.get()));
 
-    set("MetaDataFormat", "Export_Tiles"), set("HasClassData", 0), set("ImageSpaceMode", "PIXEL_SPACE");
-    set("StrideX", size), set("StrideY", size), set("OutputFolder", path("taken"));
+    set("MetaDataFormat", "Export_Tiles");
+    set("HasClassData", 0);
+    set("ImageSpaceMode", "PIXEL_SPACE");
+    set("StrideX", size);
+    set("StrideY", size);
+    set("OutputFolder", path("taken"));
     check(create<IExportTrainingData>(classes::ExportTrainingData)
               ->Export(placed.get(), nullptr, nullptr, nullptr, nullptr, parameters_.get(), nullptr, result_.out()));
     EXPECT_EQ(pixelsOf<uint32_t>("taken/" + chipsIn("taken").at(1).first, PT_U32)[0], valueAt(size, 0));
@@ -508,7 +540,9 @@ TEST_F(Export, FeaturesGetChipsOfTheirOwn) {
             }
             EXPECT_EQ(listed, found);
         }
-    set("MetaDataFormat", "Labeled_Tiles"), set("CropTileModeName", "FIXED_SIZE"), set("TileSizeX", 32);
+    set("MetaDataFormat", "Labeled_Tiles");
+    set("CropTileModeName", "FIXED_SIZE");
+    set("TileSizeX", 32);
     ASSERT_EQ(run("labeled", 0, features_.get()), S_OK);
     ASSERT_EQ(chipsIn("labeled").size(), 60u);
     for (size_t i = 0; i < 60; ++i) {
@@ -597,7 +631,8 @@ TEST_F(Export, LabelsFollowWhatIsAskedOfThem) {
          "<name>Roof &amp; &lt;x&gt;,Tree</name>"},
     };
     set("ClassValuesArray", Variant(newLongArray(std::vector<int32_t>{1, 2})));
-    set("StrideX", size), set("StrideY", size);
+    set("StrideX", size);
+    set("StrideY", size);
     for (const auto& one : cases) {
         SCOPED_TRACE(one.what);
         std::vector<std::pair<const char*, Variant>> before;
@@ -620,7 +655,9 @@ TEST_F(Export, LabelsFollowWhatIsAskedOfThem) {
     Shape triangle;
     triangle.kind = ShapeKind::polygon;
     triangle.addPart(std::vector<Coord>{corner, {corner.x + 30, corner.y}, {corner.x, corner.y - 30}});
-    set("MetaDataFormat", "Labeled_Tiles"), set("CropTileModeName", "FIXED_SIZE"), set("BlackenAroundFeature", 1);
+    set("MetaDataFormat", "Labeled_Tiles");
+    set("CropTileModeName", "FIXED_SIZE");
+    set("BlackenAroundFeature", 1);
     ASSERT_EQ(run("alone", 0, tableOf("triangle.gpkg", {triangle}).get()), S_OK);
     const auto chip = pixelsOf<uint32_t>("alone/images/000000000000.tif", PT_U32);
     // Pixels inside of the triangles.
@@ -628,7 +665,8 @@ TEST_F(Export, LabelsFollowWhatIsAskedOfThem) {
 }
 
 TEST_F(Export, GoesToStoresAsItGoesToFolders) {
-    set("StrideX", size), set("StrideY", size);
+    set("StrideX", size);
+    set("StrideY", size);
     ASSERT_EQ(run("local", 0, features_.get()), S_OK);
     TestStore store;
     store.files["chips/map.txt"] = "images/000000000003.tif old\nimages/older.tif labels/old\n";
@@ -695,7 +733,8 @@ private:
 
 TEST_F(Export, FailsWithItsTableOrIsComplete) {
     set("MetaDataFormat", "KITTI_rectangles");
-    set("StrideX", size), set("StrideY", size);
+    set("StrideX", size);
+    set("StrideY", size);
     for (const int32_t good : {0, 1, 59, 60})
         EXPECT_EQ(run("broken", 0, Ref<IFeatureClass>(make<Broken>(features_, good)).get()), STG_E_READFAULT) << good;
     EXPECT_FALSE(fileExists(path("broken/map.txt")));
@@ -707,7 +746,11 @@ TEST_F(Export, FailsWithItsTableOrIsComplete) {
 }
 
 TEST_F(Export, WorkIsDividedAmongWorkersAndLeftOutWhereNothingIs) {
-    set("TileSizeX", 16), set("TileSizeY", 16), set("StrideX", 8), set("StrideY", 16);  // 63 x 44 tiles
+    // 63 x 44 tiles
+    set("TileSizeX", 16);
+    set("TileSizeY", 16);
+    set("StrideX", 8);
+    set("StrideY", 16);
     set("FeatureFilter", Variant(newQueryFilter("Class = 7")));
     Table table = tableBehind(features_.get());
     Transaction change(table.database());
@@ -751,7 +794,10 @@ TEST_F(Export, WorkIsDividedAmongWorkersAndLeftOutWhereNothingIs) {
 }
 
 TEST_F(Export, ListsEachChipOnceThoughItBreaksOff) {
-    set("TileSizeX", 19), set("StrideX", 19), set("StrideY", size);  // two blocks
+    // two blocks
+    set("TileSizeX", 19);
+    set("StrideX", 19);
+    set("StrideY", size);
     ASSERT_EQ(run("again", 0, features_.get()), S_OK);
     const size_t all = chipsIn("again").size();
     Table table = tableBehind(features_.get());
@@ -779,7 +825,10 @@ private:
 };
 
 TEST_F(Export, GoesOnWhereItWasStopped) {
-    set("StartTileIndex", Variant()), set("TileSizeX", 16), set("StrideX", 16), set("StrideY", size);
+    set("StartTileIndex", Variant());
+    set("TileSizeX", 16);
+    set("StrideX", 16);
+    set("StrideY", size);
     const auto mapOf = [&](const std::string& folder) { return readFile(path(folder + "/map.txt")); };
     ASSERT_EQ(run("whole", 0, features_.get()), S_OK);
     int32_t stops = 0;
@@ -811,10 +860,13 @@ TEST_F(Export, GoesOnWhereItWasStopped) {
 
 TEST_F(Export, ChipsMadeAnewKeepNoLabelsOfBefore) {
     set("ClassNamesArray", Variant(newStringArray(std::vector<std::string>{"wood", "water"})));
-    set("StrideX", size), set("StrideY", size), set("OutputNoFeatureTiles", 1);
+    set("StrideX", size);
+    set("StrideY", size);
+    set("OutputNoFeatureTiles", 1);
     for (const std::string format : {"KITTI_rectangles", "Classified_Tiles", "RCNN_Masks"}) {
         SCOPED_TRACE(format);
-        set("MetaDataFormat", format), set("FeatureFilter", Variant());
+        set("MetaDataFormat", format);
+        set("FeatureFilter", Variant());
         ASSERT_EQ(run(format, 0, features_.get()), S_OK);
         set("FeatureFilter", Variant(newQueryFilter("Class = 7")));
         ASSERT_EQ(run(format, 0, features_.get()), S_OK);
@@ -825,7 +877,8 @@ TEST_F(Export, ChipsMadeAnewKeepNoLabelsOfBefore) {
 }
 
 TEST_F(Export, SeveralIntoOneFolderTakeTurns) {
-    set("OutputFolder", path("shared")), set("TileSizeX", 100);
+    set("OutputFolder", path("shared"));
+    set("TileSizeX", 100);
     std::vector<std::future<HRESULT>> all;
     for (int32_t i = 0; i < 4; ++i)
         all.push_back(std::async(std::launch::async, [this] {
@@ -843,7 +896,9 @@ TEST_F(Export, SeveralIntoOneFolderTakeTurns) {
 }
 
 TEST_F(Export, FurtherChipsComeToThoseThatAreThereIfTheyAreAlike) {
-    set("StartTileIndex", Variant()), set("StrideX", size), set("StrideY", size);
+    set("StartTileIndex", Variant());
+    set("StrideX", size);
+    set("StrideY", size);
     set("ClassNamesArray", Variant(newStringArray(std::vector<std::string>{"wood", "water"})));
     ASSERT_EQ(run("more", 0, features_.get()), S_OK);
     const std::string first = readFile(path("more/map.txt")), image = readFile(path("more/images/000000000000.tif"));

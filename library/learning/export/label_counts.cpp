@@ -36,7 +36,8 @@ void Spread::merge(const Spread& other) {
     if (other.count <= 0) return;
     minimum = count > 0 ? std::min(minimum, other.minimum) : other.minimum;
     maximum = count > 0 ? std::max(maximum, other.maximum) : other.maximum;
-    sum += other.sum, count += other.count;
+    sum += other.sum;
+    count += other.count;
     mean = sum / count;
 }
 
@@ -84,7 +85,10 @@ void LabelCounts::add(const Plane& classified, const LabelClasses& classes) {
             int64_t last = -1;
             double* counter = nullptr;  // neighbouring pixels mostly have the same class, so its counter is kept
             view.forEachValid([&](auto value) {
-                if (!counter || value != last) last = value, counter = &counts[last];
+                if (!counter || value != last) {
+                    last = value;
+                    counter = &counts[last];
+                }
                 ++*counter;
             });
         }
@@ -104,7 +108,8 @@ void LabelCounts::add(const Plane& classified, const LabelClasses& classes) {
 
 void LabelCounts::merge(const LabelCounts& other) {
     if (other.ofClass.size() != ofClass.size()) fail(E_FAIL, "Statistics of different classes can't be added up.");
-    images += other.images, labels += other.labels;
+    images += other.images;
+    labels += other.labels;
     perImage.merge(other.perImage);
     for (size_t i = 0; i < ofClass.size(); ++i) {
         imagesOfClass[i] += other.imagesOfClass[i];

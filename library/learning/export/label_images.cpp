@@ -63,7 +63,10 @@ std::vector<OwnedPlane> imageOfEach(const std::vector<const ChipLabel*>& labels,
         };
         size_t band = 0;
         while (band < bands.size() && (numbers[band] == most || !isFree(bands[band]))) ++band;
-        if (band == bands.size()) bands.push_back(canvas(width, height, 0)), numbers.push_back(0);
+        if (band == bands.size()) {
+            bands.push_back(canvas(width, height, 0));
+            numbers.push_back(0);
+        }
         draw(shape, ++numbers[band], bands[band]);
     }
     return bands;

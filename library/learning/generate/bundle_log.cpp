@@ -85,9 +85,12 @@ BundleLog BundleLog::fromJson(const Json& json) {
     constexpr size_t mostPasses = 10000;
     try {
         BundleLog log;
-        log.tiles.cells.left = json.value("ulx", 0.0), log.tiles.cells.top = json.value("uly", 0.0);
-        log.tiles.cells.cellWidth = json.value("dx", 0.0), log.tiles.cells.cellHeight = json.at("dy").get<double>();
-        log.tiles.width = json.value("bx", 0), log.tiles.height = json.at("by").get<int32_t>();
+        log.tiles.cells.left = json.value("ulx", 0.0);
+        log.tiles.cells.top = json.value("uly", 0.0);
+        log.tiles.cells.cellWidth = json.value("dx", 0.0);
+        log.tiles.cells.cellHeight = json.at("dy").get<double>();
+        log.tiles.width = json.value("bx", 0);
+        log.tiles.height = json.at("by").get<int32_t>();
         if (!(log.tiles.cells.cellWidth > 0 && log.tiles.cells.cellHeight > 0) || log.tiles.width < 1 ||
             log.tiles.height < 1)
             fail(E_INVALIDARG, broken);

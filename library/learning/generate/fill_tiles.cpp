@@ -53,7 +53,8 @@ public:
             fail(noLog, failure.text());
         }
         GridGeometry cells = log.tiles.cells;
-        cells.columns = tiles_.cells.columns, cells.rows = tiles_.cells.rows;
+        cells.columns = tiles_.cells.columns;
+        cells.rows = tiles_.cells.rows;
         if (!(cells == tiles_.cells)) fail(noLog, "The log of failed bundles belongs to another raster.");
         log.tiles.cells = cells;
         const CellWindow all = log.tiles.all();
@@ -108,7 +109,8 @@ Ref<IRaster> localOutput(const Ref<IRasterDataset>& output, const Ref<IUnknown>&
         Ref<IPnt> cell;
         double x = 0, y = 0;
         check(properties->MeanCellSize(cell.out()));
-        check(cell->get_X(&x)), check(cell->get_Y(&y));
+        check(cell->get_X(&x));
+        check(cell->get_Y(&y));
         check(create<IEmptyRasterDef>(classes::EmptyRasterDef)->IsEmptyCellSize(x, y, &isEmpty));
     }
     if (!isEmpty) return raster;

@@ -98,7 +98,9 @@ protected:
 
     std::string raster(const std::string& name, bool filled) {
         NewRaster shape;
-        shape.columns = columns, shape.rows = rows, shape.type = PT_U8;
+        shape.columns = columns;
+        shape.rows = rows;
+        shape.type = PT_U8;
         shape.transform = {500000.1, 0.1, 0, 5500000.3, 0, -0.1};
         shape.reference = SpatialReference::fromCode(32633);
         shape.noData = 0;
@@ -171,8 +173,13 @@ TEST_F(Generation, EachPixelArrivesWithStatisticsAndAttributeTable) {
 TEST_F(Generation, HowARasterIsCutNeverShows) {
     const auto make = [&](const char* name, int32_t width, int32_t height, double cell, std::optional<double> noData) {
         NewRaster shape;
-        shape.columns = width, shape.rows = height, shape.type = PT_F32, shape.noData = noData, shape.hasHoles = false;
-        shape.transform = {500000.1, cell, 0, 5500000.3, 0, -cell}, shape.reference = SpatialReference::fromCode(32633);
+        shape.columns = width;
+        shape.rows = height;
+        shape.type = PT_F32;
+        shape.noData = noData;
+        shape.hasHoles = false;
+        shape.transform = {500000.1, cell, 0, 5500000.3, 0, -cell};
+        shape.reference = SpatialReference::fromCode(32633);
         RasterWriter writer(path(name), formatNamed("TIFF"), shape);
         const Ref<IPixelBlock> block = newPixelBlock({1, width, height, PT_F32});
         const auto view = planeOf(block.get(), 0).as<float>();
@@ -213,7 +220,8 @@ TEST_F(Generation, OutputsThatLieTiltedAreFilledAsImages) {
     check(helper_->Generate(openDataset(source).get(), nullptr, output.get(), nullptr));
     EXPECT_EQ(pixelsIn(target), pixelsIn(source));
     NewRaster nowhere;
-    nowhere.columns = columns, nowhere.rows = rows;
+    nowhere.columns = columns;
+    nowhere.rows = rows;
     RasterWriter(path("nowhere.tif"), formatNamed("TIFF"), nowhere).finish();
     for (const std::string& other : {upright, path("nowhere.tif")})
         EXPECT_EQ(helper_->Generate(openDataset(other).get(), nullptr, output.get(), nullptr), E_INVALIDARG);
@@ -233,7 +241,10 @@ TEST_F(Generation, RastersThatLieTiltedAreMeasuredAndFilledWhereTheyAreWanted) {
     check(helper_->put_BundleFactor(1));
     const auto meanOf = [&](const std::vector<uint8_t>& pixels) {
         double sum = 0, count = 0;
-        for (const uint8_t pixel : pixels) sum += pixel, count += pixel > 0;
+        for (const uint8_t pixel : pixels) {
+            sum += pixel;
+            count += pixel > 0;
+        }
         return sum / count;
     };
     const auto measured = [&] {
@@ -315,8 +326,11 @@ TEST_F(Generation, ComputedRastersAndSlicesArriveWhole) {
     const auto from = fileBehind(sea);
     const auto info = from->info();
     NewRaster shape;
-    shape.columns = info->columns, shape.rows = info->rows, shape.type = PT_F32;
-    shape.bands = static_cast<int32_t>(info->bands.size()), shape.transform = info->transform;
+    shape.columns = info->columns;
+    shape.rows = info->rows;
+    shape.type = PT_F32;
+    shape.bands = static_cast<int32_t>(info->bands.size());
+    shape.transform = info->transform;
     shape.reference = info->reference;
     EXPECT_EQ(shape.bands, 6);
     RasterWriter(path("copy.tif"), formatNamed("TIFF"), shape).finish();
@@ -380,7 +394,8 @@ public:
     HRESULT Write(IPnt* topLeft, IPixelBlock* block) override {
         return guarded([&] {
             double column = 0, row = 0;
-            check(topLeft->get_X(&column)), check(topLeft->get_Y(&row));
+            check(topLeft->get_X(&column));
+            check(topLeft->get_Y(&row));
             const auto part = planeOf(block, 0).as<uint8_t>();
             pixels.resize(static_cast<size_t>(width * height));
             for (int32_t y = 0; y < part.height; ++y)
@@ -536,7 +551,10 @@ TEST_F(Generation, SlicesAreMeasuredOneByOne) {
 
 TEST_F(Generation, StatisticsTellHowBandsGoTogether) {
     NewRaster shape;
-    shape.columns = 600, shape.rows = 500, shape.bands = 2, shape.type = PT_S16;
+    shape.columns = 600;
+    shape.rows = 500;
+    shape.bands = 2;
+    shape.type = PT_S16;
     RasterWriter writer(path("pair.tif"), formatNamed("TIFF"), shape);
     const Ref<IPixelBlock> block = newPixelBlock({2, 600, 500, PT_S16});
     for (int32_t y = 0; y < 500; ++y)
@@ -648,7 +666,9 @@ TEST_F(Generation, WhatFailedIsMadeLater) {
 
 TEST_F(Generation, ThreeOfManyMayFailAgain) {
     NewRaster shape;
-    shape.columns = 2048, shape.rows = 1792;  // 56 tiles
+    // 56 tiles
+    shape.columns = 2048;
+    shape.rows = 1792;
     shape.options = {"TILED=YES", "BLOCKXSIZE=256", "BLOCKYSIZE=256"};
     for (const char* name : {"source.tif", "target.tif"}) RasterWriter(path(name), formatNamed("TIFF"), shape).finish();
     const Ref<IUnknown> input = openDataset(path("source.tif")), output = openDataset(path("target.tif"));
@@ -661,7 +681,8 @@ TEST_F(Generation, ThreeOfManyMayFailAgain) {
         executor->broken = {{0, 0}, {256, 0}, {512, 0}};
         EXPECT_EQ(helper_->Generate(input.get(), nullptr, output.get(), nullptr), static_cast<HRESULT>(0x80048058));
     }
-    executor->broken.clear(), executor->ran.clear();
+    executor->broken.clear();
+    executor->ran.clear();
     EXPECT_EQ(helper_->Generate(input.get(), nullptr, output.get(), nullptr), S_OK);
     EXPECT_EQ(executor->ran.size(), 3u);
 }
@@ -697,7 +718,10 @@ TEST_F(Generation, ARasterAcrossTheDateLineIsMergedOnBothSides) {
     const auto filled = [&](const char* name, int code, const std::array<double, 6>& transform, int32_t width,
                             double value) {
         NewRaster shape;
-        shape.columns = width, shape.rows = 40, shape.type = PT_U8, shape.noData = 0;
+        shape.columns = width;
+        shape.rows = 40;
+        shape.type = PT_U8;
+        shape.noData = 0;
         shape.transform = transform;
         shape.reference = SpatialReference::fromCode(code);
         shape.options = {"TILED=YES", "BLOCKXSIZE=256", "BLOCKYSIZE=256"};
@@ -736,7 +760,8 @@ TEST(BundleLog, DamagedOnesAreRefused) {
     EXPECT_EQ(BundleLog::fromJson(stored).toFill(), (std::vector<TilePlace>{{3, 16}}));
     Json sliced = stored;
     sliced["errors"].push_back(stored["errors"][0]);
-    sliced["errors"][0]["id"] = "S0001R0010C0003", sliced["errors"][1]["id"] = "S0002R0010C0003";
+    sliced["errors"][0]["id"] = "S0001R0010C0003";
+    sliced["errors"][1]["id"] = "S0002R0010C0003";
     EXPECT_EQ(BundleLog::fromJson(sliced).toFill(), (std::vector<TilePlace>{{3, 16}}));
     const std::pair<const char*, Json> faults[]{{"/by", 0},
                                                 {"/bx", "wide"},

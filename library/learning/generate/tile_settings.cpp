@@ -69,8 +69,10 @@ TileRun TileSettings::runOver(const Ref<IRasterDataset>& dataset, const SourceSh
     }
     run.tiles = {grid, tileSide(raster.blockWidth, int64_t{factor} * larger, grid.columns),
                  tileSide(raster.blockHeight, int64_t{factor} * larger, grid.rows)};
-    if (property(options.get(), "ProcessFullImage", false))
-        run.tiles.width = grid.columns, run.tiles.height = grid.rows;
+    if (property(options.get(), "ProcessFullImage", false)) {
+        run.tiles.width = grid.columns;
+        run.tiles.height = grid.rows;
+    }
     if (fileBehind(dataset)) run.way = wayToMap(dataset);
     if (!run.way) run.reference = newReference(raster.reference);
     run.common = newPropertySet();

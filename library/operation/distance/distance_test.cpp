@@ -142,7 +142,9 @@ TEST(AccumulatedDistance, CellsAreAsWideAndHighAsTheyAre) {
 TEST(AccumulatedDistance, NarrowBlocksAndSourcesWithoutAValueLoseNothing) {
     Raster sources{23, 17, std::vector<double>(23 * 17, none)}, values = sources;
     sources.at(3, 3) = sources.at(11, 9) = sources.at(20, 15) = 1;
-    values.at(3, 3) = 30, values.at(20, 15) = 200;  // the source in between has no value, so its id is 0
+    // the source in between has no value, so its id is 0
+    values.at(3, 3) = 30;
+    values.at(20, 15) = 200;
     const Arguments arguments{{"Source", object(sources, PT_U8)},
                               {"Value", object(values, PT_U8)},
                               {"Cost", object(Raster{23, 17, std::vector<double>(23 * 17, 1)}, PT_F32)}};
@@ -214,7 +216,10 @@ TEST(FlowDistance, IsAsLongAsTheWay) {
     Raster sink{6, 1, {none, none, none, none, none, 1}}, down = sink;
     for (double& way : down.cells) way = 1;
     for (const bool turned : {false, true}) {  // to the south
-        if (turned) std::swap(sink.width, sink.height), std::swap(down.width, down.height);
+        if (turned) {
+            std::swap(sink.width, sink.height);
+            std::swap(down.width, down.height);
+        }
         Raster ways = down;
         for (double& way : ways.cells) way = turned ? 4 : 1;
         const Raster found = runOperation(classes::FlowDistanceOperation,
@@ -367,7 +372,8 @@ TEST(DistanceOnTheGround, IsTheSameWhenAnOperationRunsAgain) {
     const auto reference = SpatialReference::fromCode(4326);
     const Raster cost{360, 4, std::vector<double>(1440, 1)};
     Raster sources{360, 4, std::vector<double>(1440, none)};
-    sources.at(100, 1) = 1, sources.at(359, 1) = 2;
+    sources.at(100, 1) = 1;
+    sources.at(359, 1) = 2;
     const auto west = newEnvelope({-180, -2, 76, 2}, newReference(reference).get());
     for (const Guid& id : {classes::DistanceOperation, classes::ZhaoDistanceOperation}) {
         ScratchFileHelper scratch;
@@ -392,7 +398,8 @@ TEST(Distance, ThoseWhoStayOnTheMapHaveOtherNeighbours) {
     const GridGeometry grid{-180, 10, 2, 2, 180, 10};
     const auto reference = SpatialReference::fromCode(4326);
     Raster sources{180, 10, std::vector<double>(1800, none)};
-    sources.at(179, 5) = 1, sources.at(40, 5) = 2;
+    sources.at(179, 5) = 1;
+    sources.at(40, 5) = 2;
     for (const bool seamless : {true, false}) {
         auto found = runOperation(classes::DistanceOperation,
                                   {{"Source", object(sources, PT_U8, grid, reference)},
@@ -414,8 +421,10 @@ TEST(Distance, CoastsAreFoundOnTheGroundAsQuicklyAsWells) {
     std::vector<Coord> places;
     for (int32_t y = 0; y < 360; ++y)
         for (int32_t x = 0; x < 720; ++x)
-            if (std::sin(x * 0.05) * std::cos(y * 0.07) + 0.2 * std::sin(x * 0.7 + y) > 0.6)
-                land.at(x, y) = 1, places.push_back(grid.centreOf(x, y));
+            if (std::sin(x * 0.05) * std::cos(y * 0.07) + 0.2 * std::sin(x * 0.7 + y) > 0.6) {
+                land.at(x, y) = 1;
+                places.push_back(grid.centreOf(x, y));
+            }
     const Raster found = runOperation(
         classes::DistanceOperation, {{"Source", object(land, PT_U8, grid, reference)}, {"DistanceMethod", "GEODESIC"}},
         {"Distance"})["Distance"];
@@ -432,7 +441,8 @@ TEST(WrapSeam, LiesBetweenTheNearestColumns) {
     const auto columns = [](double first, double second) {
         OwnedPlane plane(2, 1, PT_F64);
         const PlaneView<double> cells = plane.plane().as<double>();
-        cells.at(0, 0) = first, cells.at(1, 0) = second;
+        cells.at(0, 0) = first;
+        cells.at(1, 0) = second;
         for (size_t i = 0; i < 2; ++i) cells.valid.put(i, cells.pixels[i] != none);
         return plane;
     };
@@ -450,7 +460,8 @@ TEST(WrapSeam, LiesBetweenTheNearestColumns) {
         const WrapSeam seam(west.plane().as<double>(), east.plane().as<double>(), c.gap, c.directions);
         const OwnedPlane row(6, 1, PT_F64);
         const PlaneView<double> cells = row.plane().as<double>();
-        cells.at(0, 0) = c.west[0], cells.at(5, 0) = c.east[1];
+        cells.at(0, 0) = c.west[0];
+        cells.at(5, 0) = c.east[1];
         for (size_t i = 0; i < 6; ++i) cells.valid.put(i, cells.pixels[i] != none);
         seam.fill({0, 7, 6, 1}, {0, 7, 6, 1}, cells);
         EXPECT_NEAR(cells.isValid(0, 0) ? cells.at(0, 0) : none, c.first, 1e-12);

@@ -173,7 +173,8 @@ public:
             a("PixelBlock", block);
             if (a.version < 2 && block) {
                 const BlockShape shape = shapeOf(block.get());
-                box.width = shape.width, box.height = shape.height;
+                box.width = shape.width;
+                box.height = shape.height;
             }
             a("Width", box.width, {.since = 2});
             a("Height", box.height, {.since = 2});

@@ -78,12 +78,18 @@ public:
         : operation_(&operation), arguments_(argumentsOf(operation)), options_(options), status_(options.cancel) {
         isWritten(operation.get_OperationType(&type_));
         isWritten(operation.get_StageCount(&stages_));
-        if (stages_ > 1) stage_ = -1, prepareStage();
+        if (stages_ > 1) {
+            stage_ = -1;
+            prepareStage();
+        }
         const Ref<IRasterInfo> info = infoOf(operation);
         check(info->get_Width(&columns_));
         check(info->get_Height(&rows_));
         grid_ = gridOf(operation, extent);
-        if (type_ == 5) grid_.blockWidth = grid_.area.width, grid_.blockHeight = grid_.area.height;
+        if (type_ == 5) {
+            grid_.blockWidth = grid_.area.width;
+            grid_.blockHeight = grid_.area.height;
+        }
         blocks_.resize(static_cast<size_t>(grid_.count()));
         findWorkers();
         const int32_t sharing = std::max(1, std::min(options.workers, grid_.count()));
@@ -124,7 +130,10 @@ private:
 
     void work() {
         pass(Pass::initialization);
-        if (type_ == 2) numberLabels(), pass(Pass::assignment);
+        if (type_ == 2) {
+            numberLabels();
+            pass(Pass::assignment);
+        }
         for (;;) {
             pass(Pass::iteration);
             if (areTooSmall()) joinBlocks();
@@ -251,8 +260,10 @@ private:
         set("Height", box.height);
         set("Column", box.column);
         set("Row", box.row);
-        if (const auto middle = std::exchange(block.middle, {}))
-            set("CenterColumn", middle->first), set("CenterRow", middle->second);
+        if (const auto middle = std::exchange(block.middle, {})) {
+            set("CenterColumn", middle->first);
+            set("CenterRow", middle->second);
+        }
         if (!workers_ && blocks_.size() == 1)
             if (const auto bar = progressorOf(options_.cancel)) set("StepProgressor", Variant(bar));
         if (pass_ == Pass::iteration) block.isDue = false;
@@ -344,7 +355,8 @@ private:
             auto [column, row] = addressOf(*news, sender);
             if (wraps && column < 0) column += columns_;
             else if (wraps && column >= columns_) column -= columns_;
-            column = std::clamp(column, 0, columns_ - 1), row = std::clamp(row, 0, rows_ - 1);
+            column = std::clamp(column, 0, columns_ - 1);
+            row = std::clamp(row, 0, rows_ - 1);
             if (!grid_.area.contains(column, row)) continue;  // outside of the processed area
             const int32_t index = grid_.blockOf(column, row);
             Block& block = blocks_[static_cast<size_t>(index)];
@@ -546,7 +558,8 @@ BlockGrid gridOf(IBellmanOperation& operation, const Box2* extent) {
     int32_t tileWidth = 1, tileHeight = 1;
     check(info->get_BlockWidth(&tileWidth));
     check(info->get_BlockHeight(&tileHeight));
-    tileWidth = std::max(1, tileWidth), tileHeight = std::max(1, tileHeight);
+    tileWidth = std::max(1, tileWidth);
+    tileHeight = std::max(1, tileHeight);
     const Box area = touchedPart(shapeOf(info.get()).grid, extent, tileWidth, tileHeight);
     if (area.empty()) fail(E_INVALIDARG, "The operation's raster has no cells.");
 

@@ -170,7 +170,8 @@ void Operation::describeLike(const OperationInput& input, NewRaster& shape, Attr
     const std::vector<Description> all = band.source ? descriptionsOf(*band.source) : std::vector<Description>();
     if (all.empty()) return;
     Description own = all.at(static_cast<size_t>(band.first));
-    own.scale = input.scale.factor, own.offset = input.scale.offset;
+    own.scale = input.scale.factor;
+    own.offset = input.scale.offset;
     shape.descriptions = {all[0], own};
     if (!isInteger(shape.type)) return;
     shape.classNames = own.classNames;

@@ -26,8 +26,10 @@ CellWindow around(std::span<const Coord> middles, Coord margin, const GridGeomet
     double left = std::numeric_limits<double>::infinity(), top = left, right = -left, bottom = -left;
     for (const Coord& at : middles) {
         if (!std::isfinite(at.x + at.y)) continue;
-        left = std::min(left, at.x), right = std::max(right, at.x);
-        top = std::min(top, at.y), bottom = std::max(bottom, at.y);
+        left = std::min(left, at.x);
+        right = std::max(right, at.x);
+        top = std::min(top, at.y);
+        bottom = std::max(bottom, at.y);
     }
     if (!(left <= right)) return {};
     const auto span = [](double from, double to, double margin, int32_t all) {

@@ -37,7 +37,10 @@ struct Zones {
         const Box inside = fmm::intersection(box, raster);
         forEach(inside, [&](int32_t column, int32_t row, size_t i) {
             allNeighbours(column, row, [&](size_t n) {
-                if (valid[n] && (!reached[i] || values[n] > grown[i])) grown[i] = values[n], reached[i] = 1;
+                if (valid[n] && (!reached[i] || values[n] > grown[i])) {
+                    grown[i] = values[n];
+                    reached[i] = 1;
+                }
                 return true;
             });
         });
@@ -46,7 +49,10 @@ struct Zones {
             const double own = values[i];
             const bool gives = valid[i] ? allNeighbours(column, row, [&](size_t n) { return grown[n] != own; })
                                         : allNeighbours(column, row, [&](size_t n) { return reached[n] != 0; });
-            if (gives) values[i] = grown[i], valid[i] = 1;
+            if (gives) {
+                values[i] = grown[i];
+                valid[i] = 1;
+            }
         });
     }
     void shrinkAndGrowBack() {

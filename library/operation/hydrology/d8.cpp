@@ -26,9 +26,13 @@ void checkNoHeights(const OperationInput& input, const Plane& codes) {
     for (int code = 1; code < undecided; ++code) {
         const auto count = static_cast<double>(counts[static_cast<size_t>(code)]);
         if (count == 0) continue;
-        cells += count, sum += count * code, squares += count * code * code;
+        cells += count;
+        sum += count * code;
+        squares += count * code * code;
         if (directionOf(static_cast<uint8_t>(code)) >= 0) single += count;
-        least = std::min(least, code), greatest = code, ++different;
+        least = std::min(least, code);
+        greatest = code;
+        ++different;
     }
     if (different < 8 || 2 * different <= greatest - least || 4 * single > cells) return;
     double steps = 0, stepSquares = 0;
@@ -37,7 +41,8 @@ void checkNoHeights(const OperationInput& input, const Plane& codes) {
         if (i % static_cast<size_t>(codes.width) == 0 || !view.valid.isValid(i - 1) || !view.valid.isValid(i) ||
             !isTold(before) || !isTold(here))
             continue;
-        ++steps, stepSquares += (here - before) * (here - before);
+        ++steps;
+        stepSquares += (here - before) * (here - before);
     }
     const double variance = squares / cells - sum / cells * (sum / cells);
     if (steps > 0 && 4 * stepSquares / steps < variance) refuse(input);
@@ -65,7 +70,10 @@ void checkAngles(const OperationInput& input, const Plane& angles) {
         if (!(angle >= 0) || angle == undecided) return;
         ++cells;
         const auto code = static_cast<uint8_t>(angle < undecided ? angle : 0);
-        if (static_cast<float>(code) == angle && directionOf(code) >= 0) ++single, found |= code;
+        if (static_cast<float>(code) == angle && directionOf(code) >= 0) {
+            ++single;
+            found |= code;
+        }
     });
     if (2 * single > cells && !std::has_single_bit(found)) refuseFractions(input);
 }

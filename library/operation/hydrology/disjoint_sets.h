@@ -23,7 +23,8 @@ public:
         return a;
     }
     void join(int32_t a, int32_t b) {
-        a = find(a), b = find(b);
+        a = find(a);
+        b = find(b);
         if (a > b) std::swap(a, b);
         parent(b) = a;
     }

@@ -5,7 +5,10 @@ namespace vexa {
 std::vector<double> basinLevels(size_t basins, const std::vector<Saddle>& saddles) {
     // Sorts the saddles by basin.
     std::vector<size_t> first(basins + 1);
-    for (const Saddle& saddle : saddles) ++first[static_cast<size_t>(saddle.a)], ++first[static_cast<size_t>(saddle.b)];
+    for (const Saddle& saddle : saddles) {
+        ++first[static_cast<size_t>(saddle.a)];
+        ++first[static_cast<size_t>(saddle.b)];
+    }
     size_t before = 0;
     for (size_t& at : first) before += std::exchange(at, before);
     std::vector<std::pair<int32_t, double>> beside(before);

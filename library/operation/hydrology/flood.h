@@ -53,7 +53,10 @@ template<class Number> struct BlockFlood {
         while (!pit.empty() || !queue.empty()) {
             uint32_t i;
             if (pit.empty()) i = queue.take();
-            else i = pit.back(), pit.pop_back();
+            else {
+                i = pit.back();
+                pit.pop_back();
+            }
             if (basin[i] == waiting) basin[i] = basins++;
             const int32_t here = basin[i];
             const Number level = heights[i];

@@ -138,7 +138,10 @@ class FlowAccumulation final : public StateOperation {
                 }
                 const fmm::Position last{own.column + static_cast<int32_t>(i % width),
                                          own.row + static_cast<int32_t>(i / width)};
-                if (leaves(ways.direction(i), last)) edge.leaves = last.column, edge.leavesRow = last.row;
+                if (leaves(ways.direction(i), last)) {
+                    edge.leaves = last.column;
+                    edge.leavesRow = last.row;
+                }
                 break;
             }
             return edge;

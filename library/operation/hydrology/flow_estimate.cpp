@@ -16,7 +16,10 @@ Descent steepest(const Drops& drops, const std::array<double, 8>& lengths) {
     double steep = 0;
     for (int k = 0; k < 8; ++k) {
         const double slope = drops[k] / lengths[k];
-        if (slope > steep) steep = slope, best = {k, drops[k]};
+        if (slope > steep) {
+            steep = slope;
+            best = {k, drops[k]};
+        }
     }
     return best;
 }
@@ -32,8 +35,13 @@ Slope infiniteDirections(const Drops& drops, double cellWidth, double cellHeight
             if (std::isnan(along) || std::isnan(aside)) continue;
             double turn = std::atan2(aside, along), slope = std::hypot(along, aside);
             const double widest = std::atan2(across, run);
-            if (turn < 0) turn = 0, slope = along;
-            else if (turn > widest) turn = widest, slope = drops[corner] / diagonal;
+            if (turn < 0) {
+                turn = 0;
+                slope = along;
+            } else if (turn > widest) {
+                turn = widest;
+                slope = drops[corner] / diagonal;
+            }
             if (!(slope > best.slope)) continue;
             // Scales the angle so that the corner neighbour is always at 45 degrees, even if cells aren't square.
             const double degrees = turn / widest * 45;

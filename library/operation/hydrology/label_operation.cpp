@@ -147,7 +147,10 @@ bool LabelOperation::nextStage() {
         for (const Piece& piece : std::exchange(part.pieces, {})) {
             Piece& all = whole[static_cast<size_t>(sets.find(at++))];
             if (all.firstCell < 0 || piece.firstCell < all.firstCell) all.firstCell = piece.firstCell;
-            if (piece.ends) all.ends = true, all.label = piece.label;
+            if (piece.ends) {
+                all.ends = true;
+                all.label = piece.label;
+            }
         }
     std::vector<int32_t> order;
     labels_.assign(whole.size(), std::nullopt);

@@ -38,7 +38,10 @@ class StreamLink final : public LabelOperation {
                 for (int k = 7; k >= 0; --k) {
                     const int32_t c = column + fmm::columnStep[static_cast<size_t>(k)],
                                   r = row + fmm::rowStep[static_cast<size_t>(k)];
-                    if (isStream(c, r) && codes.direction(c, r) == fmm::opposite(k)) from = k, ++count;
+                    if (isStream(c, r) && codes.direction(c, r) == fmm::opposite(k)) {
+                        from = k;
+                        ++count;
+                    }
                 }
                 int8_t& way = ways[block.at(column, row)];
                 if (codes.direction(column, row) >= 0 && count != 1) way = ownEnd;

@@ -88,9 +88,18 @@ protected:
         const auto points = TestBlock::points();
         put(int32_t{6178}), put(static_cast<int32_t>(points.size()));
         for (const TestBlock::Point& point : points) {
-            put(point.id), put(point.ground[0]), put(point.ground[1]), put(point.ground[2]), put(int32_t{1});
+            put(point.id);
+            put(point.ground[0]);
+            put(point.ground[1]);
+            put(point.ground[2]);
+            put(int32_t{1});
             put(static_cast<int32_t>(point.seenBy.size()));
-            for (const auto& seen : point.seenBy) put(seen.image + 1), put(0.3), put(-0.4), put(int32_t{1});
+            for (const auto& seen : point.seenBy) {
+                put(seen.image + 1);
+                put(0.3);
+                put(-0.4);
+                put(int32_t{1});
+            }
         }
         replaceFile(path("truth.brf"), bytes);
     }
@@ -290,8 +299,10 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     std::erase_if(told, [](const auto& one) { return one.first.first == 7; });
     PointTable rows(tiePoints_.get());
     PointRow row;
-    for (auto found = rows.search({.where = "PointID = 8 AND ImageID > 0"}); found.next(row);)
-        row.v1 = NAN, rows.update(found.id(), row);
+    for (auto found = rows.search({.where = "PointID = 8 AND ImageID > 0"}); found.next(row);) {
+        row.v1 = NAN;
+        rows.update(found.id(), row);
+    }
     writeDescription(file, block, AdjustmentOptions("bpf=true"), nullptr);
     EXPECT_FALSE(parseJson(readFile(file))["images"][0].contains("tiepoints"));
     const std::string bytes = readFile(path("block.bpf"));

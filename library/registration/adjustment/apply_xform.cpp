@@ -36,7 +36,10 @@ Ref<IGeodataXform> scaled(const Ref<IPolynomialXform>& polynomial, double scale)
         if (columns.size() != 2) return Variant();
         for (auto& column : columns)
             for (size_t term = 0, degree = 0, last = 0; term < column.size(); ++term) {
-                if (term > last) ++degree, last += degree + 1;
+                if (term > last) {
+                    ++degree;
+                    last += degree + 1;
+                }
                 column[term] *= std::pow(scale, 1 - static_cast<double>(degree));
             }
         return tableOf({columns[0], columns[1]});

@@ -23,7 +23,12 @@ Ref<IGeodataXform> rational(double sampleOffset) {
     std::vector<double> all(90);
     const double head[10]{240, sampleOffset, 47, 12, 300, 240, 320, 0.002, 0.003, 700};
     std::copy(head, head + 10, all.begin());
-    all[10 + 2] = -1, all[10 + 3] = 0.001, all[30] = 1, all[50 + 1] = 1, all[50 + 3] = 0.05, all[70] = 1;
+    all[10 + 2] = -1;
+    all[10 + 3] = 0.001;
+    all[30] = 1;
+    all[50 + 1] = 1;
+    all[50 + 3] = 0.05;
+    all[70] = 1;
     const auto xform = create<IRPCXform>(classes::RPCXform);
     check(xform->PutCoefficients(all.data()));
     check(xform.query<ISensorXform>()->put_ConstantZ(300));

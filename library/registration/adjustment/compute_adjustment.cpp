@@ -165,7 +165,10 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
     std::vector<std::string> told;
     step(notLoaded, [&] {
         TableChanges all;
-        for (NewRows& rows : earlierRows) all.add(rows.table), rows.remove();
+        for (NewRows& rows : earlierRows) {
+            all.add(rows.table);
+            rows.remove();
+        }
         for (const Flight& flight : flights) {
             SolutionTables into = solution;
             const Ref<IPropertySet> own = &flight == &flights[0] ? nullptr : newPropertySet();

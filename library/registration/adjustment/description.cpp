@@ -238,10 +238,12 @@ private:
                 leaveOut(why, image.id);
                 continue;
             }
-            member.columns = member.view.columns(), member.rows = member.view.rows();
-            if (member.columns == 0 && member.camera)
-                member.columns = valueOf<int32_t>(*member.camera, &IFrameXform5::get_ImageWidth),
+            member.columns = member.view.columns();
+            member.rows = member.view.rows();
+            if (member.columns == 0 && member.camera) {
+                member.columns = valueOf<int32_t>(*member.camera, &IFrameXform5::get_ImageWidth);
                 member.rows = valueOf<int32_t>(*member.camera, &IFrameXform5::get_ImageHeight);
+            }
             members.push_back(std::move(member));
         }
         if (std::ranges::any_of(members, &Member::isFarOff)) leaveOutDistantImages(members);
@@ -256,8 +258,11 @@ private:
         std::vector<double> x, y;
         std::vector<std::pair<Coord, const CatalogImage*>> placed;
         for (const CatalogImage& image : images_)
-            if (const Coord at = extentOf(image.footprint).centre(); takesPart(image) && std::isfinite(at.x + at.y))
-                x.push_back(at.x), y.push_back(at.y), placed.emplace_back(at, &image);
+            if (const Coord at = extentOf(image.footprint).centre(); takesPart(image) && std::isfinite(at.x + at.y)) {
+                x.push_back(at.x);
+                y.push_back(at.y);
+                placed.emplace_back(at, &image);
+            }
         if (placed.size() < 3) return;
         const Coord middle{upperMedian(x), upperMedian(y)};
         Member usual{.image = std::ranges::min_element(placed, {}, [&](const auto& one) {
@@ -405,7 +410,10 @@ private:
             number(names::meanZ, z);
         }
         if (member.strip) out_.put(names::stripId, *member.strip);
-        if (member.columns > 0) out_.put(names::columns, member.columns), out_.put(names::rows, member.rows);
+        if (member.columns > 0) {
+            out_.put(names::columns, member.columns);
+            out_.put(names::rows, member.rows);
+        }
         if (!isFlat_) {
             out_.start('{', names::model);
             if (rational) {
@@ -470,7 +478,9 @@ private:
         out_.put(names::type, names::frame);
         numbers(names::perspectiveCenter, centre);
         out_.put(names::averageZ, valueOf<double>(camera, &IFrameXform5::get_AverageZ));
-        number(names::omega, angles.omega), number(names::phi, angles.phi), number(names::kappa, angles.kappa);
+        number(names::omega, angles.omega);
+        number(names::phi, angles.phi);
+        number(names::kappa, angles.kappa);
         constexpr std::pair<const char*, HRESULT (IFrameXform4::*)(double*)> accuracies[]{
             {names::accuracyX, &IFrameXform4::get_APrioriAccuracyX},
             {names::accuracyY, &IFrameXform4::get_APrioriAccuracyY},
@@ -513,7 +523,9 @@ private:
             anglesFor(pose->rotation, valueOf<int32_t>(*member.first, &IFrameXform5::get_Polarity));
         out_.start('{', names::initialModel);
         numbers(names::perspectiveCenter, pose->centre);
-        number(names::omega, angles.omega), number(names::phi, angles.phi), number(names::kappa, angles.kappa);
+        number(names::omega, angles.omega);
+        number(names::phi, angles.phi);
+        number(names::kappa, angles.kappa);
         out_.end('}');
     }
 
@@ -557,8 +569,10 @@ private:
             places.push_back(toMap(row.place));
             later.push_back({found.id(), row.image, row.point, row.type, row.score});
             const Coord pixel = member.view.pixelOf({row.v1, row.v2});
-            if (asPixels && member.view.shows(pixel))
-                seenAsPixels.push_back(places.size() - 1), pixels.push_back({pixel.x, pixel.y, noHeight});
+            if (asPixels && member.view.shows(pixel)) {
+                seenAsPixels.push_back(places.size() - 1);
+                pixels.push_back({pixel.x, pixel.y, noHeight});
+            }
         }
         member.view.toMap(pixels);
         for (size_t i = 0; i < pixels.size(); ++i)
@@ -572,7 +586,8 @@ private:
             if (!std::isfinite(places[i].x + places[i].y)) continue;
             const Coord at =
                 isFlat_ ? Coord{places[i].x, places[i].y} : member.view.imageCoords({places[i].x, places[i].y});
-            later[i].x = at.x, later[i].y = at.y;
+            later[i].x = at.x;
+            later[i].y = at.y;
             if (isFlat_ && isHeight(places[i].z)) later[i].z = places[i].z;
             all.push_back(later[i]);
         }
@@ -625,14 +640,23 @@ private:
         const auto put = [&](const auto& value) { block.append(reinterpret_cast<const char*>(&value), sizeof value); };
         int32_t points = 0;
         for (size_t i = 0; i < measured_.size(); ++i) points += i == 0 || measured_[i].point != measured_[i - 1].point;
-        put(names::measurementsTag), put(points);
+        put(names::measurementsTag);
+        put(points);
         for (size_t i = 0; i < measured_.size();) {
             size_t end = i;
             while (end < measured_.size() && measured_[end].point == measured_[i].point) ++end;
-            put(measured_[i].point), put(static_cast<int32_t>(end - i));
-            for (; i < end; ++i)
-                put(measured_[i].image), put(measured_[i].x), put(measured_[i].y), put(measured_[i].type);
-            if (block.size() > 1 << 16) file.write(block), block.clear();
+            put(measured_[i].point);
+            put(static_cast<int32_t>(end - i));
+            for (; i < end; ++i) {
+                put(measured_[i].image);
+                put(measured_[i].x);
+                put(measured_[i].y);
+                put(measured_[i].type);
+            }
+            if (block.size() > 1 << 16) {
+                file.write(block);
+                block.clear();
+            }
         }
         file.write(block);
         file.close();
@@ -690,7 +714,8 @@ private:
                 if (columns <= 1) columns = static_cast<int32_t>(std::min(2 * std::fabs(c[0] / sx) + 0.5, 1e9)) + 1;
                 if (rows <= 1) rows = static_cast<int32_t>(std::min(2 * std::fabs(c[3] / sy) + 0.5, 1e9)) + 1;
                 out_.put(names::pixelSize, (sx + sy) / 2);
-                out_.put(names::width, columns), out_.put(names::height, rows);
+                out_.put(names::width, columns);
+                out_.put(names::height, rows);
             }
             Ref<IPoint> middle;
             check(camera.get_PrincipalPoint(middle.out()));
@@ -761,8 +786,13 @@ private:
                 out_.start('{');
                 out_.put(names::pointId, row.point);
                 out_.put(names::type, points_.has("Type") ? row.type : controlPoint);
-                out_.put(names::x, place.x), out_.put(names::y, place.y), out_.put(names::z, place.z);
-                if (row.isGround()) number(names::alongGround, row.v1), number(names::inHeight, exact);
+                out_.put(names::x, place.x);
+                out_.put(names::y, place.y);
+                out_.put(names::z, place.z);
+                if (row.isGround()) {
+                    number(names::alongGround, row.v1);
+                    number(names::inHeight, exact);
+                }
                 out_.end('}');
             }
         out_.end(']');
@@ -790,8 +820,10 @@ private:
             out_.end('}');
         }
         if (extent_.isEmpty()) return;
-        out_.put(names::minX, extent_.xMin), out_.put(names::minY, extent_.yMin);
-        out_.put(names::maxX, extent_.xMax), out_.put(names::maxY, extent_.yMax);
+        out_.put(names::minX, extent_.xMin);
+        out_.put(names::minY, extent_.yMin);
+        out_.put(names::maxX, extent_.xMax);
+        out_.put(names::maxY, extent_.yMax);
     }
 
     // Leaves out numbers that aren't known, as engines expect numbers.

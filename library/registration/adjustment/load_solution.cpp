@@ -50,9 +50,17 @@ struct PairRow {
     std::optional<int32_t> points, blunders;
     double ratio = NAN, angle = NAN, gsd = NAN, meanError = NAN, error = NAN, distance = NAN;
     void fields(auto& a) {
-        a("ImageID", image), a("ImageID2", other), a("ID", id), a("PointCount", points), a("BlunderCount", blunders);
-        a("BHR", ratio), a("ViewAngle", angle), a("MaximumGSD", gsd), a("MosaicMeanError", meanError);
-        a("MosaicRMSE", error), a("EpipolarDistanceRMSE", distance);
+        a("ImageID", image);
+        a("ImageID2", other);
+        a("ID", id);
+        a("PointCount", points);
+        a("BlunderCount", blunders);
+        a("BHR", ratio);
+        a("ViewAngle", angle);
+        a("MaximumGSD", gsd);
+        a("MosaicMeanError", meanError);
+        a("MosaicRMSE", error);
+        a("EpipolarDistanceRMSE", distance);
     }
 };
 
@@ -68,7 +76,8 @@ public:
         T value;
         if (at_ + sizeof value > block_.size()) refill(sizeof value);
         std::memcpy(&value, block_.data() + at_, sizeof value);
-        at_ += sizeof value, left_ -= sizeof value;
+        at_ += sizeof value;
+        left_ -= sizeof value;
         return value;
     }
     int32_t count(int64_t bytesEach) {
@@ -289,7 +298,9 @@ private:
         row.status = integerIn(json, names::status).value_or(1);
         if (const auto dx = numberIn(json, names::dx), dy = numberIn(json, names::dy); dx && dy) {
             const double residual = std::hypot(*dx, *dy);
-            row.residual = residual * unitScale_, row.xResidual = *dx * unitScale_, row.yResidual = *dy * unitScale_;
+            row.residual = residual * unitScale_;
+            row.xResidual = *dx * unitScale_;
+            row.yResidual = *dy * unitScale_;
             if (!imageFailed && row.status > 0 && residual < residualLimit_) supports_[row.point].add(row.residual);
         }
         points_->insert(row);
@@ -323,8 +334,11 @@ private:
                 row.other = numberText(std::max(first, *second));
                 row.id = numberText(row.image) + "." + row.other;
             }
-            row.ratio = value(names::baseToHeight), row.angle = value(names::viewAngle), row.gsd = value(names::maxGSD);
-            row.meanError = length(names::mosaicMeanError), row.error = length(names::mosaicRMSE);
+            row.ratio = value(names::baseToHeight);
+            row.angle = value(names::viewAngle);
+            row.gsd = value(names::maxGSD);
+            row.meanError = length(names::mosaicMeanError);
+            row.error = length(names::mosaicRMSE);
             row.distance = value(names::epipolarDistanceRMSE);
             if (const auto kept = integerIn(one, names::pointsUsed)) {
                 row.points = integerIn(one, names::pointsGiven).value_or(0);
@@ -380,7 +394,8 @@ private:
 
     void insertGround(const GroundPoint& point) {
         ResultRow row;
-        row.point = point.id, row.type = point.type;
+        row.point = point.id;
+        row.type = point.type;
         const auto found = supports_.find(point.id);
         const int32_t needed = point.type == controlPoint || point.type == checkPoint ? 1 : 2;
         row.status = point.status > 0 && found != supports_.end() && found->second.count >= needed ? point.status : 0;
@@ -414,8 +429,12 @@ private:
                 for (double& value : point.deviations) value = file.next<double>();
             point.type = file.next<int32_t>();
             if (point.type >= 2 && point.type <= 4) point.support.count = 1;
-            if (CloudPoint::isHigh(point.place.z) && std::isfinite(point.place.x + point.place.y))
-                centre.x += point.place.x, centre.y += point.place.y, centre.z += point.place.z, ++counted;
+            if (CloudPoint::isHigh(point.place.z) && std::isfinite(point.place.x + point.place.y)) {
+                centre.x += point.place.x;
+                centre.y += point.place.y;
+                centre.z += point.place.z;
+                ++counted;
+            }
             ResultRow row;
             row.point = point.id;
             for (int32_t left = file.count(24); left > 0; --left) {
@@ -437,18 +456,25 @@ private:
             status_.FireSteps();
             const CloudPoint& point = cloud[i];
             ResultRow row;
-            row.point = point.id, row.type = point.type, row.deviations = point.deviations;
+            row.point = point.id;
+            row.type = point.type;
+            row.deviations = point.deviations;
             row.status = point.type >= 2 || (doubtful.empty() ? point.support.count > 1 : !doubtful[i]) ? 1 : 0;
             row.place = inTable(point.place);
             if (!(point.place.z >= -20000 && point.place.z <= 20000) ||
-                !std::isfinite(row.place.x + row.place.y + row.place.z))
-                row.place = centre, row.status = 0;
+                !std::isfinite(row.place.x + row.place.y + row.place.z)) {
+                row.place = centre;
+                row.status = 0;
+            }
             if (row.status > 0) row.residual = point.support.largest;
             points_->insert(row);
         }
         for (const auto& [id, place] : controlPoints_) {
             ResultRow row;
-            row.image = -1, row.point = id, row.type = controlPoint, row.place = inTable(place);
+            row.image = -1;
+            row.point = id;
+            row.type = controlPoint;
+            row.place = inTable(place);
             points_->insert(row);
         }
     }
@@ -462,7 +488,10 @@ private:
             std::vector<WKSPointZ> places;
             std::vector<size_t> numbers;
             for (size_t i = 0; i < cloud.size(); ++i)
-                if (!marks[i]) places.push_back(cloud[i].place), numbers.push_back(i);
+                if (!marks[i]) {
+                    places.push_back(cloud[i].place);
+                    numbers.push_back(i);
+                }
             const std::vector<char> found = farOffPoints(places);
             for (size_t i = 0; i < numbers.size(); ++i) marks[numbers[i]] = found[i];
         }
@@ -494,7 +523,10 @@ private:
     static void describe(IFrameXform5& camera, SolutionRow& row) {
         Ref<IPoint> place;
         check(camera.get_SensorPosition(place.out()));
-        if (place) check(place->QueryCoords(&row.centre[0], &row.centre[1])), check(place->get_Z(&row.centre[2]));
+        if (place) {
+            check(place->QueryCoords(&row.centre[0], &row.centre[1]));
+            check(place->get_Z(&row.centre[2]));
+        }
         VARIANT_BOOL clockwise = VARIANT_TRUE, rolls = VARIANT_FALSE;
         check(camera.QueryOrientationAngles(&row.angles[0], &row.angles[1], &row.angles[2], &clockwise));
         auto& [x, y, z] = row.centreDeviations;

@@ -25,7 +25,10 @@ void setStatus(ITable* table, ITrackCancel* cancel, auto&& left) {
     auto rows = points.search({.where = inUse});
     progress.FireStart(static_cast<int64_t>(rows.size()), adjustingStatus);
     for (Status row; rows.next(row); progress.FireSteps())
-        if (const int32_t next = left(row); next != row.status) row.status = next, points.update(rows.id(), row);
+        if (const int32_t next = left(row); next != row.status) {
+            row.status = next;
+            points.update(rows.id(), row);
+        }
 }
 
 }  // namespace

@@ -44,7 +44,8 @@ Rig Rig::of(std::span<const RigImage> images, bool boresightPerImage) {
             static_cast<size_t>(std::ranges::find(cameras, image.camera, &Camera::name) - cameras.begin());
         if (at == cameras.size()) cameras.push_back({image.camera});
         const OrientationAngles angles = anglesOf(image.rotation, true);
-        cameras[at].tilt += std::fabs(angles.omega) + std::fabs(angles.phi), ++cameras[at].images;
+        cameras[at].tilt += std::fabs(angles.omega) + std::fabs(angles.phi);
+        ++cameras[at].images;
         cameraOf.push_back(at);
     }
     Rig rig;
@@ -77,8 +78,10 @@ Rig Rig::of(std::span<const RigImage> images, bool boresightPerImage) {
             turns[member] = member == i ? OrientationAngles{}
                                         : boresightOf(product(images[i].rotation, images[member].rotation, true));
             Camera& camera = cameras[cameraOf[member]];
-            camera.boresight.omega += turns[member]->omega, camera.boresight.phi += turns[member]->phi;
-            camera.boresight.kappa += turns[member]->kappa, ++camera.measured;
+            camera.boresight.omega += turns[member]->omega;
+            camera.boresight.phi += turns[member]->phi;
+            camera.boresight.kappa += turns[member]->kappa;
+            ++camera.measured;
         }
         rig.exposures.back() = {images[i].centre, images[i].rotation};
     }

@@ -70,8 +70,12 @@ void restore(const Arguments& arguments, const Ref<IGeodataXform>& given) {
         check(sensor->get_ZOffset(&offset));
         check(sensor->get_MinimumZ(&lowest));
         check(sensor->get_MaximumZ(&highest));
-        put(arguments, "ConstantZ", z), put(arguments, "ZOffset", offset), put(arguments, "MinimumZ", lowest);
-        put(arguments, "MaximumZ", highest), put(arguments, "DEM", {}), put(arguments, "GeodataXform", xform);
+        put(arguments, "ConstantZ", z);
+        put(arguments, "ZOffset", offset);
+        put(arguments, "MinimumZ", lowest);
+        put(arguments, "MaximumZ", highest);
+        put(arguments, "DEM", {});
+        put(arguments, "GeodataXform", xform);
     } else if (const auto now = valueOf(arguments, "GeodataXform").object<IGeodataXform>();
                flag(arguments, overwrites) || isAdjustment(now.get())) {
         put(arguments, "GeodataXform", {});
@@ -180,8 +184,12 @@ struct NewHeights {
                                     .aboveSea = aboveSea,
                                     .unit = sensor ? SensorView(sensor.get()).heightUnit() : 1};
             if (const auto found =
-                    GroundHeights::of(options.elevation.get(), boxOf(extent.get()), systemOf(map.get()), scale))
-                z = found->mean, lowest = found->lowest, highest = found->highest, areBelow = true;
+                    GroundHeights::of(options.elevation.get(), boxOf(extent.get()), systemOf(map.get()), scale)) {
+                z = found->mean;
+                lowest = found->lowest;
+                highest = found->highest;
+                areBelow = true;
+            }
         }
         if (!isHeight(z) && camera) {
             double own = noHeight;
@@ -205,16 +213,21 @@ struct NewHeights {
     }
     void store(const Arguments& arguments) const {
         if (isHeight(z)) put(arguments, "ConstantZ", z);
-        if (isHeight(lowest) && isHeight(highest))
-            put(arguments, "MinimumZ", lowest), put(arguments, "MaximumZ", highest);
+        if (isHeight(lowest) && isHeight(highest)) {
+            put(arguments, "MinimumZ", lowest);
+            put(arguments, "MaximumZ", highest);
+        }
         if (!correctGeoid.empty()) put(arguments, "CorrectGeoid", correctGeoid);
     }
 
 private:
     void moveRange(const Arguments& arguments, double by) {
-        lowest = heightIn(arguments, "MinimumZ"), highest = heightIn(arguments, "MaximumZ");
-        if (isHeight(lowest) && isHeight(highest) && std::isfinite(by)) lowest += by, highest += by;
-        else lowest = highest = noHeight;
+        lowest = heightIn(arguments, "MinimumZ");
+        highest = heightIn(arguments, "MaximumZ");
+        if (isHeight(lowest) && isHeight(highest) && std::isfinite(by)) {
+            lowest += by;
+            highest += by;
+        } else lowest = highest = noHeight;
     }
 };
 
@@ -225,11 +238,14 @@ bool adjustGeometry(const Arguments& arguments, const ApplyOptions& options, con
     const NewHeights heights(arguments, options, dataset);
     const double ground = heights.areBelow ? heights.z : noHeight;
     if (options.mode == ApplyOptions::replace) {
-        inPlaceOfOwn = true, combines = false;
+        inPlaceOfOwn = true;
+        combines = false;
     } else if (options.xform) {
         if (options.mode == ApplyOptions::beforeSensor) {
-            if (isIdentity(now.get())) now = placeOfInput(arguments), inPlaceOfOwn = true;
-            else if (!innerXform(now.get(), ISensorXform::iid)) return false;
+            if (isIdentity(now.get())) {
+                now = placeOfInput(arguments);
+                inPlaceOfOwn = true;
+            } else if (!innerXform(now.get(), ISensorXform::iid)) return false;
             // The first adjustment of a photo drops its alignment. An alignment that was made after that still counts.
             if (!innerXform(now.get(), IFrameXform5::iid) || !valueOf(arguments, backup).object())
                 now = withoutAlignment(now, ground);
@@ -248,7 +264,10 @@ bool adjustGeometry(const Arguments& arguments, const ApplyOptions& options, con
         if (isOwn) now = placeOfInput(arguments);
         if (innerXform(now.get(), IRPCXform::iid)) next = withoutAlignment(now, ground);
         if (next == now) next = nullptr;
-        else if (next && isOwn) inPlaceOfOwn = true, combines = false;
+        else if (next && isOwn) {
+            inPlaceOfOwn = true;
+            combines = false;
+        }
     }
 
     keep(arguments);

@@ -27,7 +27,10 @@ protected:
         const auto moved = create<IPolynomialXform>(classes::PolynomialXform);
         const std::vector<Coord> from{{0, 0}, {100, 0}, {0, 100}};
         std::vector<Coord> to = from;
-        for (Coord& p : to) p.x += x, p.y += y;
+        for (Coord& p : to) {
+            p.x += x;
+            p.y += y;
+        }
         const auto points = [](const std::vector<Coord>& all) {
             return newGeometry(Shape{.kind = ShapeKind::multipoint, .points = all}).query<IPointCollection>();
         };

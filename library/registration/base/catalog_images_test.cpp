@@ -142,7 +142,8 @@ TEST(Records, StayTogetherOrNotAtAll) {
     PointRow row;
     ASSERT_TRUE(rows.next(row));
     TableChange kept(points);
-    row.status = 0, row.v1 = NAN;
+    row.status = 0;
+    row.v1 = NAN;
     points.update(rows.id(), row);
     kept.commit();
     EXPECT_EQ(points.table().count(ofPoint(99999)), 0);

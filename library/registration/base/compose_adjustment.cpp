@@ -113,7 +113,9 @@ Ref<IGeodataXform> movedModel(const Ref<IRPCXform>& model, Coord from, Coord to,
     const double right = seen[0].x - seen[1].x, up = seen[0].y - seen[1].y;
     const auto moved = copyOf(model);
     if (!std::isfinite(right + up)) return moved.query<IGeodataXform>();
-    all[0] -= up, all[1] += right;  // offsets of line and sample; lines count down
+    // offsets of line and sample; lines count down
+    all[0] -= up;
+    all[1] += right;
     check(moved->PutCoefficients(all.data()));
     return moved.query<IGeodataXform>();
 }
@@ -121,7 +123,10 @@ Ref<IGeodataXform> movedModel(const Ref<IRPCXform>& model, Coord from, Coord to,
 Coord middleOf(const Ref<IPointCollection>& points) {
     Coord sum{0, 0};
     const std::vector<Coord> all = pointsOf(points.get());
-    for (const Coord p : all) sum.x += p.x, sum.y += p.y;
+    for (const Coord p : all) {
+        sum.x += p.x;
+        sum.y += p.y;
+    }
     return {sum.x / static_cast<double>(all.size()), sum.y / static_cast<double>(all.size())};
 }
 
@@ -192,7 +197,8 @@ Ref<IGeodataXform> correctionFor(IPolynomialXform* correction, IEnvelope* extent
                                   std::lerp(box.yMin, box.yMax, i / side / (side - 1.0))});
             std::vector<Coord> moved = points;
             moveThrough(*correction, TransformForward, moved);
-            way.apply(points), way.apply(moved);
+            way.apply(points);
+            way.apply(moved);
             const double middle = boxOf(extent).centre().x;
             for (auto* places : {&points, &moved})
                 for (Coord& p : *places) p.x += turnsTo(middle, p.x, to);

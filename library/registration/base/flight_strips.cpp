@@ -27,7 +27,8 @@ std::vector<StripPlace> flightStrips(std::span<const Coord> places) {
             if (std::fabs(dx) < still && std::fabs(dy) < still) {
                 if (open == 0) ahead = heading = NAN;
             } else {
-                step = std::hypot(dx, dy), ahead = std::atan2(dy, dx);
+                step = std::hypot(dx, dy);
+                ahead = std::atan2(dy, dx);
                 if (open == waiting) heading = ahead;  // the strip has no heading yet
             }
         }
@@ -43,7 +44,10 @@ std::vector<StripPlace> flightStrips(std::span<const Coord> places) {
             const double turn = std::isnan(heading) ? 0 : angleBetween(heading, ahead),
                          average = total / steps;  // NaN at first
             ends = turn >= sharp || step > farStep * average || (turn >= slight && step > farStepInTurn * average);
-            if (!ends) total += step, ++steps;
+            if (!ends) {
+                total += step;
+                ++steps;
+            }
         }
         if (!ends) continue;
         if (open > 1) ++strip;

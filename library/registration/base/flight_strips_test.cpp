@@ -21,7 +21,8 @@ TEST(FlightStrips, EndWhereAFlightTurns) {
     for (const StripPlace& place : found) strips.push_back(place.strip);
     std::vector<int32_t> expected(9, 1);
     expected.push_back(0);
-    expected.insert(expected.end(), 8, 2), expected.insert(expected.end(), 8, 3);
+    expected.insert(expected.end(), 8, 2);
+    expected.insert(expected.end(), 8, 3);
     EXPECT_EQ(strips, expected);
     EXPECT_NEAR(found[3].heading, std::numbers::pi / 2, 0.15);
     EXPECT_NEAR(found[12].heading, -std::numbers::pi / 2, 0.15);

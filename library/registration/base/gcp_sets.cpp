@@ -165,7 +165,8 @@ PointRow groundRowOf(IGCPSet& set, const SpatialReference& map) {
     check(set.get_Tag(tag.out()));
     for (double* accuracy : {&ground.v1, &ground.v2})  // maps have no heights, and no accuracy of them
         if (!(*accuracy < DBL_MAX)) *accuracy = NAN;
-    ground.place = placeOf(place.get(), map), ground.tag = tag.str();
+    ground.place = placeOf(place.get(), map);
+    ground.tag = tag.str();
     return ground;
 }
 
@@ -189,7 +190,10 @@ const PointRow* nearestTo(const PointRow& ground, const std::vector<PointRow>& k
     double least = 0.5;
     for (const PointRow& one : known) {
         const double off = std::hypot((one.place.x - ground.place.x) * unit.x, (one.place.y - ground.place.y) * unit.y);
-        if (off < least || (off == least && !nearest)) nearest = &one, least = off;
+        if (off < least || (off == least && !nearest)) {
+            nearest = &one;
+            least = off;
+        }
     }
     return nearest;
 }

@@ -36,7 +36,10 @@ void mix(const PixelSource& source, const CellArea& area, const Plane& plane, Re
         for (const Plane& other : planes) plane.valid.keepCommon(other.valid);
     }
     for (size_t i = 0; i < count; ++i)
-        if (!std::isfinite(sum[i])) plane.valid.clear(i), sum[i] = 0;
+        if (!std::isfinite(sum[i])) {
+            plane.valid.clear(i);
+            sum[i] = 0;
+        }
 }
 
 void clearBeyond(const Box2& part, const CellArea& area, const Plane& plane) {

@@ -26,7 +26,10 @@ TEST_F(GrayBandTest, IsOneForAllImages) {
         gray->read(1, {0, 0, TestBlock::columns, TestBlock::rows}, read.plane());
         double sum = 0, least = INFINITY, most = 0, count = 0;
         read.plane().as<float>().forEachValid([&](float value) {
-            sum += value, least = std::min<double>(least, value), most = std::max<double>(most, value), ++count;
+            sum += value;
+            least = std::min<double>(least, value);
+            most = std::max<double>(most, value);
+            ++count;
         });
         EXPECT_EQ(least, 0);
         EXPECT_EQ(most, options.bytes ? 255 : 1);

@@ -16,8 +16,10 @@ std::optional<GroundHeights> GroundHeights::of(IUnknown* elevation, const Box2& 
         for (double y = 0.5; y < 32; ++y)
             if (const double height =
                     ground->at({area.xMin + area.width() * x / 32, area.yMin + area.height() * y / 32});
-                isHeight(height))
-                sum += height, ++count;
+                isHeight(height)) {
+                sum += height;
+                ++count;
+            }
     if (count == 0 || !isHeight(lowest)) return std::nullopt;
     return GroundHeights{sum / count, lowest, highest};
 }

@@ -98,7 +98,8 @@ public:
         return guarded([&] {
             Coord at = placeOf(*point);
             toPixels({&at, 1});
-            *column = at.x, *row = at.y;
+            *column = at.x;
+            *row = at.y;
         });
     }
     HRESULT SetPixelLocation(double column, double row, IImageFeaturePoint* point) override {
@@ -124,7 +125,8 @@ public:
         return guarded([&] {
             const GridGeometry grid =
                 GridGeometry::fitted(boxOf(state.extent.get()), state.cellWidth, state.cellHeight);
-            *columns = grid.columns, *rows = grid.rows;
+            *columns = grid.columns;
+            *rows = grid.rows;
         });
     }
     HRESULT TransformPixels(int32_t toPixel, int32_t count, double* coordinates) override {
@@ -315,15 +317,18 @@ HRESULT ImageFeaturePoints::PrepareSensorXform() {
             auto [demWidth, demHeight] = coordsOf(cell.get());
             check(props->get_SpatialReference(reference.out()));
             if (ProjectCellSize(demWidth, demHeight, systemOf(reference.get()), system) &&
-                width * height < demWidth * demHeight * 0.64)
-                width = demWidth, height = demHeight;
+                width * height < demWidth * demHeight * 0.64) {
+                width = demWidth;
+                height = demHeight;
+            }
         }
         Box2 area = boxIn(state.extent.get(), own.get());
         area = area.grown(area.width() * 0.1, area.height() * 0.1);
         const double cells = area.width() / width * (area.height() / height);
         if (cells > preparedCells) {
             const double coarser = std::sqrt(cells / preparedCells);
-            width *= coarser, height *= coarser;
+            width *= coarser;
+            height *= coarser;
         }
         check(prepared->Prepare(0, width, height, newEnvelope(area, own.get()).get()));
     });

@@ -25,7 +25,8 @@ std::vector<Shape> besideEachOther(const std::vector<Shape>& areas, const Spatia
         // Moves each point by itself, because outlines that were traced in pixels may jump across the end of the map.
         for (Coord& p : shape.points) {
             const double by = turnsTo(near, p.x, map);
-            isMoved = isMoved || by != 0, p.x += by;
+            isMoved = isMoved || by != 0;
+            p.x += by;
         }
         const Box2 extent = extentOf(shape);
         // An area around the whole earth loses its width here, because both of its ends move to the same longitude.
@@ -44,7 +45,10 @@ Shape inOneTurn(const Shape& area, const SpatialReference& map) {
     if (!turn || (extent.xMin >= turn->first && extent.xMax <= turn->second)) return area;
     const double unit = 360 / (turn->second - turn->first);
     const auto scaled = [](Shape shape, double by) {
-        for (Coord& p : shape.points) p.x *= by, p.y *= by;
+        for (Coord& p : shape.points) {
+            p.x *= by;
+            p.y *= by;
+        }
         return shape;
     };
     return scaled(folded(scaled(area, unit), turn->first * unit), 1 / unit);
@@ -67,13 +71,17 @@ Overlaps::Overlaps(std::vector<Shape> areas) : areas_(std::move(areas)) {
                              const Coord p = extents[a].centre(), q = extents[b].centre();
                              return isWide ? p.x < q.x : p.y < q.y;
                          });
-        sort(first, middle), sort(middle, last);
+        sort(first, middle);
+        sort(middle, last);
     };
     sort(0, leaves_.size());
     width_ = std::bit_ceil(std::max<size_t>(leaves_.size(), 1));
     boxes_.resize(2 * width_);
     for (size_t i = 0; i < leaves_.size(); ++i) boxes_[width_ + i] = extents[leaves_[i]];
-    for (size_t i = width_ - 1; i > 0; --i) boxes_[i] = boxes_[2 * i], boxes_[i].add(boxes_[2 * i + 1]);
+    for (size_t i = width_ - 1; i > 0; --i) {
+        boxes_[i] = boxes_[2 * i];
+        boxes_[i].add(boxes_[2 * i + 1]);
+    }
 }
 
 std::vector<size_t> Overlaps::near(const Box2& box, size_t from) const {
@@ -82,8 +90,10 @@ std::vector<size_t> Overlaps::near(const Box2& box, size_t from) const {
         const size_t node = open.back();
         open.pop_back();
         if (!boxes_[node].touches(box)) continue;  // empty boxes touch nothing
-        if (node < width_) open.push_back(2 * node), open.push_back(2 * node + 1);
-        else if (const size_t area = leaves_[node - width_]; area >= from) found.push_back(area);
+        if (node < width_) {
+            open.push_back(2 * node);
+            open.push_back(2 * node + 1);
+        } else if (const size_t area = leaves_[node - width_]; area >= from) found.push_back(area);
     }
     std::ranges::sort(found);
     return found;

@@ -73,8 +73,10 @@ double spacingOf(const std::vector<Place>& points, const Range& x, const Range& 
         densest = *found;
         if (densest <= most) break;
         const auto at = static_cast<double>(found - counts.begin());
-        windowX.low += std::fmod(at, 4) * cell, windowX.high = windowX.low + cell;
-        windowY.low += std::floor(at / 4) * cell, windowY.high = windowY.low + cell;
+        windowX.low += std::fmod(at, 4) * cell;
+        windowX.high = windowX.low + cell;
+        windowY.low += std::floor(at / 4) * cell;
+        windowY.high = windowY.low + cell;
     }
     const double columns = std::ceil(x.size() / cell), rows = std::ceil(y.size() / cell);
     const auto stride = static_cast<uint64_t>(columns * rows / samples) + 1;
@@ -97,7 +99,8 @@ double spacingOf(const std::vector<Place>& points, const Range& x, const Range& 
             }
             total += std::sqrt(nearest);
         }
-        sum += total / static_cast<double>(inside.size()), ++count;
+        sum += total / static_cast<double>(inside.size());
+        ++count;
     }
     return count > 0 ? sum / count : cell;
 }
@@ -110,7 +113,8 @@ void markLonely(const std::vector<Place>& points, std::vector<char>& marks, cons
     for (size_t axis = 0; axis < 3; ++axis) {
         const double number = std::floor(box[axis].size() / voxel[axis]);
         if (!(number >= 2 && number < 10000)) return;  // too small an area to tell
-        counts[axis] = static_cast<int64_t>(number) + 1, all *= number + 1;
+        counts[axis] = static_cast<int64_t>(number) + 1;
+        all *= number + 1;
     }
     if (all > mostVoxels) return;
     const auto numberOf = [&](const Place& p) {
@@ -150,9 +154,10 @@ std::vector<char> farOffPoints(std::span<const WKSPointZ> points) {
     std::vector<size_t> numbers;
     for (size_t i = 0; i < points.size(); ++i) {
         const auto [x, y, z] = points[i];
-        if (std::fabs(x) <= farthest && std::fabs(y) <= farthest && std::fabs(z) <= farthest)
-            places.push_back({x, y, z}), numbers.push_back(i);
-        else marks[i] = 1;
+        if (std::fabs(x) <= farthest && std::fabs(y) <= farthest && std::fabs(z) <= farthest) {
+            places.push_back({x, y, z});
+            numbers.push_back(i);
+        } else marks[i] = 1;
     }
     if (places.size() < leastPoints) return std::vector<char>(points.size());
     Box box = boundsOf(places);

@@ -32,7 +32,10 @@ Ref<IFunctionRasterDataset> pointSurface(std::span<const WKSPointZ> points, int3
                                          vexaSurfaceMethod method) {
     if (columns < 1 || rows < 1) fail(E_INVALIDARG, "The image has no pixels.");
     Shape scattered{.kind = ShapeKind::multipoint};
-    for (const WKSPointZ& p : points) scattered.points.push_back({p.x, p.y}), scattered.z.push_back(p.z);
+    for (const WKSPointZ& p : points) {
+        scattered.points.push_back({p.x, p.y});
+        scattered.z.push_back(p.z);
+    }
     const double cell = columns / 512.0;
     const auto cellsIn = [&](int32_t pixels) { return static_cast<int32_t>(std::floor(pixels / cell + 0.5)); };
     return surfaceThrough(scattered, {-0.5, 0.5, cell, cell, cellsIn(columns), std::max(cellsIn(rows), 1)}, {}, method,

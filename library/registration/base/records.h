@@ -79,7 +79,10 @@ struct Places {
     template<class T> void operator()(const char* name, T&) {
         int place = missing;
         if constexpr (isShape<T>) {
-            if (schema.shape != ShapeKind::none) place = Table::shapePlace, name = schema.shapeName.c_str();
+            if (schema.shape != ShapeKind::none) {
+                place = Table::shapePlace;
+                name = schema.shapeName.c_str();
+            }
         } else if (place = schema.find(name); place < 0) {
             place = missing;
         }
@@ -120,7 +123,8 @@ public:
             if (!has(name)) fail(E_INVALIDARG, table_.name() + " has no field " + name + ".");
         record::Places found{table_.schema()};
         Record().fields(found);
-        places_ = std::move(found.places), names_ = std::move(found.names);
+        places_ = std::move(found.places);
+        names_ = std::move(found.names);
         for (const int place : places_)
             if (place != record::missing) written_.push_back(place);
     }

@@ -25,7 +25,10 @@ void project(std::span<WKSPointZ> points, const SpatialReference& from, const Sp
     if (way.isIdentity()) return;
     std::vector<Coord> places;
     std::vector<double> heights;
-    for (const WKSPointZ& p : points) places.push_back({p.x, p.y}), heights.push_back(isHeight(p.z) ? p.z : 0);
+    for (const WKSPointZ& p : points) {
+        places.push_back({p.x, p.y});
+        heights.push_back(isHeight(p.z) ? p.z : 0);
+    }
     way.apply(places, heights.data(), direction);
     for (size_t i = 0; i < points.size(); ++i)
         points[i] = {places[i].x, places[i].y, isHeight(points[i].z) ? heights[i] : points[i].z};
@@ -72,7 +75,8 @@ SensorView::SensorView(IUnknown* image, const SpatialReference& map) {
             const auto count = [](double half) {
                 return half > 0 && half < 1e9 ? static_cast<int32_t>(2 * half + 1.5) : 0;
             };
-            grid_.columns = count(middle.x), grid_.rows = count(-middle.y);
+            grid_.columns = count(middle.x);
+            grid_.rows = count(-middle.y);
         }
     }
 }
@@ -112,7 +116,10 @@ void SensorView::toMap(std::span<WKSPointZ> points) const {
         double most = 0;
         for (size_t i = 0; i < points.size(); ++i) {
             const double off = isHeight(points[i].z) ? points[i].z - moved[i].z : 0;
-            if (std::isfinite(off)) image[i].z += off, most = std::max(most, std::fabs(off));
+            if (std::isfinite(off)) {
+                image[i].z += off;
+                most = std::max(most, std::fabs(off));
+            }
         }
         if (most <= 1e-3) break;
     }

@@ -86,7 +86,8 @@ struct TestBlock {
         Place ground{0, 0, level};
         for (int round = 0; round < 12; ++round) {
             const double way = (ground[2] - camera.centre[2]) / dz;
-            ground[0] = camera.centre[0] + way * dx, ground[1] = camera.centre[1] + way * dy;
+            ground[0] = camera.centre[0] + way * dx;
+            ground[1] = camera.centre[1] + way * dy;
             ground[2] = heightAt(ground[0], ground[1]);
         }
         return ground;
@@ -141,12 +142,14 @@ private:
     static uint32_t hash(int x, int y, int seed) {
         uint32_t h = static_cast<uint32_t>(x) * 0x9E3779B1u ^ static_cast<uint32_t>(y) * 0x85EBCA77u ^
                      static_cast<uint32_t>(seed) * 0xC2B2AE3Du;
-        h = (h ^ h >> 15) * 0x2C1B3C6Du, h = (h ^ h >> 12) * 0x297A2D39u;
+        h = (h ^ h >> 15) * 0x2C1B3C6Du;
+        h = (h ^ h >> 12) * 0x297A2D39u;
         return h ^ h >> 15;
     }
     // Value noise from 0 to 1: random values on a grid, with smooth transitions between them.
     static double noise(double x, double y, double size, int seed) {
-        x = (x - east) / size, y = (y - north) / size;
+        x = (x - east) / size;
+        y = (y - north) / size;
         const double left = std::floor(x), low = std::floor(y);
         const auto even = [](double t) { return t * t * t * (t * (6 * t - 15) + 10); };
         const double u = even(x - left), v = even(y - low);

@@ -33,10 +33,12 @@ inline Ref<IFrameXform5> testCamera(int image) {
         const Coord at = way.apply(Coord{camera.centre[0], camera.centre[1]}),
                     north = way.apply(Coord{camera.centre[0], camera.centre[1] + 100});
         const double turn = std::atan2(north.x - at.x, north.y - at.y), c = std::cos(turn), s = std::sin(turn);
-        camera.centre[0] = at.x, camera.centre[1] = at.y;
+        camera.centre[0] = at.x;
+        camera.centre[1] = at.y;
         for (size_t row = 0; row < 9; row += 3) {
             const double x = camera.rotation[row], y = camera.rotation[row + 1];
-            camera.rotation[row] = c * x + s * y, camera.rotation[row + 1] = c * y - s * x;
+            camera.rotation[row] = c * x + s * y;
+            camera.rotation[row + 1] = c * y - s * x;
         }
     }
     constexpr double pixel = 5;  // micrometres

@@ -13,9 +13,16 @@ struct Lens {
     std::string camera;
     double k0 = NAN, k1 = NAN, k2 = NAN, p0 = NAN, p1 = NAN, x = NAN, y = NAN, focalLength = NAN;
     void fields(auto& a) {
-        a("ImageID", image), a("CameraID", camera);
-        a("K0", k0), a("K1", k1), a("K2", k2), a("P0", p0), a("P1", p1);
-        a("PrincipalX", x), a("PrincipalY", y), a("FocalLength", focalLength);
+        a("ImageID", image);
+        a("CameraID", camera);
+        a("K0", k0);
+        a("K1", k1);
+        a("K2", k2);
+        a("P0", p0);
+        a("P1", p1);
+        a("PrincipalX", x);
+        a("PrincipalY", y);
+        a("FocalLength", focalLength);
     }
 };
 

@@ -21,7 +21,11 @@ struct Scales {
     int32_t category = 1;
     double finest = NAN, coarsest = NAN, from = NAN, to = NAN;
     void fields(auto& a) {
-        a("Category", category), a("LowPS", finest), a("HighPS", coarsest), a("MinPS", from), a("MaxPS", to);
+        a("Category", category);
+        a("LowPS", finest);
+        a("HighPS", coarsest);
+        a("MinPS", from);
+        a("MaxPS", to);
     }
 };
 struct Candidate {
@@ -56,7 +60,8 @@ double usualDistance(std::vector<double> distances) {
                      nextHigh = border == distances.end() ? high : mean(border, distances.end());
         if (nextLow == low && nextHigh == high)
             return 2 * (border - distances.begin()) >= std::ssize(distances) ? low : high;
-        low = nextLow, high = nextHigh;
+        low = nextLow;
+        high = nextHigh;
     }
     return low;
 }

@@ -21,7 +21,11 @@ struct Coverage {
     int32_t points = 0, manyRays = 0;
     Shape area;
     void fields(auto& a) {
-        a("ImageID", image), a("Coverage", share), a("Count", points), a("Multirays", manyRays), a("Shape", area);
+        a("ImageID", image);
+        a("Coverage", share);
+        a("Count", points);
+        a("Multirays", manyRays);
+        a("Shape", area);
     }
 };
 
@@ -34,8 +38,15 @@ struct Common {
     int32_t mask = 2;  // marks areas where images count, as in tables of masks
     Shape area;
     void fields(auto& a) {
-        a("ImageID", image), a("ImageID2", others), a("ID", id), a("Count", count), a("PointCount", points);
-        a("PointCoverage", share), a("Multirays", manyRays), a("Mask", mask), a("Shape", area);
+        a("ImageID", image);
+        a("ImageID2", others);
+        a("ID", id);
+        a("Count", count);
+        a("PointCount", points);
+        a("PointCoverage", share);
+        a("Multirays", manyRays);
+        a("Mask", mask);
+        a("Shape", area);
     }
 };
 
@@ -148,9 +159,12 @@ void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, IT
             for (const size_t image : region.images)
                 if (const auto found = sights.find(byID[image]->id); found != sights.end())
                     for (const Sight& sight : found->second)
-                        if (around.contains(sight.place) && !seen.insert(sight.point).second)
-                            again.push_back(sight.place), manyRays += sight.manyRays;
-            row.points = static_cast<int32_t>(again.size()), row.manyRays = manyRays;
+                        if (around.contains(sight.place) && !seen.insert(sight.point).second) {
+                            again.push_back(sight.place);
+                            manyRays += sight.manyRays;
+                        }
+            row.points = static_cast<int32_t>(again.size());
+            row.manyRays = manyRays;
             const Shape hull = moved(hullOf(std::move(again)), map, own);
             row.share = std::min(1.0, areaOf(hull) / areaOf(row.area));
         }

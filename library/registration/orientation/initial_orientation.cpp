@@ -11,8 +11,13 @@ struct Found {
     int32_t image = 0;
     double kappa = NAN, phi = NAN, omega = NAN, x = NAN, y = NAN, z = NAN;
     void fields(auto& a) {
-        a("ImageID", image), a("Kappa", kappa), a("Phi", phi), a("Omega", omega);
-        a("PerspectiveX", x), a("PerspectiveY", y), a("PerspectiveZ", z);
+        a("ImageID", image);
+        a("Kappa", kappa);
+        a("Phi", phi);
+        a("Omega", omega);
+        a("PerspectiveX", x);
+        a("PerspectiveY", y);
+        a("PerspectiveZ", z);
     }
 };
 
@@ -36,8 +41,10 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
         double squares = 0, count = 0;
         for (size_t i = 0; i < known.size(); ++i)
             if (input.block.images[i].placed)
-                for (size_t k = 0; k < 3; ++k)
-                    squares += std::pow(input.block.images[i].centre[k] - known[i].centre[k], 2), ++count;
+                for (size_t k = 0; k < 3; ++k) {
+                    squares += std::pow(input.block.images[i].centre[k] - known[i].centre[k], 2);
+                    ++count;
+                }
         const double off = std::sqrt(squares / count);
         BundleOptions options;
         for (size_t i = 0; i < known.size() && off > 0; ++i)

@@ -111,7 +111,10 @@ NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filte
     status.FireStart(static_cast<int64_t>(all.size()));
     for (; all.next(row); status.FireSteps())
         if (frames.contains(row.image) && std::isfinite(row.v1 + row.v2) && takes(row)) rows.push_back(row);
-    for (const PointRow& one : rows) images.push_back(one.image), points.push_back(one.point);
+    for (const PointRow& one : rows) {
+        images.push_back(one.image);
+        points.push_back(one.point);
+    }
     for (std::vector<int32_t>* ids : {&images, &points}) {
         std::ranges::sort(*ids);
         ids->erase(std::ranges::unique(*ids).begin(), ids->end());

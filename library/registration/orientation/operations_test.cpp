@@ -44,8 +44,10 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
         PointTable table(points.get());
         TableChange all(table);
         PointRow row;
-        for (auto seen = table.search({.where = "ImageID > 0"}); seen.next(row);)
-            row.v1 = std::exchange(row.v2, -row.v1), table.update(seen.id(), row);
+        for (auto seen = table.search({.where = "ImageID > 0"}); seen.next(row);) {
+            row.v1 = std::exchange(row.v2, -row.v1);
+            table.update(seen.id(), row);
+        }
         all.commit();
         findStripsAndKappa(job, city.get(), nullptr, points.get(), orientations.get());
         rows = orientationsOf(orientations.get());
@@ -140,8 +142,12 @@ TEST_F(Orientation, FindsWrongPoints) {
     TableChange all(table);
     for (auto rows = table.search({.where = "ImageID > 0"}); rows.next(row);) {
         row.feature = 0;
-        row.v1 += random() / 4294967296.0 - 0.5, row.v2 += random() / 4294967296.0 - 0.5;
-        if (row.point % 10 == 0 && row.image == 4) row.v2 += 8, row.v1 -= 5;
+        row.v1 += random() / 4294967296.0 - 0.5;
+        row.v2 += random() / 4294967296.0 - 0.5;
+        if (row.point % 10 == 0 && row.image == 4) {
+            row.v2 += 8;
+            row.v1 -= 5;
+        }
         table.update(rows.id(), row);
     }
     all.commit();
@@ -149,7 +155,8 @@ TEST_F(Orientation, FindsWrongPoints) {
     int lost = 0, found = 0, wrong = 0;
     for (auto rows = table.search(ofImage(4)); rows.next(row);) {
         const bool isWrong = row.point % 10 == 0 && row.type == tiePoint && row.rays > 2;
-        wrong += isWrong, found += isWrong && row.status == 0;
+        wrong += isWrong;
+        found += isWrong && row.status == 0;
         lost += row.point % 10 != 0 && row.status == 0;
         EXPECT_TRUE(row.type == tiePoint || row.status == 1);
     }
@@ -165,8 +172,14 @@ struct Row {
     std::string id;
     Shape shape;
     void fields(auto& a) {
-        a("ImageID", image), a("Count", count), a("Coverage", coverage), a("PointCoverage", pointCoverage);
-        a("PointCount", pointCount), a("Type", type), a("ID", id), a("Shape", shape);
+        a("ImageID", image);
+        a("Count", count);
+        a("Coverage", coverage);
+        a("PointCoverage", pointCoverage);
+        a("PointCount", pointCount);
+        a("Type", type);
+        a("ID", id);
+        a("Shape", shape);
     }
 };
 

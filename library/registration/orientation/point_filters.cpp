@@ -29,8 +29,13 @@ struct PointPair {
     double score = NAN, residual = NAN, reverse = NAN;
     Blob data;
     void fields(auto& a) {
-        a("ImageID", image), a("PointID", point), a("Shape", places);
-        a("Score", score), a("Residual", residual), a("ReverseResidual", reverse), a("Data", data);
+        a("ImageID", image);
+        a("PointID", point);
+        a("Shape", places);
+        a("Score", score);
+        a("Residual", residual);
+        a("ReverseResidual", reverse);
+        a("Data", data);
     }
 };
 struct Misses {
@@ -43,7 +48,11 @@ struct Link {
     int64_t tiePoint = 0;
     Shape line;
     void fields(auto& a) {
-        a("ImageID", image), a("PointID", point), a("Score", score), a("LinkID", tiePoint), a("Shape", line);
+        a("ImageID", image);
+        a("PointID", point);
+        a("Score", score);
+        a("LinkID", tiePoint);
+        a("Shape", line);
     }
 };
 
@@ -83,8 +92,10 @@ void filterTiePoints(const Job& job, IUnknown* source, IQueryFilter* filter, ITa
             for (auto rows = table.search({.where = ofImage(image.id).where + " AND PointID > 0"}); rows.next(row);) {
                 if (removed.contains(row.point) || row.places.points.size() < 2) continue;
                 const auto moved = [&](Coord p) { return way ? way->apply(p) : p; };
-                from.push_back(moved(row.places.points[0])), to.push_back(moved(row.places.points[1]));
-                ids.push_back(row.point), rowIDs.push_back(rows.id());
+                from.push_back(moved(row.places.points[0]));
+                to.push_back(moved(row.places.points[1]));
+                ids.push_back(row.point);
+                rowIDs.push_back(rows.id());
             }
             const auto xform = create<IPolynomialXform>(classes::PolynomialXform);
             if (ids.size() < 2 ||
@@ -136,7 +147,11 @@ void linkTiePoints(const Job& job, ITable* tiePoints, IQueryFilter* filter, ITab
         Place& place = places[row.point];
         const bool isControl = row.isGround() && row.type != tiePoint;
         if (isControl) place = {{row.place.x, row.place.y, std::isfinite(row.place.z) ? row.place.z : 0}, 1, true};
-        else if (!place.known) place.sum.x += row.place.x, place.sum.y += row.place.y, ++place.count;
+        else if (!place.known) {
+            place.sum.x += row.place.x;
+            place.sum.y += row.place.y;
+            ++place.count;
+        }
     }
     TableChange all(table);
     for (auto rows = points.search(used); rows.next(row);) {
@@ -176,10 +191,14 @@ void addElevationControl(const Job& job, IUnknown* source, IQueryFilter* filter,
         for (PointRow& row : table.all({.where = ofImage(image.id).where + " AND Type = 1 AND Status <> 0"}))
             if (const double d =
                     std::hypot((row.place.x - pose->centre[0]) * length.x, (row.place.y - pose->centre[1]) * length.y);
-                d < least)
-                least = d, nearest = std::move(row);
-        if (std::isfinite(least))
-            area.add(Coord{nearest.place.x, nearest.place.y}), chosen.emplace(nearest.point, nearest);
+                d < least) {
+                least = d;
+                nearest = std::move(row);
+            }
+        if (std::isfinite(least)) {
+            area.add(Coord{nearest.place.x, nearest.place.y});
+            chosen.emplace(nearest.point, nearest);
+        }
     }
     if (!unit || table.table().count() == 0) fail(E_INVALIDARG, "No image of a frame camera has tie points.");
     if (chosen.empty()) return;

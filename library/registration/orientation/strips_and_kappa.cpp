@@ -51,8 +51,11 @@ int quarterTurnsOf(const std::vector<Seen>& images, const PointTable& tiePoints)
             std::array<Coord, 1> at{{{row.v1, row.v2}}};
             film.apply(TransformForward, at);
             now[row.point] = at[0];
-            if (const auto found = before.find(row.point); found != before.end())
-                x += at[0].x - found->second.x, y += at[0].y - found->second.y, ++shared;
+            if (const auto found = before.find(row.point); found != before.end()) {
+                x += at[0].x - found->second.x;
+                y += at[0].y - found->second.y;
+                ++shared;
+            }
         }
         before = std::move(now);
         if (shared < 8) continue;

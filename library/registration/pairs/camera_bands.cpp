@@ -162,7 +162,8 @@ Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* fil
     check(commands->Init(Bstr("ComputeBandAlignment"), pattern.get(), field, rows.get()));
     CommandOptions terms = job.commandOptions();
     terms.failuresToo = true;
-    terms.expected = static_cast<int64_t>(images.size()), terms.message = messageText(message::aligningBands);
+    terms.expected = static_cast<int64_t>(images.size());
+    terms.message = messageText(message::aligningBands);
     std::map<int32_t, Aligned> all;
     runCommands(commands.get(), terms, [&](CommandResult& result) {
         int32_t id = 0;
@@ -185,13 +186,17 @@ Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* fil
     for (auto& [id, one] : all) {
         int compared = 0, alike = 0;
         for (const auto& [other, it] : all)
-            if (other != id && it.flight == one.flight && !it.places.empty() && it.places.size() == one.places.size())
-                ++compared, alike += one.isLike(it);
+            if (other != id && it.flight == one.flight && !it.places.empty() && it.places.size() == one.places.size()) {
+                ++compared;
+                alike += one.isLike(it);
+            }
         one.isOdd = compared > 2 && alike < 0.6 * compared;
         const double correlation = property(one.alignment.get(), "MinCC", 0.0);
         if (auto& [most, alignment] = best[{one.flight, one.places.size() / corners.size()}];
-            !one.isOdd && correlation > most)
-            most = correlation, alignment = one.alignment;
+            !one.isOdd && correlation > most) {
+            most = correlation;
+            alignment = one.alignment;
+        }
     }
 
     if (fieldIndex(catalog.get(), "BandAlignmentQuality") < 0)

@@ -24,7 +24,10 @@ struct ScanModel {
     }
     static std::optional<ScanModel> refined(std::span<const PlacePair> pairs) {
         std::vector<Coord> from, to;
-        for (const PlacePair& pair : pairs) from.push_back(pair.from), to.push_back(pair.to);
+        for (const PlacePair& pair : pairs) {
+            from.push_back(pair.from);
+            to.push_back(pair.to);
+        }
         try {
             const Affine way = fitAffine(from, to);
             for (const double skew : {way.a - 1, way.b, way.d, way.e - 1})
@@ -105,8 +108,10 @@ LocatedMarks locate(std::span<const ExpectedMark> marks, const PixelSource& scan
             place = {pairs[i].to, origins[i].second, true};
     double squares = 0;
     for (size_t i = 0; i < expected.size(); ++i)
-        if (const auto& place = found.places[i]; place.isSeen)
-            ++found.seen, squares += std::pow(fit->model.distance({expected[i], place.pixel}), 2);
+        if (const auto& place = found.places[i]; place.isSeen) {
+            ++found.seen;
+            squares += std::pow(fit->model.distance({expected[i], place.pixel}), 2);
+        }
     found.error = std::sqrt(squares / static_cast<double>(found.seen));
     return found;
 }
@@ -133,7 +138,10 @@ LocatedMarks locateMarks(const PixelSource& scan, std::span<const FilmMark> mark
             for (const auto& place : found.places) score += place.score;
             // A further rotation must score clearly better than the best so far: marks that look the same after a
             // quarter turn fit both.
-            if (score > 1.02 * most || (most == 0 && found.seen > best.seen)) most = score, best = std::move(found);
+            if (score > 1.02 * most || (most == 0 && found.seen > best.seen)) {
+                most = score;
+                best = std::move(found);
+            }
         }
         for (ExpectedMark& mark : expected) mark.turn();
     }

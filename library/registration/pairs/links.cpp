@@ -43,7 +43,10 @@ public:
         std::vector<Coord> back;
         if (order_ == -3) {
             std::vector<Coord> sources, targets;
-            for (const size_t i : some) sources.push_back(from_[i]), targets.push_back(to_[i]);
+            for (const size_t i : some) {
+                sources.push_back(from_[i]);
+                targets.push_back(to_[i]);
+            }
             try {
                 const Projective way = fitProjective(targets, sources);
                 for (const Coord p : to_) back.push_back(way(p));
@@ -152,7 +155,10 @@ std::vector<size_t> findBlunders(const Links& links, int32_t order, double sigma
         std::vector<double> off;
         for (const Coord miss : *misses) off.push_back(std::isfinite(miss.x + miss.y) ? longer(miss) : INFINITY);
         std::nth_element(off.begin(), off.begin() + static_cast<ptrdiff_t>(half - 1), off.end());
-        if (off[half - 1] < least) least = off[half - 1], best = *misses;
+        if (off[half - 1] < least) {
+            least = off[half - 1];
+            best = *misses;
+        }
     }
     if (best.empty()) return {};
     double usual = 1.4826 * (1 + 5.0 / static_cast<double>(count - needed)) * least;

@@ -15,11 +15,15 @@ struct Links {
     std::vector<double> heights;  // of the targets; NaN when unknown
     size_t size() const { return from.size(); }
     void add(Coord source, Coord target, double height = NAN) {
-        from.push_back(source), to.push_back(target), heights.push_back(height);
+        from.push_back(source);
+        to.push_back(target);
+        heights.push_back(height);
     }
     void remove(size_t index) {
         const auto place = static_cast<ptrdiff_t>(index);
-        from.erase(from.begin() + place), to.erase(to.begin() + place), heights.erase(heights.begin() + place);
+        from.erase(from.begin() + place);
+        to.erase(to.begin() + place);
+        heights.erase(heights.begin() + place);
     }
 };
 

@@ -20,15 +20,23 @@ TEST(Links, BlundersAreFound) {
                 const Coord p{400000 + some(1000), 5000000 + some(1000)};
                 const double x = (p.x - 400000) / 1000, y = (p.y - 5000000) / 1000;
                 Coord q{p.x + 30, p.y - 12};
-                if (order != -2) q.x += 40 * x - 90 * y, q.y += 70 * x + 20 * y;
+                if (order != -2) {
+                    q.x += 40 * x - 90 * y;
+                    q.y += 70 * x + 20 * y;
+                }
                 if (order == -3) q = {400000 + 1000 * x / (1 + 0.1 * x), 5000000 + 1000 * y / (1 + 0.1 * x)};
-                if (order >= 2) q.x += 5 * x * x - 4 * x * y, q.y += 6 * y * y;
+                if (order >= 2) {
+                    q.x += 5 * x * x - 4 * x * y;
+                    q.y += 6 * y * y;
+                }
                 if (order == 3) q.y += 3 * x * x * x;
                 links.add({p.x + some(0.4), p.y + some(0.4)}, q);
             }
             std::vector<size_t> planted;
-            for (size_t i = 0; i < wrong; ++i)
-                planted.insert(planted.begin(), 4 + 6 * i), links.to[4 + 6 * i].x += 15 + 9 * double(i);
+            for (size_t i = 0; i < wrong; ++i) {
+                planted.insert(planted.begin(), 4 + 6 * i);
+                links.to[4 + 6 * i].x += 15 + 9 * double(i);
+            }
             EXPECT_EQ(findBlunders(links, order, 3.3, 0.5), planted);
         }
 }

@@ -89,7 +89,10 @@ Found search(const Ref<IRasterDataset>& dataset, const std::map<std::string, Cam
     for (const auto& [name, camera] : cameras) {
         LocatedMarks found = locateMarks(*gray, camera.marks, camera.pixel,
                                          turned >= 1 && turned <= 4 ? std::optional(turned - 1) : std::nullopt);
-        if (!by || found.seen > best.seen) best = std::move(found), by = &camera;
+        if (!by || found.seen > best.seen) {
+            best = std::move(found);
+            by = &camera;
+        }
     }
     if (!by) fail(E_INVALIDARG, "The table has no marks of this camera.");
     if (best.seen < fewestMarks)
@@ -104,7 +107,10 @@ Found search(const Ref<IRasterDataset>& dataset, const std::map<std::string, Cam
 double errorOf(std::span<const KeptMark> marks) {
     std::vector<Coord> from, to;
     for (const KeptMark& mark : marks)
-        if (mark.isSeen) from.push_back(mark.film), to.push_back(mark.pixel);
+        if (mark.isSeen) {
+            from.push_back(mark.film);
+            to.push_back(mark.pixel);
+        }
     return rootMeanSquare(residualsOf(fitAffine(from, to), from, to));
 }
 
@@ -135,8 +141,10 @@ HRESULT locateFiducials(const Args& args, Variant& result) {
     std::vector<double> scores;
     std::vector<int32_t> status;
     for (const KeptMark& mark : found.marks) {
-        pixels.push_back({mark.pixel.x, -mark.pixel.y}), film.push_back(mark.film);
-        scores.push_back(mark.score), status.push_back(mark.isSeen);
+        pixels.push_back({mark.pixel.x, -mark.pixel.y});
+        film.push_back(mark.film);
+        scores.push_back(mark.score);
+        status.push_back(mark.isSeen);
     }
     const Ref<IPropertySet> answer = newPropertySet();
     setProperty(answer.get(), "ComputeFromRaster", bool(table));

@@ -43,7 +43,9 @@ Ref<ILongArray> recordOf(const LocatedPoint& point, size_t index) {
                   .index = static_cast<int32_t>(index)};
     for (size_t i = 0; i < point.candidates.size(); ++i) {
         const LocatedPoint::Candidate& one = point.candidates[i];
-        record.scores[i] = one.score, record.images[i] = one.image, record.ground[i] = one.ground;
+        record.scores[i] = one.score;
+        record.images[i] = one.image;
+        record.ground[i] = one.ground;
     }
     return newLongArray(std::bit_cast<RecordNumbers>(record));
 }
@@ -133,7 +135,10 @@ HRESULT locateByCommand(const Args& args, Variant& result) {
     args.required("ManualPoint").required("CheckPoint");
     std::vector<Ref<IUnknown>> datasets;
     std::vector<int32_t> ids;
-    for (const InputDataset& input : openDatasets(args)) datasets.emplace_back(input.dataset), ids.push_back(input.id);
+    for (const InputDataset& input : openDatasets(args)) {
+        datasets.emplace_back(input.dataset);
+        ids.push_back(input.id);
+    }
     const auto records = locateAnchorPoint(
         Job({}, newPropertySet(), nullptr), datasets, ids, valuesOf(args.object<ILongArray>("PixelValues").get()),
         args.object<IPoint>("ManualPoint").get(), args.object<IPoint>("CheckPoint").get());

@@ -95,7 +95,8 @@ void measureCells(const SensorView& view, const WKSPointZ& anchor, Pattern& patt
     const double size = std::sqrt(
         std::fabs((p[1].x - p[0].x) * (p[2].y - p[0].y) - (p[1].y - p[0].y) * (p[2].x - p[0].x)) * unit.x * unit.y);
     if (!(size > 0 && std::isfinite(size))) fail(E_INVALIDARG, "The image doesn't show the point.");
-    pattern.cellWidth = size / unit.x, pattern.cellHeight = size / unit.y;
+    pattern.cellWidth = size / unit.x;
+    pattern.cellHeight = size / unit.y;
 }
 
 Pattern patternOf(const LocatingImage& image, const WKSPointZ& anchor) {
@@ -166,7 +167,9 @@ LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pa
     };
     if (int32_t half = options.half / 2; isPlain(half)) {
         while (half < Pattern::side / 4 && isPlain(half)) half += half / 2;
-        options.half = 2 * half, options.farthest = 8, options.rings = 1;
+        options.half = 2 * half;
+        options.farthest = 8;
+        options.rings = 1;
     }
     std::vector<Spot> exact;
     for (const Spot& spot : spots) {

@@ -48,7 +48,10 @@ FoundLinks linksBetween(const Job& job, IRaster* first, IRaster* second) {
     FoundLinks found{matchImages(first, second, other, options), own.isKnown() ? own : other};
     if (own.isKnown() && other.isKnown()) {
         const Projection way(other, own);
-        for (MapLink& link : found.links) link.from = way.apply(link.from), link.to = way.apply(link.to);
+        for (MapLink& link : found.links) {
+            link.from = way.apply(link.from);
+            link.to = way.apply(link.to);
+        }
     }
     return found;
 }
@@ -84,7 +87,8 @@ Links linksInTable(const Table& table, int32_t image, bool isMeasuredInImage) {
 Ref<IPointCollection> collectionOf(const Links& links, const SpatialReference& map) {
     Shape shape;
     shape.kind = ShapeKind::multipoint;
-    shape.points = links.to, shape.z = links.heights;
+    shape.points = links.to;
+    shape.z = links.heights;
     return newGeometry(shape, newReference(map).get()).query<IPointCollection>();
 }
 
@@ -92,7 +96,10 @@ Ref<IPointCollection> collectionOf(const Links& links, const SpatialReference& m
 template<class Removed>
 void removeWrong(const Job& job, Links& links, int32_t order, double tolerance, bool isLimit, Removed&& removed) {
     const auto remove = [&](const std::vector<size_t>& wrong) {
-        for (const size_t i : wrong) removed(i), links.remove(i);
+        for (const size_t i : wrong) {
+            removed(i);
+            links.remove(i);
+        }
     };
     remove(findBlunders(links, order, job.args().number("Sigma", 3.3), tolerance));
     if (isLimit) remove(findWorst(links, order, tolerance));

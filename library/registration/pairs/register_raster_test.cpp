@@ -37,7 +37,10 @@ protected:
                 view.at(column, row) = static_cast<uint16_t>(place.x < bright ? value : 250 * value);
             }
         NewRaster about{.columns = columns, .rows = rows, .type = PT_U16, .hasHoles = false};
-        if (claimed) about.transform = transformOf(*claimed), about.reference = map_;
+        if (claimed) {
+            about.transform = transformOf(*claimed);
+            about.reference = map_;
+        }
         RasterWriter writer(path(name), formatNamed("TIFF"), about, true);
         writer.write(0, 0, {&pixels.plane(), 1});
         writer.finish();
@@ -119,7 +122,8 @@ TEST_F(Registering, LinksAreFittedAsOthersFitThem) {
     std::string text = "Link table\n";
     for (size_t i = 0; i < gcps.size(); ++i) {
         GDAL_GCP& gcp = gcps[i];
-        gcp.dfGCPPixel = 50 + 97 * static_cast<double>(i % 5), gcp.dfGCPLine = 20 + 110 * static_cast<double>(i / 5);
+        gcp.dfGCPPixel = 50 + 97 * static_cast<double>(i % 5);
+        gcp.dfGCPLine = 20 + 110 * static_cast<double>(i / 5);
         const double x = gcp.dfGCPPixel / 250 - 1, y = gcp.dfGCPLine / 200 - 1, noise = std::sin(double(i * i)) / 4;
         gcp.dfGCPX = east + 90 + 480 * x + 35 * y + 6 * x * x - 4 * x * y + 2 * y * y * y + noise;
         gcp.dfGCPY = north - 40 - 410 * y + 28 * x + 5 * y * y - 3 * x * x * x - noise;

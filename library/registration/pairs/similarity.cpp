@@ -82,9 +82,10 @@ std::optional<double> likeness(const ImageFeatures& a, const ImageFeatures& b) {
     if (matches.size() < 4) return std::nullopt;
     Shape here, there;
     here.kind = there.kind = ShapeKind::multipoint;
-    for (const FeatureMatch& match : matches)
-        here.points.push_back({match.from.column, match.from.row}),
-            there.points.push_back({match.to.column, match.to.row});
+    for (const FeatureMatch& match : matches) {
+        here.points.push_back({match.from.column, match.from.row});
+        there.points.push_back({match.to.column, match.to.row});
+    }
     return std::min(areaOf(convexHullOf(here)) / a.area, areaOf(convexHullOf(there)) / b.area);
 }
 

@@ -24,7 +24,8 @@ public:
     // Shows this area in the middle, as large as it fits.
     void show(const Box2& area) {
         const double most = std::max(area.width() / width_, area.height() / height_);
-        scale_ = most > 0 ? 1 / most : 1, middle_ = area.centre();
+        scale_ = most > 0 ? 1 / most : 1;
+        middle_ = area.centre();
     }
 
     void put(int32_t column, int32_t row, Colour colour, double share = 1) {

@@ -199,7 +199,8 @@ private:
         for (const ReportedPoint& point : data_.control.points) {
             if (!isPlace(point.surveyed) || !isPlace(point.adjusted)) continue;
             moves.push_back({flat(point.surveyed), flat(point.adjusted), point.accuracy != ReportedPoint::unused});
-            area.add(moves.back().from), area.add(moves.back().to);
+            area.add(moves.back().from);
+            area.add(moves.back().to);
         }
         if (moves.empty()) fail(E_INVALIDARG, "No control point has a surveyed place.");
         Canvas canvas = canvasOf(area, 1.1);

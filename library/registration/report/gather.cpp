@@ -32,7 +32,10 @@ struct Solved {
     double rms = NAN, quality = NAN, obliqueness = NAN;
     std::array<double, 6> deviations{NAN, NAN, NAN, NAN, NAN, NAN};
     void fields(auto& a) {
-        a("ImageID", image), a("RMS", rms), a("QUALITY", quality), a("ObliquenessAngle", obliqueness);
+        a("ImageID", image);
+        a("RMS", rms);
+        a("QUALITY", quality);
+        a("ObliquenessAngle", obliqueness);
         const char* names[]{"StdPerspectiveX", "StdPerspectiveY", "StdPerspectiveZ", "StdOmega", "StdPhi", "StdKappa"};
         for (size_t i = 0; i < deviations.size(); ++i) a(names[i], deviations[i]);
     }
@@ -45,7 +48,11 @@ struct Ground {
     int32_t image = 0, point = 0, type = tiePoint, status = 1;
     WKSPointZ place{NAN, NAN, NAN};
     void fields(auto& a) {
-        a("ImageID", image), a("PointID", point), a("Type", type), a("Status", status), a("Shape", place);
+        a("ImageID", image);
+        a("PointID", point);
+        a("Type", type);
+        a("Status", status);
+        a("Shape", place);
     }
 };
 struct Surveyed {
@@ -54,8 +61,12 @@ struct Surveyed {
     double accuracy = NAN, heightAccuracy = NAN;
     std::string tag;
     void fields(auto& a) {
-        a("PointID", point), a("Type", type), a("Shape", place);
-        a("V1", accuracy), a("V2", heightAccuracy), a("Tag", tag);
+        a("PointID", point);
+        a("Type", type);
+        a("Shape", place);
+        a("V1", accuracy);
+        a("V2", heightAccuracy);
+        a("Tag", tag);
     }
 };
 // The length of a pixel in the image's own map. Adjustments use the units of that map, whatever these are on the
@@ -115,7 +126,8 @@ private:
             if (const Value size = image.value("LowPS"); hasPlace && !isNull(size)) sizes.push_back(numberOf(size));
             places_[image.id] = data_.images.size();
             ReportedImage& reported = data_.images.emplace_back();
-            reported.id = image.id, reported.name = image.name;
+            reported.id = image.id;
+            reported.name = image.name;
             if (hasPlace) reported.footprint = projected(image.footprint, way);
             try {
                 readCamera(image, reported);
@@ -209,13 +221,15 @@ private:
                 (data_.isFrame && !(std::fabs(solved.quality) > 0)))
                 continue;
             ReportedImage& image = data_.images[place->second];
-            image.isAdjusted = true, image.rms = solved.rms / image.pixel;
+            image.isAdjusted = true;
+            image.rms = solved.rms / image.pixel;
             data_.adjusted.push_back(place->second);
             oblique += solved.obliqueness > 30;
             for (size_t i = 0; i < solved.deviations.size(); ++i)
                 if (const double d = solved.deviations[i]; d >= 0) {
                     auto& [least, most] = data_.deviations[i];
-                    least = std::fmin(least, d), most = std::fmax(most, d);
+                    least = std::fmin(least, d);
+                    most = std::fmax(most, d);
                 }
         }
         const size_t count = data_.adjusted.size();
@@ -293,14 +307,19 @@ private:
                 return;
             }
             pointOf(*point).observations.push_back({image->second, row[5] / pixel, row[6] / pixel});
-            if (point->kind == Known::control)
-                ++controlObservations, controlSquares += residual * residual, ++data_.histogram[cellOf(residual)];
+            if (point->kind == Known::control) {
+                ++controlObservations;
+                controlSquares += residual * residual;
+                ++data_.histogram[cellOf(residual)];
+            }
         });
         tiePoints_ = static_cast<size_t>(std::ranges::count(isPoint, true));
         std::vector<uint64_t> seen;  // pairs of a point and an image
         for (const auto& [place, image, residual] : rays) {
             if (!isPoint[place]) continue;
-            ++data_.tieObservations, tieSquares += residual * residual, ++data_.histogram[cellOf(residual)];
+            ++data_.tieObservations;
+            tieSquares += residual * residual;
+            ++data_.histogram[cellOf(residual)];
             ++data_.images[image].observations;
             seen.push_back(uint64_t{place} << 32 | image);
         }
@@ -330,7 +349,8 @@ private:
             for (size_t i = first; i < end; ++i)
                 for (size_t k = i + 1; k < end; ++k) ++shared[imageOf(seen[i]) << 32 | imageOf(seen[k])];
             if (data_.folds.size() <= end - first) data_.folds.resize(end - first + 1);
-            ++data_.folds[end - first], --data_.folds[0];
+            ++data_.folds[end - first];
+            --data_.folds[0];
         }
         for (size_t rays = 2; rays < data_.folds.size(); ++rays) data_.solutionPoints += data_.folds[rays];
         for (const auto& [pair, points] : shared) data_.pairs.push_back({pair >> 32, imageOf(pair), points});

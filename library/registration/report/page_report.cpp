@@ -161,9 +161,16 @@ public:
         summary();
         if (data_.isFrame) qualityChecks();
         if (static_cast<int64_t>(data_.images.size()) != data_.adjustedCount) imagesNotAdjusted();
-        if (data_.tieObservations > 0) tiePoints(), residuals(), rays(), imageErrors();
+        if (data_.tieObservations > 0) {
+            tiePoints();
+            residuals();
+            rays();
+            imageErrors();
+        }
         if (data_.isFrame) {
-            uncertainties(), cameras(), moves();
+            uncertainties();
+            cameras();
+            moves();
             figure(text(message::imagePositions), "Positions.png",
                    scaled(message::positionsCaption, data_.positionScale));
             figure(text(message::crossMatches), "Matches.png", text(message::crossMatchesCaption));

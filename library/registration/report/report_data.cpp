@@ -13,11 +13,16 @@ ErrorSpread ErrorSpread::of(std::vector<double> values) {
     std::ranges::sort(values);
     const auto count = static_cast<double>(s.count);
     const size_t half = s.count / 2;
-    s.least = values.front(), s.most = values.back();
+    s.least = values.front();
+    s.most = values.back();
     s.median = s.count % 2 ? values[half] : (values[half - 1] + values[half]) / 2;
     double sum = 0, squares = 0, off = 0;
-    for (const double v : values) sum += v, squares += v * v;
-    s.mean = sum / count, s.rms = std::sqrt(squares / count);
+    for (const double v : values) {
+        sum += v;
+        squares += v * v;
+    }
+    s.mean = sum / count;
+    s.rms = std::sqrt(squares / count);
     for (const double v : values) off += (v - s.mean) * (v - s.mean);
     s.deviation = std::sqrt(off / count);
     return s;
@@ -64,7 +69,10 @@ ErrorSpread ReportedPoints::observations() const {
 std::array<double, 2> ReportedPoints::residuals() const {
     std::vector<double> x, y;
     for (const ReportedPoint& p : points)
-        for (const auto& o : p.observations) x.push_back(o.x), y.push_back(o.y);
+        for (const auto& o : p.observations) {
+            x.push_back(o.x);
+            y.push_back(o.y);
+        }
     return {ErrorSpread::of(std::move(x)).rms, ErrorSpread::of(std::move(y)).rms};
 }
 

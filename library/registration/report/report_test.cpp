@@ -178,10 +178,17 @@ TEST_P(ReportInAnyMap, TellsWhatTheTablesSay) {
             const double dx = 0.01 * (point.id % 7), dy = 0.1 * (seen.image % 4), square = dx * dx + dy * dy;
             if (point.id % 10 == 0) controlSquares += square;
             if (point.id % 5 == 0) continue;
-            ++rays, ++ties, ++perImage[seen.image + 1], squares += square;
+            ++rays;
+            ++ties;
+            ++perImage[seen.image + 1];
+            squares += square;
         }
         if (point.id % 10 == 0) ++controls;
-        if (point.id % 5 != 0) ++points, ++folds[rays], seenTwice += rays > 1;
+        if (point.id % 5 != 0) {
+            ++points;
+            ++folds[rays];
+            seenTwice += rays > 1;
+        }
     }
     EXPECT_EQ(json["nInputImages"], images);
     EXPECT_EQ(json["nAdjustedImages"], images - 1);
@@ -338,7 +345,8 @@ TEST_F(ReportTest, ExportsCameras) {
             Rotation m = TestBlock::cameraOf(image).rotation;
             for (size_t row = 0; row < 9; row += 3) {
                 const double east = m[row], north = m[row + 1], c = std::cos(turn), s = std::sin(turn);
-                m[row] = c * east + s * north, m[row + 1] = c * north - s * east;
+                m[row] = c * east + s * north;
+                m[row + 1] = c * north - s * east;
             }
             check(camera->put_ExteriorOrientation(Variant(std::vector<double>(m.begin(), m.end()))));
         }

@@ -51,7 +51,10 @@ void CellMeans::merge(std::vector<Sum>& sums) {
             continue;
         }
         Sum& all = sums[kept - 1];
-        all.x += sum.x, all.y += sum.y, all.z += sum.z, all.count += sum.count;
+        all.x += sum.x;
+        all.y += sum.y;
+        all.z += sum.z;
+        all.count += sum.count;
     }
     sums.resize(kept);
 }

@@ -44,7 +44,10 @@ double borderOfGroups(const std::vector<WKSPointZ>& samples) {
     double border = (nearest.z + farthest.z) / 2;
     for (int round = 0; round < 100; ++round) {
         double sums[2]{}, counts[2]{};
-        for (const WKSPointZ& sample : samples) sums[sample.z > border] += sample.z, ++counts[sample.z > border];
+        for (const WKSPointZ& sample : samples) {
+            sums[sample.z > border] += sample.z;
+            ++counts[sample.z > border];
+        }
         if (counts[0] == 0 || counts[1] == 0) break;  // all depths are alike
         const double next = (sums[0] / counts[0] + sums[1] / counts[1]) / 2;
         if (next == border) break;

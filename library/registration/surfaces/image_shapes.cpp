@@ -23,7 +23,8 @@ int32_t commonEnd(std::string a, std::string b) {
         const PathParts first = splitPath(a), second = splitPath(b);
         if (first.name.empty() || !equalNoCase(first.name, second.name)) break;
         ++count;
-        a = first.folder, b = second.folder;
+        a = first.folder;
+        b = second.folder;
     }
     return count;
 }

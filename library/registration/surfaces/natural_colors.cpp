@@ -43,8 +43,10 @@ std::array<int32_t, 3> naturalColors(const Ref<IRasterDataset>& image) {
         for (size_t i = 0; i < colors.size(); ++i) {
             double least = INFINITY;
             for (size_t band = 0; band < count; ++band)
-                if (const double away = distance(band, colors[i]); away < least)
-                    least = away, found[i] = static_cast<int32_t>(band);
+                if (const double away = distance(band, colors[i]); away < least) {
+                    least = away;
+                    found[i] = static_cast<int32_t>(band);
+                }
             if (!std::isfinite(least)) return false;
         }
         return found[0] != found[1] && found[1] != found[2] && found[0] != found[2];

@@ -190,7 +190,10 @@ private:
             auto rows = pairs_.search(query);
             if (rows.size() > INT32_MAX) fail(E_FAIL, "The stereo pair limit was reached.");
             found.reserve(rows.size());
-            for (RatedPair pair; rows.next(pair);) pair.id = rows.id(), found.push_back(pair);
+            for (RatedPair pair; rows.next(pair);) {
+                pair.id = rows.id();
+                found.push_back(pair);
+            }
         };
         if (pairs_.has("Selected")) read({.where = "Selected = 1"});
         if (!found.empty()) return found;

@@ -160,8 +160,10 @@ void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, 
             if (!pair) continue;
             const CatalogImage *first = order[i], *second = &other;
             if (a.pose && mustSwapImages(*a.pose, *b.pose, a.view.map())) std::swap(first, second);
-            pair->first = first->id, pair->second = second->id;
-            pair->firstName = shortName(*first), pair->secondName = shortName(*second);
+            pair->first = first->id;
+            pair->second = second->id;
+            pair->firstName = shortName(*first);
+            pair->secondName = shortName(*second);
             pair->overlap = overlap;
             pair->common = inOneTurn(common.shape, images.reference());
             pairs.insert(*pair);

@@ -56,7 +56,10 @@ struct Cloud {
 struct Accepted {
     double lowest = -INFINITY, highest = INFINITY;
     explicit Accepted(const SurfaceToMake& asked) {
-        if (asked.maximumZ > asked.minimumZ) lowest = asked.minimumZ, highest = asked.maximumZ;
+        if (asked.maximumZ > asked.minimumZ) {
+            lowest = asked.minimumZ;
+            highest = asked.maximumZ;
+        }
     }
     bool operator()(const WKSPointZ& p) const { return p.z >= lowest && p.z <= highest && std::isfinite(p.x + p.y); }
 };
@@ -221,7 +224,8 @@ public:
     FilledSurface(Pixels surface, IUnknown* fill) : surface_(std::move(surface)) {
         SourceShape shape = *surface_->shape();
         const GridGeometry inner = shape.grid;
-        left_ = inner.columns / 2, above_ = inner.rows / 2;
+        left_ = inner.columns / 2;
+        above_ = inner.rows / 2;
         shape.grid = {inner.left - left_ * inner.cellWidth,
                       inner.top + above_ * inner.cellHeight,
                       inner.cellWidth,
@@ -254,8 +258,10 @@ private:
         for (int32_t y = 0; y < rows; ++y)
             for (int32_t x = 0; x < columns; ++x)
                 if (const double below = ground_->at(places.centreOf(x, y));
-                    isHeight(below) && heights.valid.isValid(heights.index(x, y)))
-                    ++count, higher += heights.at(x, y) - below * scale_;
+                    isHeight(below) && heights.valid.isValid(heights.index(x, y))) {
+                    ++count;
+                    higher += heights.at(x, y) - below * scale_;
+                }
         if (count > 0) higher_ = higher / count;
     }
 
@@ -392,7 +398,10 @@ HRESULT computeZOffset(ITable* table, double height, double* offset, double* res
     double sum = 0, count = 0;
     try {
         for (const Height& point : Records<Height>(table).all({.where = "ImageID = 0 AND PointID = -1"})) {
-            if (!std::isnan(point.place.z)) sum += point.place.z, ++count;
+            if (!std::isnan(point.place.z)) {
+                sum += point.place.z;
+                ++count;
+            }
             if (residual && !std::isnan(point.residual)) *residual = point.residual;
         }
     } catch (const Failure&) {

@@ -67,7 +67,10 @@ HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceOptions& 
     put("GSD", terms.cellSize);
     if (stage.fromImages) put("Method", terms.method.empty() ? stage.method : terms.method);
     if (const double size = terms.objectSize.value_or(stage.objectSize); size > 0) put("ObjectSize", size);
-    if (terms.tileWidth > 0) put("tdx", terms.tileWidth), put("tdy", terms.tileHeight);
+    if (terms.tileWidth > 0) {
+        put("tdx", terms.tileWidth);
+        put("tdy", terms.tileHeight);
+    }
     if (stage.inBatches) put("MTCOptions", Variant(job.batchOptions()));
     if (terms.options) put("Options", *terms.options);
     if (terms.reference) put("SpatialReference", Variant(Ref(terms.reference)));

@@ -88,24 +88,30 @@ protected:
         std::string bytes(header + keys + points.size() * length, '\0');
         const auto put = [&](size_t at, auto value) { std::memcpy(bytes.data() + at, &value, sizeof value); };
         std::memcpy(bytes.data(), "LASF", 4);
-        put(24, uint8_t{1}), put(25, uint8_t{2});
-        put(94, uint16_t{header}), put(96, uint32_t{header + keys}), put(100, uint32_t{1});
+        put(24, uint8_t{1});
+        put(25, uint8_t{2});
+        put(94, uint16_t{header});
+        put(96, uint32_t{header + keys});
+        put(100, uint32_t{1});
         put(104, uint8_t{1}), put(105, uint16_t{length}), put(107, static_cast<uint32_t>(points.size()));
         for (size_t i = 0; i < 3; ++i) put(131 + i * 8, 0.001);
-        put(155, 500000.0), put(163, 5000000.0);
+        put(155, 500000.0);
+        put(163, 5000000.0);
         Box2 area;
         for (const WKSPointZ& p : points) area.add(Coord{p.x, p.y});
         const double extent[]{area.xMax, area.xMin, area.yMax, area.yMin, 500, 0};
         std::memcpy(bytes.data() + 179, extent, sizeof extent);
         std::memcpy(bytes.data() + header + 2, "LASF_Projection", 15);
-        put(header + 18, uint16_t{34735}), put(header + 20, uint16_t{16});
+        put(header + 18, uint16_t{34735});
+        put(header + 20, uint16_t{16});
         const uint16_t list[]{1, 1, 0, 1, 3072, 0, 1, code};
         std::memcpy(bytes.data() + header + 54, list, sizeof list);
         for (size_t i = 0; i < points.size(); ++i) {
             const size_t at = header + keys + i * length;
             const auto whole = [](double value) { return static_cast<int32_t>(std::lround(value * 1000)); };
-            put(at, whole(points[i].x - 500000)), put(at + 4, whole(points[i].y - 5000000)),
-                put(at + 8, whole(points[i].z));
+            put(at, whole(points[i].x - 500000));
+            put(at + 4, whole(points[i].y - 5000000));
+            put(at + 8, whole(points[i].z));
             put(at + 15, static_cast<uint8_t>(i % 5 == 4 ? LasPoint::lowNoise : LasPoint::ground));
         }
         replaceFile(path(name), bytes);
@@ -244,7 +250,10 @@ TEST(CellMeans, ComeFromLeftToRightWhateverGoesToFiles) {
         const double x = i % 4 ? some() : 1000 * some(), y = 20 * some(), z = some();
         means.add({west + x, south + y, z});
         Sum& sum = sums[{static_cast<int>(x / cell), static_cast<int>(y / cell)}];
-        sum.x += x, sum.y += y, sum.z += z, ++sum.count;
+        sum.x += x;
+        sum.y += y;
+        sum.z += z;
+        ++sum.count;
     }
     Coord last{0, 0};
     means.take([&](const WKSPointZ& mean) {
@@ -271,7 +280,11 @@ TEST_F(SurfaceTest, InverseDistancesAreThoseOfGdal) {
     EXPECT_TRUE(fileBehind(made)->info()->bands[0].noData);  // holes are seen by all
     const Read own = read(made);
     std::vector<double> x, y, z, theirs(100 * 50);  // GDAL computes in single precision, and gets small numbers
-    for (const WKSPointZ& p : points) x.push_back(p.x - 500000), y.push_back(p.y - 5000000), z.push_back(p.z);
+    for (const WKSPointZ& p : points) {
+        x.push_back(p.x - 500000);
+        y.push_back(p.y - 5000000);
+        z.push_back(p.z);
+    }
     GDALGridInverseDistanceToAPowerOptions options{};
     options.nSizeOfStructure = sizeof options;
     options.dfPower = 2;

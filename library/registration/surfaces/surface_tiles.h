@@ -33,7 +33,8 @@ struct SurfaceTiles {
         top = y - std::floor((y - area.yMax) / height) * height;
         const double across = std::ceil((area.xMax - left) / width), down = std::ceil((top - area.yMin) / height);
         if (!(across * down <= INT32_MAX)) fail(E_INVALIDARG, "The tiles are too small for the area.");
-        columns = static_cast<int32_t>(across), rows = static_cast<int32_t>(down);
+        columns = static_cast<int32_t>(across);
+        rows = static_cast<int32_t>(down);
     }
 
     int32_t count() const { return columns * rows; }

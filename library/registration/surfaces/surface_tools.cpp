@@ -71,7 +71,10 @@ public:
         json["demGSD"] = cellSize;
         for (const auto& [name, value] : AdjustmentOptions(args.text("Options")).forEngine())
             if (!json.contains(name)) json[name] = value;  // an option can't change the product's path
-        json["minx"] = box.xMin, json["miny"] = box.yMin, json["maxx"] = box.xMax, json["maxy"] = box.yMax;
+        json["minx"] = box.xMin;
+        json["miny"] = box.yMin;
+        json["maxx"] = box.xMax;
+        json["maxy"] = box.yMax;
     }
 
     Json json;

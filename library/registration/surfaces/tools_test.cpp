@@ -430,7 +430,8 @@ TEST_F(ToolsTest, DepthMapsFollowTheGround) {
                                 .place = {camera.centre[0] + ray.x, camera.centre[1] + ray.y, TestBlock::level},
                                 .residual = 0.2});
             }
-        other.commit(), one.commit();
+        other.commit();
+        one.commit();
     }
     const Job job({}, newPropertySet(), nullptr);
     replaceFile(path("frame2.tif.aux"), "what somebody knows of the photo");

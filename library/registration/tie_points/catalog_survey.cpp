@@ -107,7 +107,8 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
 
 Box2 CatalogSurvey::onMap(Box2 area, int32_t image) const {
     const double by = turnsTo(places.at(image), area.centre().x, map);
-    area.xMin += by, area.xMax += by;
+    area.xMin += by;
+    area.xMax += by;
     return area;
 }
 

@@ -30,7 +30,10 @@ ControlPointPlan::ControlPointPlan(std::vector<Shape> footprints, const std::vec
     const std::vector<size_t> near = images_.near(known);
     for (const size_t i : near) {
         extent.add(vexa::extentOf(images_[i]));
-        if (cellSizes[i] > 0) sum += cellSizes[i], ++count;
+        if (cellSizes[i] > 0) {
+            sum += cellSizes[i];
+            ++count;
+        }
     }
     if (count == 0) fail(E_FAIL, "No image that tells the size of its pixels meets the reference.");
     grid_.emplace(extent.common(known), sum / count * options_.blockSize);
@@ -52,22 +55,31 @@ ControlPointPlan::ControlPointPlan(std::vector<Shape> footprints, const std::vec
 bool ControlPointPlan::startWindow() {
     const size_t place = windows_[next_++];
     shape_ = isCatalog_ ? &reference_[place] : &images_[place];
-    left_ = matched_ = 0, fixed_ = 0;
+    left_ = matched_ = 0;
+    fixed_ = 0;
     tried_.clear();
     const CellWindow all = grid_->windowOf(vexa::extentOf(*shape_));
     int64_t left = INT64_MAX, top = INT64_MAX, right = -1, bottom = -1;
     for (int64_t row = all.row; row < all.row + all.rows; ++row)
         for (int64_t column = all.column; column < all.column + all.columns; ++column)
             if (grid_->at(column, row) > 0) {
-                left = std::min(left, column), right = std::max(right, column);
-                top = std::min(top, row), bottom = std::max(bottom, row);
+                left = std::min(left, column);
+                right = std::max(right, column);
+                top = std::min(top, row);
+                bottom = std::max(bottom, row);
             }
     if (right < 0) return false;
     cells_ = {left, top, right - left + 1, bottom - top + 1};
     // Matches near the edges are worse, so the outermost cells are left out when there are enough others.
     if (options_.blockCount < (cells_.columns - 2) * (cells_.rows - 2)) {
-        if (cells_.columns > 15) ++cells_.column, cells_.columns -= 2;
-        if (cells_.rows > 15) ++cells_.row, cells_.rows -= 2;
+        if (cells_.columns > 15) {
+            ++cells_.column;
+            cells_.columns -= 2;
+        }
+        if (cells_.rows > 15) {
+            ++cells_.row;
+            cells_.rows -= 2;
+        }
     }
     left_ = static_cast<int32_t>(std::min<int64_t>(cells_.columns * cells_.rows, options_.blockCount));
     ++window_;
@@ -87,7 +99,8 @@ bool ControlPointPlan::chooseCell(int32_t& column, int32_t& row) {
             for (const auto& [c, r] : tried_) {
                 const int64_t known = (c - cells_.column) * cells_.rows + (r - cells_.row);
                 if (known > cell + skip) break;
-                skip -= known - cell, cell = known + 1;
+                skip -= known - cell;
+                cell = known + 1;
             }
             cell += skip;
             place = {static_cast<double>(cell / cells_.rows), static_cast<double>(cell % cells_.rows)};

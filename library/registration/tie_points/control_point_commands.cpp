@@ -44,8 +44,10 @@ public:
             map_ = newReference(images.reference());
             std::vector<Shape> areas;  // of the images, then of the reference
             std::vector<double> cellSizes;
-            for (const PlannedImage& image : survey_.images)
-                areas.push_back(image.footprint), cellSizes.push_back(image.cellSize);
+            for (const PlannedImage& image : survey_.images) {
+                areas.push_back(image.footprint);
+                cellSizes.push_back(image.cellSize);
+            }
 
             references_.clear();
             const Ref<IFeatureClass> others = catalogBehind(reference);

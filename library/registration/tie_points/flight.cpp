@@ -60,7 +60,9 @@ std::vector<Line> linesOf(const Stations& stations) {
         if (place.strip != 0 && !std::isnan(place.heading)) {
             if (place.strip != open) lines.emplace_back();
             Line& line = lines.back();
-            ++line.count, line.x += std::cos(place.heading), line.y += std::sin(place.heading);
+            ++line.count;
+            line.x += std::cos(place.heading);
+            line.y += std::sin(place.heading);
         }
         open = place.strip;
     }
@@ -161,16 +163,25 @@ void classifyFlight(const std::vector<PlannedImage>& images, bool isScanned, Pai
 
     if (many(lost, 0.6)) {
         traceChoice("Unknown position information for most images" + of(lost));
-        disable(PairMethods::coverage | PairMethods::distance), compareAll(), reach(6);
+        disable(PairMethods::coverage | PairMethods::distance);
+        compareAll();
+        reach(6);
     } else if (many(unturned, 0.6)) {
         traceChoice("Unknown rotation information for most images" + of(unturned));
         disable(PairMethods::coverage);
-        if (isRig()) compareAll(), reach(6, 5);
-        else if (isWild()) compareAll(), reach(6);
+        if (isRig()) {
+            compareAll();
+            reach(6, 5);
+        } else if (isWild()) {
+            compareAll();
+            reach(6);
+        }
     } else if (many(oblique, 0.01)) {
         traceChoice("Part of images are oblique which are greater than 60 degree" + of(oblique));
         const bool wild = isWild();
-        disable(PairMethods::coverage), compareAll(), reach(wild ? 12 : 6);
+        disable(PairMethods::coverage);
+        compareAll();
+        reach(wild ? 12 : 6);
     } else if (many(tilted, 0.01)) {
         traceChoice("Part of images are oblique which are greater than 30 degree" + of(tilted));
         const bool rig = isRig(), wild = !rig && isWild();

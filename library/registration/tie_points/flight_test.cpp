@@ -53,9 +53,13 @@ TEST(Flight, KnowsSeveralCamerasInOnePlane) {
     std::vector<PlannedImage> images = flightAt(30);
     for (size_t i = 0, count = images.size(); i < count; ++i) {
         images.push_back(images[i]);
-        images.back().id += 1000, images.back().camera = "B";
+        images.back().id += 1000;
+        images.back().camera = "B";
     }
-    for (PlannedImage& image : images) image.tilt = 45, image.knowsHeight = false;
+    for (PlannedImage& image : images) {
+        image.tilt = 45;
+        image.knowsHeight = false;
+    }
     PairMethods methods;
     methods.told[PairMethods::similarity] = 0;
     classifyFlight(images, false, methods);

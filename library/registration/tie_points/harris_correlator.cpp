@@ -58,7 +58,8 @@ std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, std::span<cons
         const auto exact = LeastSquaresMatch(from, here, to, estimate, {.half = half});
         if (!exact || exact->correlation < alike) continue;
         Feature other = corner;
-        other.column = exact->column, other.row = exact->row;
+        other.column = exact->column;
+        other.row = exact->row;
         matches.push_back({corner, other, 1 - exact->correlation});
         places.push_back({here, {other.column, other.row}});
     }

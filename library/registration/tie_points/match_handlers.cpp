@@ -60,7 +60,10 @@ HRESULT compute(const Args& args, Variant& result) {
     Job job = jobOf(args);
     std::vector<Ref<IUnknown>> datasets;
     std::vector<int32_t> ids;
-    for (const InputDataset& input : openDatasets(args)) datasets.push_back(input.dataset), ids.push_back(input.id);
+    for (const InputDataset& input : openDatasets(args)) {
+        datasets.push_back(input.dataset);
+        ids.push_back(input.id);
+    }
     const int32_t size = args.number("SampleBlockSize", 512);
     for (const char* name : {"nColumns", "nRows"}) setProperty(job.parameters.get(), name, args.number(name, size));
     const FoundPoints found = computeMatchPoints(job, datasets, args.object<IEnvelope>("Extent").get(), ids,

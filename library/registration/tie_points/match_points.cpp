@@ -27,7 +27,8 @@ void readNative(Records<NativeFeatureRow>& table, MatchedImage& image) {
     const auto row = table.first({.where = "ImageID = " + numberText(image.id)});
     if (!row) fail(E_FAIL, "The table of features that is used doesn't have it.");
     if (row->count < 1 || row->columns < 1 || row->rows < 1) return;
-    image.columns = row->columns, image.rows = row->rows;
+    image.columns = row->columns;
+    image.rows = row->rows;
     image.features = ReadFeaturePoints(row->data);
 }
 
@@ -139,8 +140,10 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
         GridGeometry all = GridGeometry::fitted(box, window.cellWidth, window.cellHeight);
         // Refining keeps the pixels in memory, so that only the middle of a much larger image is used.
         if (args.flag("Refine") && double(all.columns) * all.rows > 4.0 * columns * rows) {
-            all.left += (all.columns - columns) / 2 * all.cellWidth, all.top -= (all.rows - rows) / 2 * all.cellHeight;
-            all.columns = columns, all.rows = rows;
+            all.left += (all.columns - columns) / 2 * all.cellWidth;
+            all.top -= (all.rows - rows) / 2 * all.cellHeight;
+            all.columns = columns;
+            all.rows = rows;
         }
         return all;
     };

@@ -79,7 +79,8 @@ std::vector<FeatureMatch> matchesBy(const FeatureSet& from, const FeatureSet& to
 
 MatchedImage::MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference& map, double factor)
     : id(id), dataset_(dataset), map_(map), view_(dataset, map) {
-    columns = fewer(view_.columns(), factor), rows = fewer(view_.rows(), factor);
+    columns = fewer(view_.columns(), factor);
+    rows = fewer(view_.rows(), factor);
 }
 
 MatchedImage::MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference& map, const GridGeometry& window)
@@ -176,7 +177,10 @@ std::vector<PointRow> MatchedImage::placed(std::span<const Feature> seen) const 
         PointRow& row = rows[i];
         const Coord at = view_.imageCoords({own[i].x, own[i].y});
         row = {.image = id, .point = -1, .place = there[i], .v1 = at.x, .v2 = at.y, .scale = seen[i].scale};
-        if (window_) row.place.x = ground[i].x, row.place.y = ground[i].y;
+        if (window_) {
+            row.place.x = ground[i].x;
+            row.place.y = ground[i].y;
+        }
         row.feature = seen[i].id;
     }
     return rows;
@@ -223,8 +227,11 @@ PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args
          from.features.correlator == harrisCorrelator
              ? matchCorners(from.features, known, from.gray, to.gray, from.shiftOf(to), options)
          : hasPixels ? refined(from, to, options)
-                     : matchedFeatures(from.features, to.features, options, photoWidth))
-        here.push_back(match.from), there.push_back(match.to), scores.push_back(match.distance);
+                     : matchedFeatures(from.features, to.features, options, photoWidth)) {
+        here.push_back(match.from);
+        there.push_back(match.to);
+        scores.push_back(match.distance);
+    }
     const std::vector<PointRow> a = from.placed(here), b = to.placed(there);
     PairMatches found{from.id, to.id, {}};
     for (size_t i = 0; i < a.size(); ++i) {

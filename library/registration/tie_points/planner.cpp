@@ -97,7 +97,10 @@ TiePointPlan::TiePointPlan(std::vector<PlannedImage> images, PlanOptions options
     double sum = 0, count = 0;
     for (const PlannedImage& image : images_) {
         extent.add(extentOf(image.footprint));
-        if (image.cellSize > 0) sum += image.cellSize, ++count;
+        if (image.cellSize > 0) {
+            sum += image.cellSize;
+            ++count;
+        }
     }
     if (count == 0) fail(E_FAIL, "No image tells the size of its pixels.");
     grid_.emplace(extent, sum / count * options_.blockSize);
@@ -130,8 +133,10 @@ bool TiePointPlan::isClaimed(const Cell& cell) const {
 // Finds the part of the grid where blocks of the next image may lie.
 bool TiePointPlan::startImage() {
     current_ = next_++;
-    ownClaims_.clear(), tried_.clear();
-    fixed_ = 0, left_ = 0;
+    ownClaims_.clear();
+    tried_.clear();
+    fixed_ = 0;
+    left_ = 0;
     matched_[images_[current_].id] = 0;
     if (const auto claims = claims_.find(current_); claims != claims_.end()) {
         ownClaims_ = std::move(claims->second);
@@ -144,8 +149,10 @@ bool TiePointPlan::startImage() {
             const uint8_t count = grid_->at(column, row);
             if ((count < 2 || count == taken) && !isClaimed({static_cast<int32_t>(column), static_cast<int32_t>(row)}))
                 continue;
-            left = std::min(left, column), right = std::max(right, column);
-            top = std::min(top, row), bottom = std::max(bottom, row);
+            left = std::min(left, column);
+            right = std::max(right, column);
+            top = std::min(top, row);
+            bottom = std::max(bottom, row);
         }
     if (right < 0) return false;
     window_ = {left, top, right - left + 1, bottom - top + 1};
@@ -169,7 +176,10 @@ bool TiePointPlan::chooseCell(Cell& cell) {
                 const Cell one{static_cast<int32_t>(window_.column + static_cast<int64_t>(random_()) % window_.columns),
                                static_cast<int32_t>(window_.row + static_cast<int64_t>(random_()) % window_.rows)};
                 if (tried_.contains(one) || !drawn.insert(one).second) continue;
-                if (const int count = grid_->at(one.first, one.second); count > best) best = count, cell = one;
+                if (const int count = grid_->at(one.first, one.second); count > best) {
+                    best = count;
+                    cell = one;
+                }
             }
             if (best < 0) return false;
         }
@@ -193,7 +203,8 @@ bool TiePointPlan::takeCell(const Cell& cell, Block& block) {
     if (isPartial_) {  // moves the block into what the image sees
         const auto into = [](double& from, double& to, double least, double most) {
             const double by = least > from ? least - from : to > most ? most - to : 0;
-            from += by, to += by;
+            from += by;
+            to += by;
         };
         into(block.extent.xMin, block.extent.xMax, seen.xMin, seen.xMax);
         into(block.extent.yMin, block.extent.yMax, seen.yMin, seen.yMax);
@@ -271,15 +282,19 @@ void TiePointPlan::selectAround(Candidates& found, double least, std::vector<siz
         if (those.size() > radius) byNeed(those);
         size_t count = 0;
         for (const Candidate& one : those)
-            if (count < radius && one.score >= least) select(one, selected), ++count;
-            else others.push_back(one);
+            if (count < radius && one.score >= least) {
+                select(one, selected);
+                ++count;
+            } else others.push_back(one);
     }
     if (wholeImages()) return;
     byNeed(others);
     size_t room = 6 * radius - std::min(6 * radius, selected.size() + 1);
     for (const Candidate& one : others)
-        if (room > 0 && one.score >= least) select(one, selected), --room;
-        else claim(one.image, true);
+        if (room > 0 && one.score >= least) {
+            select(one, selected);
+            --room;
+        } else claim(one.image, true);
 }
 
 std::vector<size_t> TiePointPlan::partners(const std::optional<Box2>& area, const Box2& extent) {
@@ -320,9 +335,15 @@ void TiePointPlan::addNeighbours(std::vector<size_t>& selected) const {
         const std::string& camera = images_[current_].camera;
         const auto fits = [&](size_t i) { return camera.empty() || equalNoCase(images_[i].camera, camera); };
         for (size_t i = current_, count = 0; i-- > 0 && count < 6;)
-            if (fits(i)) those.insert(i), ++count;
+            if (fits(i)) {
+                those.insert(i);
+                ++count;
+            }
         for (size_t i = current_ + 1, count = 0; i < images_.size() && count < 6; ++i)
-            if (fits(i)) those.insert(i), ++count;
+            if (fits(i)) {
+                those.insert(i);
+                ++count;
+            }
         choose(those, !methods.has(PairMethods::coverage | PairMethods::distance));
     }
     if (methods.has(PairMethods::tiePoints | PairMethods::similarity) && !options_.likeness.empty()) {

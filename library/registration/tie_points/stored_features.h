@@ -21,7 +21,11 @@ struct NativeFeatureRow {
     int32_t image = 0, columns = 0, rows = 0, count = 0;
     Blob data;
     void fields(auto& a) {
-        a("ImageID", image), a("ImageWidth", columns), a("ImageHeight", rows), a("PointCount", count), a("Data", data);
+        a("ImageID", image);
+        a("ImageWidth", columns);
+        a("ImageHeight", rows);
+        a("PointCount", count);
+        a("Data", data);
     }
 };
 

@@ -120,7 +120,8 @@ public:
         const Projection& way = ways_.try_emplace(from.text(), from, map).first->second;
         Coord at{row.place.x, row.place.y};
         way.apply({&at, 1}, isHeight(row.place.z) ? &row.place.z : nullptr);
-        row.place.x = at.x, row.place.y = at.y;
+        row.place.x = at.x;
+        row.place.y = at.y;
     }
     const SpatialReference map;
 
@@ -230,7 +231,10 @@ public:
 
     HRESULT SaveTo(IUnknown* table) override {
         return guarded([&] {
-            if (table && !isBound(table)) next_ = 0, bind(table);
+            if (table && !isBound(table)) {
+                next_ = 0;
+                bind(table);
+            }
             if (!table_) return E_PENDING;
             if (!followsFeatures() && !state.entries.empty()) save();
             return S_OK;
@@ -266,7 +270,10 @@ private:
     // Any table with places can be read.
     Table open(IUnknown* table) {
         table_ = tableFrom(table);
-        if (!table_.query<IFeatureClass>()) table_ = nullptr, fail(E_INVALIDARG, "Tie points need a table of points.");
+        if (!table_.query<IFeatureClass>()) {
+            table_ = nullptr;
+            fail(E_INVALIDARG, "Tie points need a table of points.");
+        }
         const Table rows = tableBehind(table_.get());
         state.map = newReference(rows.schema().reference);
         return rows;
@@ -299,7 +306,8 @@ private:
     void forgetPoints() {
         seen_.reset();
         chosen_.reset();
-        excluded_.clear(), known_.clear();
+        excluded_.clear();
+        known_.clear();
         nextTrack_ = 0;
     }
 
@@ -334,7 +342,8 @@ private:
             }
         };
         for (auto [a, b] : found.matches) {
-            a.image = found.from, b.image = found.to;
+            a.image = found.from;
+            b.image = found.to;
             for (PointRow* row : {&a, &b})
                 if (row->image < 1) row->v1 = row->v2 = NAN;
             const auto inA = seen_->find(a), inB = inA ? std::nullopt : seen_->find(b);
@@ -345,7 +354,8 @@ private:
                 else append(other);
             } else {
                 a.point = b.point = nextTrack_++;
-                append(a), append(b);
+                append(a);
+                append(b);
             }
         }
     }
@@ -525,7 +535,8 @@ private:
             }
             if (!isHeight(z)) z = NAN;
             const auto point = create<ITiePoint3>(classes::TiePoint);
-            row.feature.reset(), row.scale = NAN;
+            row.feature.reset();
+            row.scale = NAN;
             fill(point.get(), row, state.map.get());
             Entry& entry = fresh.emplace_back(Entry{point, row.type, {}});
             if (tag >= 0 && whole) entry.tag = textOf(whole->values[static_cast<size_t>(tag)]);

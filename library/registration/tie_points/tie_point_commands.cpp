@@ -56,7 +56,8 @@ public:
             name_ = bstrToUtf8(name);
             if (equalNoCase(name_, matchingCommand)) name_ = matchingCommand;
             pattern_ = copyOfValues(pattern);
-            plan_.reset(), sets_.reset();
+            plan_.reset();
+            sets_.reset();
             status_.Reset();
             const Trace trace(100, "TiePointCommands.Init", [&] { return "Initialize " + name_ + " commands."; });
             if (queryAs<IRasterCatalog>(catalog)) planBlocks(catalog, filter, mask, maskFilter);

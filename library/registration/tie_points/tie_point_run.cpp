@@ -239,7 +239,8 @@ Ref<IPropertySet> computeNativeFeatures(const Job& job, IFeatureClass* catalog, 
     ReadImages reading;
     CommandOptions options = job.commandOptions();
     options.failuresToo = true;
-    options.expected = count, options.message = messageText(message::extractingFeatures);
+    options.expected = count;
+    options.message = messageText(message::extractingFeatures);
     runCommands(commands.get(), options, [&](CommandResult& result) {
         if (!reading.isRead(result)) return;
         int32_t id = 0;

@@ -77,7 +77,8 @@ TEST_F(TiePointRun, TiesAllImagesThatOverlap) {
         for (size_t i = 0; i < those.size(); ++i) {
             const double miss = missOf(those[0], those[i]);
             EXPECT_LT(miss, 3) << "point " << id << " in image " << those[i].image;
-            ++seen, close += miss < 0.5;
+            ++seen;
+            close += miss < 0.5;
             for (size_t k = 0; k < i; ++k) tied.insert(std::minmax(those[k].image, those[i].image));
         }
     EXPECT_GT(seen, 30000u);
@@ -211,7 +212,10 @@ TEST_F(TiePointRun, ComparesCornersToo) {
         }
         size_t seen = 0, close = 0;
         for (const auto& [id, those] : points)
-            for (const PointRow& row : those) ++seen, close += missOf(those[0], row) < 1;
+            for (const PointRow& row : those) {
+                ++seen;
+                close += missOf(those[0], row) < 1;
+            }
         EXPECT_GT(points.size(), 200u);
         EXPECT_GT(close, seen * 95 / 100);
     }
@@ -314,7 +318,9 @@ TEST_F(TiePointRun, ComparesBlocksOfTheMap) {
             EXPECT_GT(those.size(), 1u);
             for (const PointRow& row : those) {
                 const double miss = missOf(those[0], row);
-                ++seen, close += miss < 1, exact += miss < 0.1;
+                ++seen;
+                close += miss < 1;
+                exact += miss < 0.1;
             }
         }
         EXPECT_GT(points.size(), 100u);
@@ -348,7 +354,8 @@ TEST_F(TiePointRun, RefinesMatches) {
     const Args options{Variant(parameters)};
     MatchedImage first(1, images[0].dataset().get(), testMap(), window),
         second(2, images[1].dataset().get(), testMap(), window);
-    first.extract(options), second.extract(options);
+    first.extract(options);
+    second.extract(options);
     // Something has moved, across the line on which the cameras are.
     const GrayImage before = second.gray;
     for (int32_t row = 120; row < 260; ++row)
@@ -383,7 +390,10 @@ TEST_F(TiePointRun, MatchesFeaturesThatATableKeeps) {
     for (const PointRow& row : PointTable(table.get()).all()) points[row.point].push_back(row);
     size_t seen = 0, close = 0;
     for (const auto& [id, those] : points)
-        for (const PointRow& row : those) ++seen, close += missOf(those[0], row) < 1.5;
+        for (const PointRow& row : those) {
+            ++seen;
+            close += missOf(those[0], row) < 1.5;
+        }
     EXPECT_GT(points.size(), 100u);
     EXPECT_GT(close, seen * 95 / 100) << seen;
 
@@ -510,7 +520,8 @@ TEST_F(TiePointRun, ReferencesOverTheDateLineTieTheImagesOfBothSides) {
             }
         return writeTestMap(path(name), grid, ground.plane(), zone);
     };
-    picture("west.tif", -90, -10), picture("east.tif", 10, 90);
+    picture("west.tif", -90, -10);
+    picture("east.tif", 10, 90);
     const auto reference = picture("all.tif", -100, 100);
     const auto city = catalogOfPhotos(path("City.qmd"), {path("west.tif"), path("east.tif")}, degrees);
     const auto home = newWorkspace(Database::inMemory());
@@ -545,7 +556,8 @@ TEST_F(TiePointRun, TiesImagesToAReference) {
         for (size_t i = 1; i < those.size(); ++i) {
             const TestBlock::Pixel pixel =
                 TestBlock::pixelOf(TestBlock::cameraOf(those[i].image - 1), {x, y, TestBlock::heightAt(x, y)});
-            ++seen, close += std::hypot(those[i].v1 - pixel.column, -those[i].v2 - pixel.row) < 1.5;
+            ++seen;
+            close += std::hypot(those[i].v1 - pixel.column, -those[i].v2 - pixel.row) < 1.5;
         }
     }
     EXPECT_GT(points.size(), 100u);

@@ -100,7 +100,8 @@ void Tracks::forEach(const std::function<void(const PointRow& row)>& work) const
 void Tracks::clear() {
     for (Seen* memory : pages_) ::munmap(memory, page * sizeof(Seen));
     if (file_ >= 0) ::close(file_);
-    file_ = -1, count_ = 0;
+    file_ = -1;
+    count_ = 0;
     pages_.clear();
     std::vector<uint32_t>().swap(trackOf_);
     std::vector<uint32_t>().swap(joined_);

@@ -49,11 +49,13 @@ int32_t pixelsOf(const Json& object, const char* name) {
 
 CameraDatabase::Camera cameraOf(const Json& object) {
     CameraDatabase::Camera camera;
-    camera.make = textOf(object, "make"), camera.model = textOf(object, "model");
+    camera.make = textOf(object, "make");
+    camera.model = textOf(object, "model");
     if (cameraName(camera.make, camera.model).empty())
         fail(E_INVALIDARG, "The make or the model of the camera is missing.");
     camera.focalLength = numberOf(object, "focallength");
-    camera.columns = pixelsOf(object, "columns"), camera.rows = pixelsOf(object, "rows");
+    camera.columns = pixelsOf(object, "columns");
+    camera.rows = pixelsOf(object, "rows");
     for (const Json& size : listIn(object, "otherSupportedImageSizes"))
         if (const CameraFacts other{.columns = pixelsOf(size, "columns"), .rows = pixelsOf(size, "rows")};
             other.hasSize())
@@ -190,7 +192,10 @@ std::optional<size_t> CameraDatabase::closest(const CameraFacts& image) const {
             if (shorter != itsShorter && longer != itsLonger) continue;
             rank += image.area() == camera.area() ? 2 : 1;
         }
-        if (rank > bestRank) best = index, bestRank = rank;
+        if (rank > bestRank) {
+            best = index;
+            bestRank = rank;
+        }
     }
     return best;
 }

@@ -135,7 +135,8 @@ public:
         return guarded([&] {
             const auto ground = groundOf(boxOf(extent), {cellWidth, cellHeight});
             if (!isHeight(ground->lowest())) return;
-            prepared_ = boxOf(extent), seenFrom_ = false;
+            prepared_ = boxOf(extent);
+            seenFrom_ = false;
             state.constantZ = (ground->lowest() + ground->highest()) / 2;
             updateExtent();
         });
@@ -156,7 +157,10 @@ public:
                              [&](std::span<WKSPointZ> points) { moveWithHeights(TransformForward, points); });
             Shape shape{.kind = ShapeKind::polygon};
             std::vector<Coord> ring;
-            for (const WKSPointZ& p : outline) ring.push_back({p.x, p.y}), shape.z.push_back(p.z);
+            for (const WKSPointZ& p : outline) {
+                ring.push_back({p.x, p.y});
+                shape.z.push_back(p.z);
+            }
             if (ring.size() < 3) fail(E_FAIL, "The image shows no ground.");
             shape.addPart(ring);
             if (shape.z.size() < shape.points.size()) shape.z.push_back(shape.z.front());
@@ -208,11 +212,19 @@ public:
                 for (const double value : all) check(list->Add(Variant(value).get()));
             };
             const auto turn = [&](const PlatformCamera::Turn& value) { numbers({value.cosine, value.sine}); };
-            flag(c.cameraSet), flag(c.frameSet), flag(c.platformSet);
+            flag(c.cameraSet);
+            flag(c.frameSet);
+            flag(c.platformSet);
             numbers({c.toRadians, c.toDegrees, c.axis.x, c.axis.y, c.horizontalFocalLength, c.verticalFocalLength});
-            turn(c.headingTurn), turn(c.rollTurn), turn(c.pitchTurn), turn(c.azimuthTurn), turn(c.dipTurn);
+            turn(c.headingTurn);
+            turn(c.rollTurn);
+            turn(c.pitchTurn);
+            turn(c.azimuthTurn);
+            turn(c.dipTurn);
             flag(state.distorts);
-            turn(c.longitudeTurn), turn(c.latitudeTurn), turn(c.deflectionTurn);
+            turn(c.longitudeTurn);
+            turn(c.latitudeTurn);
+            turn(c.deflectionTurn);
             numbers({c.centreDistance});
             flag(c.localFrameSet);
             return give(values, list);
@@ -239,12 +251,16 @@ public:
         return guarded([&] {
             const auto length = static_cast<size_t>(std::max(0, count));
             const auto from = newDoubleArray({in, length}), to = newDoubleArray({out, length});
-            state.distortionsIn = from, state.distortionsOut = to, state.distorts = true;
+            state.distortionsIn = from;
+            state.distortionsOut = to;
+            state.distorts = true;
         });
     }
     HRESULT ClearRadialDistortions() override {
         return guarded([&] {
-            state.distortionsIn = newDoubleArray(), state.distortionsOut = newDoubleArray(), state.distorts = false;
+            state.distortionsIn = newDoubleArray();
+            state.distortionsOut = newDoubleArray();
+            state.distorts = false;
         });
     }
     HRESULT MeasureHeight(WKSPoint* base, WKSPoint* top, double* height, double* halfPixelHeight) override {
@@ -272,7 +288,8 @@ private:
         return guarded([&] {
             if (!prepared_.isEmpty() && usesDem() && !seenFrom_ && camera().isComplete()) {
                 const SeenGround seen = groundSeenFrom(camera(), *groundOf(prepared_));
-                state.horizon = newDoubleArray(seen.horizon), state.dips = newDoubleArray(seen.dips);
+                state.horizon = newDoubleArray(seen.horizon);
+                state.dips = newDoubleArray(seen.dips);
                 state.ranges = newDoubleArray(seen.distances);
                 state.topRows = newDoubleArray(topRowsWithGround(
                     camera(), [&](std::span<WKSPointZ> points) { moveWithHeights(TransformForward, points); }));

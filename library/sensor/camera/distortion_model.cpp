@@ -68,7 +68,8 @@ void DistortionModel::readFilm(IPropertySet* parameters) {
         number("dd", 1) != 0, {}, pixel);
     const double fiducials = number("FCS", 1);
     fiducials_ = fiducials >= 2 && fiducials < 5 ? static_cast<int32_t>(fiducials) : 1;
-    columns_ = raw.columns, rows_ = raw.rows;
+    columns_ = raw.columns;
+    rows_ = raw.rows;
 }
 
 Coord DistortionModel::upright(Coord p) const {

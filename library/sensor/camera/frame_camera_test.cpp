@@ -106,7 +106,8 @@ TEST(FrameCamera, ImageAndMapLeadToEachOther) {
     // A rolling shutter without movement gives the same result as no rolling shutter.
     rolling.camera.shutter->rates = {};
     std::vector<WKSPointZ> a = pixels(), b = a;
-    plain.toMap(a), rolling.toMap(b);
+    plain.toMap(a);
+    rolling.toMap(b);
     for (size_t i = 0; i < a.size(); ++i) ASSERT_NEAR(a[i].x, b[i].x, 1e-6);
     PreparedCamera air = plain;
     air.camera.atmosphere = FrameCamera::Atmosphere{6378137, 300};

@@ -33,7 +33,12 @@ struct FrameRecord {
     void write(Json& out, std::string_view shape, ISpatialReference* gps) const;
 
     void fields(auto& a) {
-        if (a.json && a.reading) uri.clear(), center = nullptr, xform = nullptr, properties = nullptr;
+        if (a.json && a.reading) {
+            uri.clear();
+            center = nullptr;
+            xform = nullptr;
+            properties = nullptr;
+        }
         a("id", id);
         a("acquisitionDate", acquired);
         a("uri", uri);
@@ -85,7 +90,8 @@ void FrameRecord::readFrom(IUnknown* raster) {
         Variant value;
         return known && known->GetProperty(Bstr(name), value.out()) == S_OK ? value.text() : std::string();
     };
-    make = text("EXIF_Make"), model = text("EXIF_Model");
+    make = text("EXIF_Make");
+    model = text("EXIF_Model");
 }
 
 void FrameRecord::write(Json& out, std::string_view shape, ISpatialReference* gps) const {
@@ -127,7 +133,9 @@ void FrameRecord::writeFrame(Json& out, IFrameXform& camera, ISpatialReference* 
         check(camera.get_SpatialReference(reference.out()));
         Projection(systemOf(reference.get()), systemOf(gps)).apply(&at.x, &at.y, &at.z, 1);
         JsonElement place(out["gps"]);
-        place.set("longitude", at.x), place.set("latitude", at.y), place.set("altitude", at.z);
+        place.set("longitude", at.x);
+        place.set("latitude", at.y);
+        place.set("altitude", at.z);
     } else if (position) {
         JsonElement(out).set("PerspectiveCenter", position.get());
     }
@@ -135,7 +143,9 @@ void FrameRecord::writeFrame(Json& out, IFrameXform& camera, ISpatialReference* 
     VARIANT_BOOL clockwise = VARIANT_FALSE;
     check(camera.QueryOrientationAngles(&omega, &phi, &kappa, &clockwise));
     JsonElement angles(out["orientation"]);
-    angles.set("omega", omega), angles.set("phi", phi), angles.set("kappa", kappa);
+    angles.set("omega", omega);
+    angles.set("phi", phi);
+    angles.set("kappa", kappa);
     angles.set("Clockwise", clockwise != VARIANT_FALSE);
 }
 

@@ -46,7 +46,8 @@ private:
     void writeLists(const std::string& shape, IPropertySet* options, Json& out) const {
         Ref<IPropertySet> frameOptions(options), cameraOptions(options);
         if (shape == "g") {
-            frameOptions = newPropertySet(), cameraOptions = newPropertySet();
+            frameOptions = newPropertySet();
+            cameraOptions = newPropertySet();
             setProperty(frameOptions.get(), "f", "f");
             setProperty(frameOptions.get(), "WGS84",
                         newReference(SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights)));

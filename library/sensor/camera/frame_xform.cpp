@@ -160,7 +160,8 @@ struct Depths {
         cells.emplace(shape->grid.columns, shape->grid.rows, PT_F64);
         const Plane plane = cells->plane();
         bands.read({0, 0, double(plane.width), double(plane.height)}, {&plane, 1});
-        cellWidth = shape->grid.cellWidth, cellHeight = shape->grid.cellHeight;
+        cellWidth = shape->grid.cellWidth;
+        cellHeight = shape->grid.cellHeight;
     }
     explicit operator bool() const { return cells || !std::isnan(constant); }
 
@@ -365,8 +366,10 @@ public:
                                                    1));
             } else {
                 std::vector<Coord> from, to;
-                for (size_t i = 0; i + 4 <= count; i += 4)
-                    from.push_back({n[i], -n[i + 1]}), to.push_back({n[i + 2], n[i + 3]});
+                for (size_t i = 0; i + 4 <= count; i += 4) {
+                    from.push_back({n[i], -n[i + 1]});
+                    to.push_back({n[i + 2], n[i + 3]});
+                }
                 check(made->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get(), 1));
             }
             return put(state.interior, static_cast<IGeodataXform*>(made.get()));
@@ -396,7 +399,8 @@ public:
     HRESULT PutDistortionTable(IDoubleArray* radii, IDoubleArray* distortions) override {
         if (!radii || !distortions) return E_INVALIDARG;
         return guarded([&] {
-            state.radii = newDoubleArray(valuesOf(radii)), state.distortions = newDoubleArray(valuesOf(distortions));
+            state.radii = newDoubleArray(valuesOf(radii));
+            state.distortions = newDoubleArray(valuesOf(distortions));
             fitTable();
             stateChanged();
         });
@@ -529,7 +533,9 @@ public:
     // ---- accuracies
     HRESULT QueryPosterioriAccuracyXYZ(double* x, double* y, double* z) override {
         if (!x || !y || !z) return E_POINTER;
-        *x = state.foundPosition[0], *y = state.foundPosition[1], *z = state.foundPosition[2];
+        *x = state.foundPosition[0];
+        *y = state.foundPosition[1];
+        *z = state.foundPosition[2];
         return S_OK;
     }
     HRESULT PutPosterioriAccuracyXYZ(double x, double y, double z) override {
@@ -565,7 +571,10 @@ public:
         return guarded([&] {
             const auto depths = depthsOfImage();
             *depth = (depths->at(x, y) + state.depthOffset) / scaleOf(*depths);
-            if (std::isnan(*depth)) *depth = 0, fail(E_FAIL, "No depth is known there.");
+            if (std::isnan(*depth)) {
+                *depth = 0;
+                fail(E_FAIL, "No depth is known there.");
+            }
         });
     }
     PROPERTY(double, DepthOffset, state.depthOffset);
@@ -671,7 +680,10 @@ private:
         Coord middle{};
         double count = 0;
         for (size_t i = 0; i < edge.size(); ++i)
-            if (falls[i] >= leastFall) middle = {middle.x + edge[i].x, middle.y + edge[i].y}, ++count;
+            if (falls[i] >= leastFall) {
+                middle = {middle.x + edge[i].x, middle.y + edge[i].y};
+                ++count;
+            }
         if (count == 0 || count == static_cast<double>(edge.size())) return nullptr;
         middle = {middle.x / count, middle.y / count};
         // The visible part is convex: a line from its middle to a point of the edge leaves it at most once, so
@@ -684,7 +696,10 @@ private:
                             std::lerp(middle.y, edge[i].y, ways[i] + step)};
             falls = camera->dipsOf(tried);
             for (size_t i = 0; i < edge.size(); ++i)
-                if (ways[i] + step <= 1 && falls[i] >= leastFall) ways[i] += step, seen[i] = tried[i];
+                if (ways[i] + step <= 1 && falls[i] >= leastFall) {
+                    ways[i] += step;
+                    seen[i] = tried[i];
+                }
         }
         Shape shown{.kind = ShapeKind::polygon};
         shown.addPart(seen);
@@ -740,7 +755,10 @@ private:
     }
     std::shared_ptr<const Depths> depthsOfImage() const {
         std::shared_ptr<const Depths> ready = depths_.load();
-        if (!ready) ready = std::make_shared<const Depths>(state.depth), depths_.store(ready);
+        if (!ready) {
+            ready = std::make_shared<const Depths>(state.depth);
+            depths_.store(ready);
+        }
         return ready;
     }
 
@@ -769,7 +787,8 @@ private:
                 const int power = 2 * k + (terms == 3 ? 3 : 1);
                 state.terms[static_cast<size_t>(terms == 3 ? k + 1 : k)] = solved(k, 0) / std::pow(1000 * unit, power);
             }
-            state.konrady = true, state.distortionDirection = 1;
+            state.konrady = true;
+            state.distortionDirection = 1;
             return;
         }
     }

@@ -249,7 +249,8 @@ TEST(FrameXform, FitsItsLensToATable) {
     std::vector<double> radii, table;
     for (int i = 1; i <= 8; ++i) {
         const double r = 1000 * (i * 0.01);
-        radii.push_back(i * 0.01), table.push_back(r * (1e-5 * r * r));
+        radii.push_back(i * 0.01);
+        table.push_back(r * (1e-5 * r * r));
     }
     ASSERT_EQ(camera->PutDistortionTable(newDoubleArray(radii).get(), newDoubleArray(table).get()), S_OK);
     double six[6];

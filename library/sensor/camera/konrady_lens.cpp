@@ -41,7 +41,8 @@ KonradyLens::KonradyLens(const Terms& terms, bool addsDistortion, const Box2& fr
             if (const Coord place = undistorted(edge); std::isfinite(place.x) && std::isfinite(place.y))
                 seen.add(place);
     }
-    film_ = film, true_ = seen;
+    film_ = film;
+    true_ = seen;
 }
 
 Coord KonradyLens::moved(Coord place) const {
@@ -59,7 +60,8 @@ Coord KonradyLens::solved(Coord place) const {
         const double a = 1 + sign * shift.xx, b = sign * shift.xy, d = 1 + sign * shift.yy, size = a * d - b * b;
         const double x = (offX * d - offY * b) / size, y = (offY * a - offX * b) / size;
         if (!(size > 0) || !std::isfinite(x + y)) return place;
-        at.x -= x, at.y -= y;
+        at.x -= x;
+        at.y -= y;
         if (std::fabs(x) + std::fabs(y) < 1e-3 * pixel_) return at;
     }
     return place;
@@ -96,7 +98,8 @@ KonradyLens::Terms KonradyLens::inverse() const {
                 Eigen::Index column = 0;
                 if (constant) rows(row, column++) = along;
                 for (double power = r2; column < unknowns - 2; power *= r2) rows(row, column++) = along * power;
-                rows(row, column++) = first, rows(row, column) = second;
+                rows(row, column++) = first;
+                rows(row, column) = second;
                 values(row++, 0) = value / unit;
             };
             put(x, r2 + 2 * x * x, 2 * x * y, sign * (from.x - to.x));

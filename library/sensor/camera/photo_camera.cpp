@@ -27,7 +27,8 @@ double numberIn(const std::string& text) {
     for (const std::string& part : parts) {
         double number = 0;
         if (!readNumber(part, number)) return NAN;
-        sum += number * unit, unit /= 60;
+        sum += number * unit;
+        unit /= 60;
     }
     return parts.empty() ? NAN : sum;
 }
@@ -95,7 +96,8 @@ PhotoCamera PhotoCamera::read(const std::map<std::string, std::string>& exif, st
         fail(E_FAIL,
              "The photo tells where it was taken, but not how much its lens shows: it has neither a focal length "
              "as on 35 mm film nor the resolution of the focal plane.");
-    camera.focalLength = 1000 * lens.focalLength, camera.pixel = lens.film / std::max(columns, rows);
+    camera.focalLength = 1000 * lens.focalLength;
+    camera.pixel = lens.film / std::max(columns, rows);
     // RelativeAltitude counts from the place of take-off, which may be a hill. A value that isn't positive says nothing
     // of the height above the ground, so a usual height is assumed.
     const double told = numberIn(xmp, "RelativeAltitude"), above = told > 0 ? told : usualHeight;

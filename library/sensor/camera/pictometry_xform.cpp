@@ -73,7 +73,8 @@ public:
     HRESULT put_ImageFile(BSTR name) override {
         return guarded([&] {
             const std::string file = bstrToUtf8(name);
-            state.image = PictometryState::imageOf(file), state.file = file;
+            state.image = PictometryState::imageOf(file);
+            state.file = file;
         });
     }
     HRESULT Initialize(BSTR path, BSTR) override { return put_ImageFile(path); }

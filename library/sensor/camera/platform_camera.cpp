@@ -38,7 +38,8 @@ Horizon horizonBelow(Coord sky, double bottom, const ToGround& toGround) {
         size_t first = 0;
         while (first < steps && std::isnan(ground[first].x)) ++first;
         if (first == steps) break;
-        found = {column[first].y, ground[first]}, bottom = column[first].y;
+        found = {column[first].y, ground[first]};
+        bottom = column[first].y;
         if (first > 0) sky.y = column[first - 1].y;
     }
     return found;
@@ -73,7 +74,9 @@ double PlatformView::distanceTo(const Geodetic& place) const {
 
 bool PlatformCamera::setPosition(double newLongitude, double newLatitude, double newAltitude) {
     if (!isWithin(newLongitude, -180, 180) || !isWithin(newLatitude, -90, 90) || !(newAltitude > 0)) return false;
-    longitude = newLongitude, latitude = newLatitude, altitude = newAltitude;
+    longitude = newLongitude;
+    latitude = newLatitude;
+    altitude = newAltitude;
     setLocalFrame();
     platformSet = platformSet || pitch < unset;
     return true;
@@ -81,7 +84,9 @@ bool PlatformCamera::setPosition(double newLongitude, double newLatitude, double
 
 bool PlatformCamera::setAttitude(double newRoll, double newPitch, double newHeading) {
     if (!isWithin(newRoll, -180, 180) || !isWithin(newPitch, -90, 90) || !isWithin(newHeading, -360, 360)) return false;
-    roll = newRoll, pitch = newPitch, heading = newHeading;
+    roll = newRoll;
+    pitch = newPitch;
+    heading = newHeading;
     rollTurn = turnBy(roll * toRadians), pitchTurn = turnBy(pitch * toRadians),
     headingTurn = turnBy(heading * toRadians);
     platformSet = platformSet || altitude > 0;
@@ -90,7 +95,10 @@ bool PlatformCamera::setAttitude(double newRoll, double newPitch, double newHead
 
 bool PlatformCamera::setImage(double newColumns, double newRows, double x, double y) {
     if (!(newColumns >= 1) || !(newRows >= 1)) return false;
-    columns = newColumns, rows = newRows, principalX = x, principalY = y;
+    columns = newColumns;
+    rows = newRows;
+    principalX = x;
+    principalY = y;
     axis = {(columns - 1) / 2 + x, y - (rows - 1) / 2};
     if (horizontalFov > 0) setFocalLengths();
     return cameraSet = true;
@@ -98,7 +106,8 @@ bool PlatformCamera::setImage(double newColumns, double newRows, double x, doubl
 
 bool PlatformCamera::setFieldOfView(double horizontal, double vertical) {
     if (!(horizontal > 0 && horizontal < 180) || !cameraSet) return false;
-    horizontalFov = horizontal, verticalFov = vertical > 0 ? vertical : rows / columns * horizontal;
+    horizontalFov = horizontal;
+    verticalFov = vertical > 0 ? vertical : rows / columns * horizontal;
     setFocalLengths();
     frameSet = frameSet || relativeDip < unset;
     return true;
@@ -106,8 +115,10 @@ bool PlatformCamera::setFieldOfView(double horizontal, double vertical) {
 
 bool PlatformCamera::setMounting(double azimuth, double dip) {
     if (!isWithin(dip, -180, 90)) return false;
-    relativeAzimuth = azimuth, relativeDip = dip;
-    azimuthTurn = turnBy(azimuth * toRadians), dipTurn = turnBy(dip * toRadians);
+    relativeAzimuth = azimuth;
+    relativeDip = dip;
+    azimuthTurn = turnBy(azimuth * toRadians);
+    dipTurn = turnBy(dip * toRadians);
     frameSet = frameSet || horizontalFov > 0;
     return true;
 }
@@ -128,7 +139,8 @@ void PlatformCamera::setFocalLengths() {
 void PlatformCamera::setLocalFrame() {
     position = toGeocentric({longitude, latitude, altitude});
     const double across = std::hypot(position[0], position[1]), centric = std::atan2(position[2], across) * toDegrees;
-    longitudeTurn = turnBy((-90 - longitude) * toRadians), latitudeTurn = turnBy((centric - 90) * toRadians);
+    longitudeTurn = turnBy((-90 - longitude) * toRadians);
+    latitudeTurn = turnBy((centric - 90) * toRadians);
     deflectionTurn = turnBy((latitude - centric) * toRadians);
     centreDistance = lengthOf(position);
     localFrameSet = true;

@@ -97,7 +97,8 @@ PreparedCamera PreparedCamera::of(IFrameXform5& xform) {
     check(xform.get_SpatialReference(reference.out()));
     const SpatialReference map = systemOf(reference.get());
     if (!frame && map.isGeographic()) {
-        made.isInDegrees = true, made.frame = frameAt(camera.position, map);
+        made.isInDegrees = true;
+        made.frame = frameAt(camera.position, map);
         camera.position = {0, 0, camera.position[2]};
     }
     camera.principalPoint = planeOf(principal.get());
@@ -181,11 +182,17 @@ void PreparedCamera::toMap(std::span<WKSPointZ> points) const {
         double most = 0;
         for (size_t i = 0; i < points.size(); ++i) {
             const double off = points[i].z - moved[i].z;
-            if (std::isfinite(off)) heights[i] += off, most = std::max(most, std::fabs(off));
+            if (std::isfinite(off)) {
+                heights[i] += off;
+                most = std::max(most, std::fabs(off));
+            }
         }
         if (most <= 1e-3) break;
     }
-    for (size_t i = 0; i < points.size(); ++i) points[i].x = moved[i].x, points[i].y = moved[i].y;
+    for (size_t i = 0; i < points.size(); ++i) {
+        points[i].x = moved[i].x;
+        points[i].y = moved[i].y;
+    }
 }
 
 void PreparedCamera::toImage(std::span<WKSPointZ> points) const {
@@ -220,7 +227,10 @@ void PreparedCamera::toImage(std::span<WKSPointZ> points) const {
         }
         if (most < 1e-3) break;
     }
-    for (size_t i = 0; i < points.size(); ++i) points[i].x = film[i].x, points[i].y = film[i].y;
+    for (size_t i = 0; i < points.size(); ++i) {
+        points[i].x = film[i].x;
+        points[i].y = film[i].y;
+    }
 }
 
 std::vector<double> PreparedCamera::dipsOf(std::span<const Coord> image) const {

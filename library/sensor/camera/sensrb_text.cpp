@@ -71,8 +71,10 @@ bool updateSensrb(std::span<char16_t> text, const SensrbFacts& facts) {
     group += general ? 204 : 1;
     const bool array = isThere(78);
     if (array) {
-        fields.putCount(group + 21, facts.rows), fields.putCount(group + 29, facts.columns);
-        fields.put(group + 61, 8, facts.rowView * unit), fields.put(group + 69, 8, facts.columnView * unit);
+        fields.putCount(group + 21, facts.rows);
+        fields.putCount(group + 29, facts.columns);
+        fields.put(group + 61, 8, facts.rowView * unit);
+        fields.put(group + 69, 8, facts.columnView * unit);
     }
     group += array ? 78 : 1;
     group += isThere(122) ? 122 : 1;
@@ -80,23 +82,28 @@ bool updateSensrb(std::span<char16_t> text, const SensrbFacts& facts) {
     const size_t parameters = formation ? fields.at(group + 87) - size_t('0') : 0;
     if (formation) {
         if (parameters > 9) fail(E_FAIL, "The record doesn't say how many parameters it has.");
-        for (const size_t place : {19, 35})
-            fields.putCount(group + place, facts.rows), fields.putCount(group + place + 8, facts.columns);
+        for (const size_t place : {19, 35}) {
+            fields.putCount(group + place, facts.rows);
+            fields.putCount(group + place + 8, facts.columns);
+        }
         fields.put(group + 71, "0000000000000000");
     }
     group += formation ? 88 + 12 * parameters : 1;
 
     const bool angles = fields.at(group + 86) == u'Y';
-    fields.put(group + 28, 11, facts.position[0]), fields.put(group + 39, 12, facts.position[1]);
+    fields.put(group + 28, 11, facts.position[0]);
+    fields.put(group + 39, 12, facts.position[1]);
     fields.put(group + 51, 11, facts.position[2]);
     if (angles) {
         const Attitude &sensor = facts.sensor, &platform = facts.platform;
         fields.put(group + 87, "1");
-        fields.put(group + 88, 10, sensor.yaw * unit), fields.put(group + 98, 9, sensor.pitch * unit);
+        fields.put(group + 88, 10, sensor.yaw * unit);
+        fields.put(group + 98, 9, sensor.pitch * unit);
         fields.put(group + 107, 10, sensor.roll * unit);
         fields.put(group + 117, "Y");
         fields.put(group + 118, 9, (platform.yaw < 0 ? platform.yaw + 360 : platform.yaw) * unit);
-        fields.put(group + 127, 9, platform.pitch * unit), fields.put(group + 136, 10, platform.roll * unit);
+        fields.put(group + 127, 9, platform.pitch * unit);
+        fields.put(group + 136, 10, platform.roll * unit);
     }
     std::copy(fields.text().begin(), fields.text().end(), text.begin());
     return general && angles;

@@ -12,7 +12,10 @@ std::u16string record(bool whole, std::u16string_view unit = u"DEG") {
     std::u16string groups;
     for (const size_t width : {204, 78, 122, 88 + 2 * 12})
         groups += whole ? u"Y" + std::u16string(width - 1, u'.') : std::u16string(u"N");
-    if (whole) groups.replace(137, 3, unit), groups[204 + 78 + 122 + 87] = u'2';
+    if (whole) {
+        groups.replace(137, 3, unit);
+        groups[204 + 78 + 122 + 87] = u'2';
+    }
     groups += std::u16string(86, u'.') + u"Y" + std::u16string(70, u'.');
     std::u16string text = u"SENSRB00000" + groups;
     for (size_t count = groups.size(), place = 10; count > 0; count /= 10, --place)

@@ -15,7 +15,8 @@ Vector3 columnOf(const Rotation& m, size_t i) { return {m[i], m[3 + i], m[6 + i]
 bool VideoCamera::setImage(const Box2& newImage, Coord newPrincipal) {
     if (!(newImage.width() > 0 && newImage.height() > 0) || !std::isfinite(newImage.width() + newImage.height()))
         return false;
-    image = newImage, principal = newPrincipal;
+    image = newImage;
+    principal = newPrincipal;
     return true;
 }
 
@@ -59,7 +60,8 @@ VideoView VideoCamera::view() const {
     ImageRays& rays = view.rays;
     rays = {position.value, scaled(axis(1), acrossPixel), scaled(axis(2), upPixel), view.ahead};
     rays.axisW = minus(minus(rays.axisW, scaled(rays.axisU, principal.x)), scaled(rays.axisV, principal.y));
-    view.right = scaled(axis(1), 1 / acrossPixel), view.up = scaled(axis(2), 1 / upPixel);
+    view.right = scaled(axis(1), 1 / acrossPixel);
+    view.up = scaled(axis(2), 1 / upPixel);
     return view;
 }
 
@@ -72,7 +74,8 @@ void VideoCamera::lookAlong(const ImageRays& rays) {
     Rotation body;
     for (size_t row = 0; row < 3; ++row)
         for (size_t column = 0; column < 3; ++column) body[3 * row + column] = dot(columnOf(local, row), axes[column]);
-    attitude.value = quaternionOf(body), attitude.rate = attitude.unknown;
+    attitude.value = quaternionOf(body);
+    attitude.rate = attitude.unknown;
     turned = !std::isfinite(attitude.value[0]);
 }
 

@@ -28,13 +28,15 @@ template<size_t N> struct Tracked {
         Values expected, off;
         double square = 0;
         for (size_t i = 0; i < N; ++i) {
-            expected[i] = value[i] + time * rate[i], off[i] = measured[i] - expected[i];
+            expected[i] = value[i] + time * rate[i];
+            off[i] = measured[i] - expected[i];
             square += off[i] * off[i];
         }
         const bool follows = square <= jump;
         for (size_t i = 0; i < N; ++i) {
             if (follows) {
-                value[i] = expected[i] + newValue * off[i], rate[i] += newRate * off[i] / time;
+                value[i] = expected[i] + newValue * off[i];
+                rate[i] += newRate * off[i] / time;
             } else {  // the first rate takes two measurements, and a jump resets it
                 rate[i] = std::isnan(rate[i]) ? (measured[i] - value[i]) / time : unknown[i];
                 value[i] = measured[i];

@@ -56,7 +56,8 @@ std::array<double, 92> rpcRecordOf(const VideoScene& scene) {
             Geodetic ground = toGeodetic(plus(from, scaled(ray, way)));
             ground.longitude = camera.longitude + std::remainder(ground.longitude - camera.longitude, 360);
             samples.push_back({point, ground});
-            longitudes.add(ground.longitude), latitudes.add(ground.latitude);
+            longitudes.add(ground.longitude);
+            latitudes.add(ground.latitude);
         });
 
     if (samples.size() < 40) fail(E_FAIL, "The image shows too little ground for a model.");
@@ -80,7 +81,8 @@ std::array<double, 92> rpcRecordOf(const VideoScene& scene) {
         rpcTerms((ground.longitude - longitude) / longitudeScale, (ground.latitude - latitude) / latitudeScale,
                  (ground.height - height) / heightScale, term.data());
         for (size_t k = 0; k < term.size(); ++k) terms(row, static_cast<Eigen::Index>(k)) = term[k];
-        values(row, 0) = (-point.y - line) / lineScale, values(row, 1) = (point.x - sample) / sampleScale;
+        values(row, 0) = (-point.y - line) / lineScale;
+        values(row, 1) = (point.x - sample) / sampleScale;
     }
     const Eigen::MatrixXd fitted = leastSquares(terms, values);
 

@@ -16,9 +16,12 @@ ViewMatrices matricesOf(const VideoView& view) {
     const Vector3 right = plus(view.right, scaled(view.ahead, view.principal.x)),
                   up = plus(view.up, scaled(view.ahead, view.principal.y));
     for (size_t i = 0; i < 3; ++i) {
-        all.toSpace[3 * i] = view.rays.axisU[i], all.toSpace[3 * i + 1] = view.rays.axisV[i];
+        all.toSpace[3 * i] = view.rays.axisU[i];
+        all.toSpace[3 * i + 1] = view.rays.axisV[i];
         all.toSpace[3 * i + 2] = view.rays.axisW[i];
-        all.toImage[i] = right[i], all.toImage[3 + i] = up[i], all.toImage[6 + i] = view.ahead[i];
+        all.toImage[i] = right[i];
+        all.toImage[3 + i] = up[i];
+        all.toImage[6 + i] = view.ahead[i];
     }
     return all;
 }
@@ -41,7 +44,8 @@ VideoCamera cameraOf(const CameraMatrices& matrices, const Geocentric& position)
     const Rotation& m = matrices.image;
     takeImage(camera, {0, 2 / m[4], 2 / m[0], 0}, {-m[2] / m[0], -m[5] / m[4]});
     camera.halfView = {matrices.lens[3], matrices.lens[7]};
-    camera.look = quaternionOf(matrices.look), camera.platform = quaternionOf(matrices.platform);
+    camera.look = quaternionOf(matrices.look);
+    camera.platform = quaternionOf(matrices.platform);
     camera.placeAt(position);
     return camera;
 }
@@ -57,8 +61,10 @@ VideoBlock blockOf(const VideoState& state) {
     putAll(block.offset, [&](size_t i) { return matrices.image[3 * i + 2]; });
     putAll(block.halfView, [&](size_t i) { return i ? camera.halfView.y : camera.halfView.x; });
     const auto put = [](float(&to)[4], const Quaternion& q) { putAll(to, [&](size_t i) { return q[realFirst[i]]; }); };
-    put(block.look, camera.look), put(block.platform, camera.platform);
-    put(block.attitude[0], camera.attitude.value), put(block.attitude[1], camera.attitude.rate);
+    put(block.look, camera.look);
+    put(block.platform, camera.platform);
+    put(block.attitude[0], camera.attitude.value);
+    put(block.attitude[1], camera.attitude.rate);
     putAll(block.position, [&](size_t) { return placed ? 0 : NAN; });
     putAll(block.positionRate, [&](size_t i) { return camera.position.rate[std::min<size_t>(i, 2)]; });
     const double gains[] = {camera.attitude.newValue, camera.attitude.newRate};
@@ -69,8 +75,10 @@ VideoBlock blockOf(const VideoState& state) {
     for (size_t i = 0; i < 3; ++i) block.origin[i] = placed ? camera.position.value[i] : 0;
     const double edges[] = {camera.image.xMin, camera.image.xMax, camera.image.yMin, camera.image.yMax};
     putAll(block.image, [&](size_t i) { return edges[i]; });
-    block.correctGeoid = state.correctGeoid, block.turned = camera.turned;
-    block.constantZ = state.constantZ, block.farthest = static_cast<float>(state.farthest);
+    block.correctGeoid = state.correctGeoid;
+    block.turned = camera.turned;
+    block.constantZ = state.constantZ;
+    block.farthest = static_cast<float>(state.farthest);
 
     VideoState stored;
     take(stored, block);
@@ -93,14 +101,18 @@ void take(VideoState& state, const VideoBlock& block) {
         for (size_t i = 0; i < 4; ++i) q[realFirst[i]] = from[i];
         return q;
     };
-    camera.look = quaternion(block.look), camera.platform = quaternion(block.platform);
-    camera.attitude.value = quaternion(block.attitude[0]), camera.attitude.rate = quaternion(block.attitude[1]);
+    camera.look = quaternion(block.look);
+    camera.platform = quaternion(block.platform);
+    camera.attitude.value = quaternion(block.attitude[0]);
+    camera.attitude.rate = quaternion(block.attitude[1]);
     for (size_t i = 0; i < 3; ++i) {
         camera.position.value[i] = block.origin[i] + block.position[i];
         camera.position.rate[i] = block.positionRate[i];
     }
     camera.turned = block.turned;
-    state.correctGeoid = block.correctGeoid, state.constantZ = block.constantZ, state.farthest = block.farthest;
+    state.correctGeoid = block.correctGeoid;
+    state.constantZ = block.constantZ;
+    state.farthest = block.farthest;
 }
 
 }  // namespace vexa

@@ -65,7 +65,10 @@ struct VideoState {
         if (a.reading) constantZ = NAN;
         if constexpr (Form::text) numbers(a, height);
         if constexpr (Form::stream) a.version < 3 ? layers(a, height) : block(a, height);
-        if (a.reading) constantZ = height, terrain = nullptr;
+        if (a.reading) {
+            constantZ = height;
+            terrain = nullptr;
+        }
         if (!a("SpatialReference", reference, {.shared = true, .type = "SpatialReference"}) && a.reading)
             reference = newReference(ellipsoidal());
         if (terrain) terrainArea = newEnvelope(terrain->extent());
@@ -108,21 +111,27 @@ private:
         const auto turn = [](const std::array<double, 3>& angles) {
             return quaternionOf(Attitude{angles[0], angles[1], angles[2]});
         };
-        camera.look = turn(look), camera.platform = turn(platform);
+        camera.look = turn(look);
+        camera.platform = turn(platform);
         camera.halfView = {halfView[0], halfView[1]};
         image = hasEdges ? Box2{edges[0], edges[2], edges[1], edges[3]} : Box2{0, -size[1], size[0], 0};
         takeImage(camera, image, size.size() == 4 ? Coord{size[2], size[3]} : image.centre());
         camera.placeAt(position);
         const auto& m = view.toSpace;
-        if (exact) camera.attitude.value = attitude, camera.turned = false;
-        else if (seen) camera.lookAlong({position, {m[0], m[3], m[6]}, {m[1], m[4], m[7]}, {m[2], m[5], m[8]}});
+        if (exact) {
+            camera.attitude.value = attitude;
+            camera.turned = false;
+        } else if (seen) camera.lookAlong({position, {m[0], m[3], m[6]}, {m[1], m[4], m[7]}, {m[2], m[5], m[8]}});
     }
 
     void block(auto& a, double& height) {
         VideoBlock block = blockOf(*this);
         block.constantZ = height;
         a("", block);
-        if (a.reading) take(*this, block), height = block.constantZ;
+        if (a.reading) {
+            take(*this, block);
+            height = block.constantZ;
+        }
     }
 
     void layers(auto& a, double& height) {
@@ -131,7 +140,9 @@ private:
         Geocentric position = camera.position.value;
         if (a.version == 1) {
             int32_t document = a.document;
-            a("", document), a("", height), a("", matrices);
+            a("", document);
+            a("", height);
+            a("", matrices);
             Rotation lens{0, 1 / camera.halfView.x, 0, 0, 0, 1 / camera.halfView.y, 1, 0, 0};
             Rotation image{camera.image.width() / 2,
                            0,
@@ -142,15 +153,25 @@ private:
                            0,
                            0,
                            1};
-            a("", lens), a("", image), a("", position);
+            a("", lens);
+            a("", image);
+            a("", position);
         } else {
-            a("", view.toSpace), a("", matrices), a("", view.toImage), a("", position), a("", height);
+            a("", view.toSpace);
+            a("", matrices);
+            a("", view.toImage);
+            a("", position);
+            a("", height);
             double unused = NAN;
             int32_t five = 5;
             uint8_t none = 0;
             std::array<double, 6> unusedToo;
             unusedToo.fill(NAN);
-            a("", unused), a("", five), a("", as<uint8_t>(correctGeoid)), a("", none), a("", unusedToo);
+            a("", unused);
+            a("", five);
+            a("", as<uint8_t>(correctGeoid));
+            a("", none);
+            a("", unusedToo);
         }
         if (a.reading) camera = cameraOf(matrices, position);
     }

@@ -89,7 +89,10 @@ public:
 
 private:
     const VideoState& settled() const {
-        if (state_.camera.turned) state_.camera.measureAttitude(), moment_ = nullptr;
+        if (state_.camera.turned) {
+            state_.camera.measureAttitude();
+            moment_ = nullptr;
+        }
         return state_;
     }
     mutable std::mutex mutex_;
@@ -137,7 +140,10 @@ public:
         return guarded([&] {
             std::vector<Coord> places;
             std::vector<double> heights;
-            for (const WKSPointZ& p : coordsOf(count, points)) places.push_back({p.x, p.y}), heights.push_back(p.z);
+            for (const WKSPointZ& p : coordsOf(count, points)) {
+                places.push_back({p.x, p.y});
+                heights.push_back(p.z);
+            }
             const HRESULT result = now()->move(direction, places, heights.data());
             for (size_t i = 0; i < places.size(); ++i) points[i] = {places[i].x, places[i].y, heights[i]};
             return result;
@@ -148,7 +154,8 @@ public:
         if (!width || !height) return E_POINTER;
         return guarded([&] {
             const CellSize size = cellSizeThrough(*this, direction, {*width, *height}, boxOf(area));
-            *width = size.width, *height = size.height;
+            *width = size.width;
+            *height = size.height;
         });
     }
     HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
@@ -166,7 +173,10 @@ public:
             std::vector<double> heights(points.size());
             now()->move(direction, points, heights.data());
             double low = INFINITY, high = -INFINITY;
-            for (const double z : heights) low = std::fmin(low, z), high = std::fmax(high, z);
+            for (const double z : heights) {
+                low = std::fmin(low, z);
+                high = std::fmax(high, z);
+            }
             check(extent->PutZ(low, high));
         });
     }
@@ -204,7 +214,8 @@ public:
             if (outline.size() < 3) fail(E_FAIL, "The image shows no ground.");
             Shape shape{.kind = ShapeKind::polygon, .parts = {0}};
             scene->toMapFrom(outline, shape);
-            shape.points.push_back(shape.points.front()), shape.z.push_back(shape.z.front());
+            shape.points.push_back(shape.points.front());
+            shape.z.push_back(shape.z.front());
             return give(footprint, newGeometry(shape, scene->reference.get()));
         });
     }
@@ -273,7 +284,9 @@ public:
             if (dem && !referenceOfDem(dem)) return E_INVALIDARG;
             state.change([&](State& s) {
                 if (sameObject(dem, s.dem.get())) return;  // the same DEM again: the terrain in memory is kept
-                s.dem = Ref(dem), s.terrain = nullptr, s.terrainArea = newEnvelope({});
+                s.dem = Ref(dem);
+                s.terrain = nullptr;
+                s.terrainArea = newEnvelope({});
             });
             return S_OK;
         });
@@ -386,7 +399,9 @@ public:
         if (!angles) return E_POINTER;
         return guarded([&] {
             const Attitude attitude = attitudeOf(State(state).camera.attitude.value);
-            angles[0] = attitude.roll, angles[1] = attitude.pitch, angles[2] = -attitude.yaw;
+            angles[0] = attitude.roll;
+            angles[1] = attitude.pitch;
+            angles[2] = -attitude.yaw;
             return std::isnan(angles[0] + angles[1] + angles[2]) ? E_FAIL : S_OK;
         });
     }
@@ -398,7 +413,8 @@ public:
                                   mode ? Coord{m[3], m[4]} : Coord{-m[1], -m[2]}};
             for (size_t i = 0; i < 2; ++i) {
                 const double by = length / std::hypot(both[i].x, both[i].y);
-                vectors[2 * i] = both[i].x * by, vectors[2 * i + 1] = both[i].y * by;
+                vectors[2 * i] = both[i].x * by;
+                vectors[2 * i + 1] = both[i].y * by;
             }
         });
     }
@@ -427,7 +443,8 @@ public:
         return guarded([&] {
             Coord one{a->x, a->y}, other{b->x, b->y};
             if (!now()->findHorizon(one, other)) fail(E_FAIL, "There is no horizon between the two points.");
-            *a = {one.x, one.y}, *b = {other.x, other.y};
+            *a = {one.x, one.y};
+            *b = {other.x, other.y};
         });
     }
     HRESULT ComputeRPC(double* record) override {
@@ -505,8 +522,11 @@ public:
             const Geocentric there = inSpace(place, geoid);
             state.change([&](State& s) {
                 s.correctGeoid = geoid;
-                s.camera.platform = told.platform, s.camera.look = told.look, s.camera.halfView = told.halfView;
-                s.camera.position.measure(there, step), s.camera.measureAttitude(step);
+                s.camera.platform = told.platform;
+                s.camera.look = told.look;
+                s.camera.halfView = told.halfView;
+                s.camera.position.measure(there, step);
+                s.camera.measureAttitude(step);
             });
             return S_OK;
         });

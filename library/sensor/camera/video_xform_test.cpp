@@ -291,7 +291,10 @@ TEST(CameraXform2, SmoothsItsTrack) {
         ASSERT_EQ(camera->UpdateCameraState(position, platform, look, fields, VARIANT_FALSE, &step), S_OK);
         double latitude = 0;
         ASSERT_EQ(camera->get_PlatformLatitude(&latitude), S_OK);
-        if (i >= 100) squares += std::pow(latitude / metre - north, 2), raw += off * off;
+        if (i >= 100) {
+            squares += std::pow(latitude / metre - north, 2);
+            raw += off * off;
+        }
     }
     EXPECT_LT(squares, raw / 2);
     double latitude = 0;
@@ -367,7 +370,9 @@ TEST(CameraXform2, IsStoredInDocumentsOfAllTimes) {
     VideoState state;
     VideoBlock block = blockOf(state);
     CameraMatrices matrices = matricesOf(state.camera);
-    block.image[1] = block.image[0], matrices.image[0] = INFINITY;  // no width
+    // no width
+    block.image[1] = block.image[0];
+    matrices.image[0] = INFINITY;
     EXPECT_THROW(take(state, block), Failure);
     EXPECT_THROW(cameraOf(matrices, {}), Failure);
     EXPECT_EQ(camera.query<IClone>()->Assign(camera.query<IClone>().get()), S_FALSE);

@@ -24,7 +24,8 @@ Orbit::Orbit(std::span<const double> times, std::span<const Geocentric> position
         const size_t start = std::min(i - std::min(i, terms_ / 2), count - terms_);
         const size_t before = i - (i > 0), after = std::min(i + 1, count - 1);
         const double span = times[after] - times[before];
-        piece.centre = times[i], piece.scale = 1 / span;
+        piece.centre = times[i];
+        piece.scale = 1 / span;
         for (size_t axis = 0; axis < 3; ++axis)
             piece.acceleration[axis] = (velocities[after][axis] - velocities[before][axis]) / span;
         for (size_t j = 0; j < terms_; ++j) {

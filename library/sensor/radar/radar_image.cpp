@@ -11,7 +11,10 @@ void project(const std::optional<Projection>& way, std::span<WKSPointZ> points) 
     coords.reserve(points.size());
     for (const WKSPointZ& p : points) coords.push_back({p.x, p.y});
     way->apply(coords);
-    for (size_t i = 0; i < points.size(); ++i) points[i].x = coords[i].x, points[i].y = coords[i].y;
+    for (size_t i = 0; i < points.size(); ++i) {
+        points[i].x = coords[i].x;
+        points[i].y = coords[i].y;
+    }
 }
 
 }  // namespace
@@ -20,7 +23,8 @@ RadarImage::RadarImage(SarProduct product, const SpatialReference& map)
     : product_(std::move(product)), model_(product_.scene()) {
     const SpatialReference degrees = SpatialReference::fromCode(4326);
     if (!map.isKnown() || map.sameAs(degrees, SpatialReference::exceptHeights)) return;
-    fromDegrees_.emplace(degrees, map), toDegrees_.emplace(map, degrees);
+    fromDegrees_.emplace(degrees, map);
+    toDegrees_.emplace(map, degrees);
 }
 
 void RadarImage::move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
@@ -47,7 +51,10 @@ WKSPointZ RadarImage::toImage(const WKSPointZ& place, double& near) const {
 WKSPointZ RadarImage::toMap(const WKSPointZ& pixel, double& near) const {
     if (product_.isGeocoded()) return raised(pixel, product_.inflationHeight, pixel.z, near);
     double line = -pixel.y, sample = product_.isMirrored() ? product_.columns - 1 - pixel.x : pixel.x;
-    if (product_.isSicd()) line = pixel.x, sample = -pixel.y;
+    if (product_.isSicd()) {
+        line = pixel.x;
+        sample = -pixel.y;
+    }
     const auto place = model_.toGround(line, sample, pixel.z);
     return place ? WKSPointZ{place->longitude, place->latitude, pixel.z} : WKSPointZ{NAN, NAN, pixel.z};
 }

@@ -94,7 +94,8 @@ struct RdState : SensorState {
     SarProduct whole() const {
         SarProduct all = product;
         all.orbitTimes = valuesOf(times.get());
-        all.orbitPositions = vectorsOf(positions.get()), all.orbitVelocities = vectorsOf(velocities.get());
+        all.orbitPositions = vectorsOf(positions.get());
+        all.orbitVelocities = vectorsOf(velocities.get());
         if (target) {
             Geocentric place{};
             check(target->QueryCoords(&place[0], &place[1]));
@@ -115,15 +116,19 @@ struct RdState : SensorState {
     void take(const SarProduct& all) {
         product = all;
         times = newDoubleArray(all.orbitTimes);
-        positions = newVectors(all.orbitPositions), velocities = newVectors(all.orbitVelocities);
+        positions = newVectors(all.orbitPositions);
+        velocities = newVectors(all.orbitVelocities);
         if (all.targetPosition) {
             const auto& [x, y, z] = *all.targetPosition;
             target = newPoint({x, y}, z);
         }
         std::vector<double> records, ground, slant;
-        toGround = newArray(), toSlant = nullptr;
+        toGround = newArray();
+        toSlant = nullptr;
         for (const auto& record : all.conversions) {
-            records.push_back(record.time), ground.push_back(record.groundOrigin), slant.push_back(record.slantOrigin);
+            records.push_back(record.time);
+            ground.push_back(record.groundOrigin);
+            slant.push_back(record.slantOrigin);
             check(toGround->Add(newDoubleArray(record.toGround).get()));
             if (record.toSlant.empty()) continue;
             if (!toSlant) toSlant = newArray();
@@ -131,8 +136,11 @@ struct RdState : SensorState {
         }
         conversionTimes = newDoubleArray(records), groundOrigins = newDoubleArray(ground),
         slantOrigins = newDoubleArray(slant);
-        product.orbitTimes.clear(), product.orbitPositions.clear(), product.orbitVelocities.clear();
-        product.conversions.clear(), product.targetPosition.reset();
+        product.orbitTimes.clear();
+        product.orbitPositions.clear();
+        product.orbitVelocities.clear();
+        product.conversions.clear();
+        product.targetPosition.reset();
     }
 };
 

@@ -143,7 +143,8 @@ TEST(RDXform, MovesWhatLiesInTheMapAlreadyByItsHeight) {
     const Ref<Properties> product = sample("sentinel1_slc");
     Json& all = product->all;
     all.erase("SAR_Product_SlantRangeTime");
-    all["SAR_Product_MissionId"] = "capella-2", all["SAR_Product_ProductType"] = "GEO";
+    all["SAR_Product_MissionId"] = "capella-2";
+    all["SAR_Product_ProductType"] = "GEO";
     all["SAR_Product_CenterPixel"] = "";
     all["SAR_Product_TerrainModels"] = {{{"type", "reprojection"}, {"name", "ExplicitInflatedWGS84[100]"}}};
     const auto xform = create<IRDXform>(classes::RDXform);

@@ -52,19 +52,28 @@ struct SarState : SensorState {
 private:
     void texts(auto& a) {
         std::vector<std::string> keys, values;
-        for (const auto& [key, value] : properties) keys.push_back(key), values.push_back(value);
+        for (const auto& [key, value] : properties) {
+            keys.push_back(key);
+            values.push_back(value);
+        }
         bool there = true;
         if (a.json) {
             auto count = static_cast<int32_t>(keys.size());
             there = a("NumOfKeyValueSensorParameters", count);
-            if (a.reading) keys.clear(), values.clear();
+            if (a.reading) {
+                keys.clear();
+                values.clear();
+            }
             for (int32_t i = 0; i < count; ++i) {
                 std::string key = a.reading ? "" : keys[static_cast<size_t>(i)],
                             value = a.reading ? "" : values[static_cast<size_t>(i)];
                 const std::string number = std::to_string(i);
                 if (!a(("SARPropertyKey" + number).c_str(), key) || !a(("SARPropertyValue" + number).c_str(), value))
                     fail(E_FAIL, "The stored radar transform lacks some of its texts.");
-                if (a.reading) keys.push_back(key), values.push_back(value);
+                if (a.reading) {
+                    keys.push_back(key);
+                    values.push_back(value);
+                }
             }
         } else {
             there = a("SARParamKeys", keys);
@@ -200,7 +209,10 @@ protected:
 
     std::shared_ptr<const Model> model() const {
         std::shared_ptr<const Model> ready = model_.load();
-        if (!ready) ready = static_cast<const Self&>(*this).makeModel(), model_.store(ready);
+        if (!ready) {
+            ready = static_cast<const Self&>(*this).makeModel();
+            model_.store(ready);
+        }
         return ready;
     }
 
@@ -216,8 +228,10 @@ private:
         const auto flag = [](bool value) { return value ? "TRUE" : "FALSE"; };
         auto& all = state().properties;
         all["ConstantZ"] = text(state().constantZ);
-        all["ZFactor"] = text(state().zFactor), all["ZOffset"] = text(state().zOffset);
-        all["CorrectGeoid"] = flag(state().correctGeoid), all["RequireDEM"] = flag(state().requireDem);
+        all["ZFactor"] = text(state().zFactor);
+        all["ZOffset"] = text(state().zOffset);
+        all["CorrectGeoid"] = flag(state().correctGeoid);
+        all["RequireDEM"] = flag(state().requireDem);
         Ref<IRasterDataset> dataset;
         Bstr path;
         if (const auto raster = state().dem.template query<IRaster2>()) check(raster->get_RasterDataset(dataset.out()));

@@ -125,8 +125,10 @@ RangeDopplerScene SarProduct::scene() const {
         fail(E_FAIL, "The times of the radar image don't agree with the number of its lines.");
     RangeDopplerScene scene;
     scene.orbit = Orbit(orbitTimes, orbitPositions, orbitVelocities);
-    scene.firstLineTime = firstLineTime, scene.lineInterval = azimuthTimeInterval;
-    scene.lines = lines(), scene.samples = isSicd() ? rows : columns;
+    scene.firstLineTime = firstLineTime;
+    scene.lineInterval = azimuthTimeInterval;
+    scene.lines = lines();
+    scene.samples = isSicd() ? rows : columns;
     scene.slantRange = isGeocoded() ? 0 : slantRangeTime * lightSpeed / 2;
     scene.sampleSpacing = rangePixelSpacing;
     scene.looksRight = looksRight;

@@ -81,7 +81,8 @@ TEST(SARXform, LeadsBothWaysWithoutAnyGuess) {
 // the map.
 TEST(SARXform, IsGoodWhereAProductLiesThatIsInTheMapAlready) {
     Json all = parseJson(readFile(RADAR_SAMPLES "/sentinel1_slc.json"));
-    all["SAR_Product_MissionId"] = "capella-2", all["SAR_Product_ProductType"] = "GEO";
+    all["SAR_Product_MissionId"] = "capella-2";
+    all["SAR_Product_ProductType"] = "GEO";
     all["SAR_Product_CenterPixel"] = all["SAR_Product_TerrainModels"] = "none";
     Json stored = parseJson(toJson(sarTransform(all).get()));
     stored["sARFullNativeExtent"] = {43.0, -12.5, 43.5, -12.0};
@@ -122,8 +123,10 @@ template<class T> void checkConversion(rstPixelType from) {
             const Ref<IPixelBlock> source = newPixelBlock({2, 37, 5, from}), target = newPixelBlock({2, 37, 5, to});
             const Plane plane = planeOf(source.get(), 1), out = planeOf(target.get(), 1);
             auto* parts = static_cast<T*>(plane.pixels);
-            for (int i = 0; i < 185; ++i)
-                parts[2 * i] = static_cast<T>(i - 90), parts[2 * i + 1] = static_cast<T>(7 * i % 50 - 25);
+            for (int i = 0; i < 185; ++i) {
+                parts[2 * i] = static_cast<T>(i - 90);
+                parts[2 * i + 1] = static_cast<T>(7 * i % 50 - 25);
+            }
             plane.valid.clear(3);
             ASSERT_EQ(converter->put_ConversionType(Bstr("magic")), S_OK);
             EXPECT_EQ(converter->Convert(source.get(), target.get()), S_FALSE);

@@ -74,14 +74,18 @@ SicdModel SicdModel::read(const std::string& xml) {
     if (!document.load_buffer(xml.data(), xml.size())) fail(E_FAIL, "The image's record is no XML.");
     const pugi::xml_node all = document.document_element();
     SicdModel model;
-    model.firstRow_ = countAt(all, "ImageData/FirstRow"), model.firstColumn_ = countAt(all, "ImageData/FirstCol");
-    model.rows_ = countAt(all, "ImageData/NumRows"), model.columns_ = countAt(all, "ImageData/NumCols");
+    model.firstRow_ = countAt(all, "ImageData/FirstRow");
+    model.firstColumn_ = countAt(all, "ImageData/FirstCol");
+    model.rows_ = countAt(all, "ImageData/NumRows");
+    model.columns_ = countAt(all, "ImageData/NumCols");
     model.centreRow_ = numberAt(all, "ImageData/SCPPixel/Row"),
     model.centreColumn_ = numberAt(all, "ImageData/SCPPixel/Col");
     model.centre_ = vectorAt(all, "GeoData/SCP/ECF");
-    model.rowSpacing_ = numberAt(all, "Grid/Row/SS"), model.columnSpacing_ = numberAt(all, "Grid/Col/SS");
+    model.rowSpacing_ = numberAt(all, "Grid/Row/SS");
+    model.columnSpacing_ = numberAt(all, "Grid/Col/SS");
     if (!(model.rowSpacing_ > 0 && model.columnSpacing_ > 0)) fail(E_FAIL, "The image's pixels have no size.");
-    model.alongRow_ = vectorAt(all, "Grid/Row/UVectECF"), model.alongColumn_ = vectorAt(all, "Grid/Col/UVectECF");
+    model.alongRow_ = vectorAt(all, "Grid/Row/UVectECF");
+    model.alongColumn_ = vectorAt(all, "Grid/Col/UVectECF");
     model.time_ = polynomialAt(all, "Grid/TimeCOAPoly");
     model.position_[0] = polynomialAt(all, "Position/ARPPoly/X");
     model.position_[1] = polynomialAt(all, "Position/ARPPoly/Y");
@@ -105,8 +109,10 @@ SicdModel SicdModel::read(const std::string& xml) {
 RangeContour SicdModel::contourAt(double row, double column) const {
     const auto antennaAt = [this](double time) {
         RangeContour contour{};
-        for (size_t axis = 0; axis < 3; ++axis)
-            contour.position[axis] = position_[axis](time), contour.velocity[axis] = position_[axis].slope(time);
+        for (size_t axis = 0; axis < 3; ++axis) {
+            contour.position[axis] = position_[axis](time);
+            contour.velocity[axis] = position_[axis].slope(time);
+        }
         contour.looksRight = looksRight_;
         return contour;
     };
@@ -114,7 +120,8 @@ RangeContour SicdModel::contourAt(double row, double column) const {
     RangeContour contour = antennaAt(time);
     const auto towards = [&](const Geocentric& place) {
         const Geocentric way = minus(contour.position, place);
-        contour.range = lengthOf(way), contour.rate = dot(contour.velocity, way) / contour.range;
+        contour.range = lengthOf(way);
+        contour.rate = dot(contour.velocity, way) / contour.range;
     };
     if (const auto* polar = std::get_if<Polar>(&formation_)) {
         towards(centre_);
@@ -166,7 +173,8 @@ SicdModel::Pixel SicdModel::toImage(const Geocentric& ground) const {
         const double a = (rangeDown - range) / step, b = (rangeAside - range) / step, c = (rateDown - rate) / step,
                      d = (rateAside - rate) / step, size = a * d - b * c;
         const double moveRow = (b * rate - d * range) / size, moveColumn = (c * range - a * rate) / size;
-        row += moveRow, column += moveColumn;
+        row += moveRow;
+        column += moveColumn;
         if (!(std::hypot(moveRow, moveColumn) < 1e8)) break;
         if (std::fabs(moveRow) < 1e-4 * rowSpacing_ && std::fabs(moveColumn) < 1e-4 * columnSpacing_) {
             const RangeContour contour = contourAt(row, column);

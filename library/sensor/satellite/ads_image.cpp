@@ -79,7 +79,8 @@ void AdsImage::move(vexaTransformDirection direction, std::span<WKSPointZ> point
             continue;
         }
         const WKSPointZ& to = *next++;
-        p.x = toGround ? to.x / degree : to.x, p.y = toGround ? to.y / degree : -to.y;
+        p.x = toGround ? to.x / degree : to.x;
+        p.y = toGround ? to.y / degree : -to.y;
     }
 }
 

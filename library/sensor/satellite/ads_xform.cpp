@@ -62,7 +62,10 @@ public:
         return guarded([&] {
             std::array files{bstrToUtf8(sup), bstrToUtf8(cam), bstrToUtf8(odf), bstrToUtf8(adj)};
             if (files[3].empty()) files[3] = files[2];
-            if (files != state.files) state.files = files, state.image = nullptr;
+            if (files != state.files) {
+                state.files = files;
+                state.image = nullptr;
+            }
         });
     }
     HRESULT GetProperty(BSTR name, VARIANT* value) override {
@@ -124,7 +127,8 @@ private:
         return guarded([&] {
             const std::vector<double> all = image().table(table);
             if (all.empty()) fail(E_INVALIDARG, "The image has no such table.");
-            *count = static_cast<int32_t>(all.size() / each), *numbers = Variant(all).detach();
+            *count = static_cast<int32_t>(all.size() / each);
+            *numbers = Variant(all).detach();
         });
     }
     std::mutex opening_;

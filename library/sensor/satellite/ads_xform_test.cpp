@@ -40,11 +40,17 @@ extern "C" int AdsProperty(void*, const char* name, double* value) {
     return 0;
 }
 extern "C" int AdsImageToGround(void* image, Point* p, int count) {
-    for (; count-- > 0; ++p) p->x = 0.17 + 1e-7 * p->x - ((Image*)image)->lean * p->z, p->y = 0.8 - 1e-7 * p->y;
+    for (; count-- > 0; ++p) {
+        p->x = 0.17 + 1e-7 * p->x - ((Image*)image)->lean * p->z;
+        p->y = 0.8 - 1e-7 * p->y;
+    }
     return 1;
 }
 extern "C" int AdsGroundToImage(void* image, Point* p, int count) {
-    for (; count-- > 0; ++p) p->x = (p->x - 0.17 + ((Image*)image)->lean * p->z) / 1e-7, p->y = (0.8 - p->y) / 1e-7;
+    for (; count-- > 0; ++p) {
+        p->x = (p->x - 0.17 + ((Image*)image)->lean * p->z) / 1e-7;
+        p->y = (0.8 - p->y) / 1e-7;
+    }
     return 1;
 }
 extern "C" int AdsTable(void*, int table, const double** numbers) {

@@ -66,7 +66,8 @@ Affine levelPlane(const StereoView& pair, size_t chosen) {
         std::vector<WKSPointZ> a{pair.centre()}, b = a;
         moveThrough(*pair.image(0).xform, TransformReverse, a);
         moveThrough(*pair.image(1).xform, TransformReverse, b);
-        plane.c += cell * (a[0].x - b[0].x), plane.f += cell * (a[0].y - b[0].y);
+        plane.c += cell * (a[0].x - b[0].x);
+        plane.f += cell * (a[0].y - b[0].y);
     }
     if (!std::isfinite(plane.c + plane.f)) fail(E_INVALIDARG, "The images don't see the middle of their ground.");
     return plane;
@@ -211,7 +212,9 @@ EpipolarSide fromCameras(const std::array<StereoImage, 2>& images, size_t chosen
 
     EpipolarSide model;
     const WKSPointZ centre = pair.centre();
-    model.sensor = turned[chosen], model.baseline = baseline, model.resolution = pair.resolution();
+    model.sensor = turned[chosen];
+    model.baseline = baseline;
+    model.resolution = pair.resolution();
     model.centre = {centre.x, centre.y, centre.z};
     const double cell = model.resolution, high = (cameras[0].position[2] + cameras[1].position[2]) / 2 - pair.height();
     model.heightResolution = std::fabs(high) * cell / baseline;
@@ -222,7 +225,8 @@ EpipolarSide fromCameras(const std::array<StereoImage, 2>& images, size_t chosen
         std::vector<WKSPointZ> a{centre}, b{centre};
         moveThrough(*turned[0], TransformReverse, a);
         moveThrough(*turned[1], TransformReverse, b);
-        plane.c += cell * (a[0].x - b[0].x), plane.f += cell * (a[0].y - b[0].y);
+        plane.c += cell * (a[0].x - b[0].x);
+        plane.f += cell * (a[0].y - b[0].y);
         if (!std::isfinite(plane.c + plane.f)) fail(E_FAIL, "The cameras don't see the middle of their ground.");
     }
     model.plane = affineXform(plane, newReference(map).get());
@@ -236,7 +240,8 @@ EpipolarSide fromCameras(const std::array<StereoImage, 2>& images, size_t chosen
         moveThrough(*turned[chosen], TransformReverse, seen);
         std::vector<Coord> image;
         for (const WKSPointZ& p : seen) image.push_back({p.x, p.y});
-        model.matrix = fitFrameMatrix(ground, image).matrix.then(plane), model.isExact = true;
+        model.matrix = fitFrameMatrix(ground, image).matrix.then(plane);
+        model.isExact = true;
     } catch (const Failure&) {}  // the matrix is optional: it only describes the same geometry in another way
     return model;
 }

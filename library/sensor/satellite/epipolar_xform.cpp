@@ -39,7 +39,10 @@ struct EpipolarState : SensorState {
         part("GeodataXform", model.sensor);
         part("EpipolarAffineTransform", model.plane);
         part("EpipolarDomain", domains);
-        if (!a.text) heights(), cells();
+        if (!a.text) {
+            heights();
+            cells();
+        }
         a("EpipolarCenterPoint", model.centre);
         if (a.text) {
             a("EpipolarTransformMatrix", model.matrix.values);
@@ -55,7 +58,10 @@ struct EpipolarState : SensorState {
 class WithGround {
 public:
     explicit WithGround(IGeodataXform* xform) : sensor_(innerXform<IRasterXform3>(xform)) {
-        if (sensor_) check(sensor_->get_ApplyDEM(&before_)), check(sensor_->put_ApplyDEM(VARIANT_TRUE));
+        if (sensor_) {
+            check(sensor_->get_ApplyDEM(&before_));
+            check(sensor_->put_ApplyDEM(VARIANT_TRUE));
+        }
     }
     ~WithGround() {
         if (sensor_) sensor_->put_ApplyDEM(before_);
@@ -92,7 +98,10 @@ public:
         std::vector<Coord> plane;
         for (const WKSPointZ& p : points) plane.push_back({p.x, p.y});
         moveThrough(*state.model.plane, direction, plane);
-        for (size_t i = 0; i < plane.size(); ++i) points[i].x = plane[i].x, points[i].y = plane[i].y;
+        for (size_t i = 0; i < plane.size(); ++i) {
+            points[i].x = plane[i].x;
+            points[i].y = plane[i].y;
+        }
         if (direction != TransformForward) moveThrough(*state.model.sensor, TransformForward, points);
     }
 
@@ -149,13 +158,18 @@ public:
     HRESULT putref_GeodataXform(IGeodataXform* xform) override {
         if (sameObject(xform, state.model.sensor.get())) return S_OK;
         return guarded([&] {
-            state.model.sensor = Ref(xform), state.model.isExact = false, state.domains = nullptr;
+            state.model.sensor = Ref(xform);
+            state.model.isExact = false;
+            state.domains = nullptr;
             takeHeights();
         });
     }
     HRESULT get_AffineTransform(IGeodataXform** xform) override { return give(xform, state.model.plane); }
     HRESULT putref_AffineTransform(IGeodataXform* xform) override {
-        if (!sameObject(xform, state.model.plane.get())) state.model.plane = Ref(xform), state.model.isExact = false;
+        if (!sameObject(xform, state.model.plane.get())) {
+            state.model.plane = Ref(xform);
+            state.model.isExact = false;
+        }
         return S_OK;
     }
     HRESULT get_TransformMatrix(VARIANT* matrix) override { return giveNumbers(matrix, state.model.matrix.values); }
@@ -235,8 +249,14 @@ public:
             double sum = 0, count = 0;
             for (int level = -10; level <= 10; ++level) {
                 const size_t seen = samples(*other, from, 5, {height + level * step}, area).image.size();
-                if (seen > most) most = seen, sum = count = 0;
-                if (seen == most) sum += level, ++count;
+                if (seen > most) {
+                    most = seen;
+                    sum = count = 0;
+                }
+                if (seen == most) {
+                    sum += level;
+                    ++count;
+                }
             }
             const double best = height + sum / count * step,
                          fine = std::min(100.0, 0.2 * std::min(from.width(), from.height()));
@@ -285,7 +305,8 @@ private:
             if (z == 0 && isHeight(low) && isHeight(high)) check(sensor->put_ConstantZ((low + high) / 2));
             if (sensor.query<IFrameXform>()) check(sensor->putref_DEM(nullptr));
             else check(sensor.query<IRasterXform3>()->put_ApplyDEM(VARIANT_FALSE));
-            state.model = std::move(model), state.domains = domains;
+            state.model = std::move(model);
+            state.domains = domains;
             takeHeights();
         });
     }
@@ -299,7 +320,8 @@ private:
         check(sensor->get_ZOffset(&state.zOffset));
         check(sensor->get_CorrectGeoid(&geoid));
         check(sensor->get_RequireDEM(&require));
-        state.correctGeoid = geoid != VARIANT_FALSE, state.requireDem = require != VARIANT_FALSE;
+        state.correctGeoid = geoid != VARIANT_FALSE;
+        state.requireDem = require != VARIANT_FALSE;
     }
 
     Ref<IADSXform2> adsScanner() const {
@@ -343,7 +365,8 @@ private:
             if (!std::isfinite(seen[i].x + seen[i].y) ||
                 (!within.isEmpty() && !within.contains({seen[i].x, seen[i].y})))
                 continue;
-            found.ground.push_back(ground[i]), found.image.push_back({seen[i].x, seen[i].y});
+            found.ground.push_back(ground[i]);
+            found.image.push_back({seen[i].x, seen[i].y});
         }
         // A perspective matrix needs equal units in all directions, so degrees are projected to UTM.
         const SpatialReference map = systemOf(referenceBehind(from, TransformForward).get());
@@ -351,7 +374,8 @@ private:
             const Projection toMap(map, utmAt({found.ground[0].x, found.ground[0].y}));
             for (WKSPointZ& p : found.ground) {
                 const Coord at = toMap.apply(Coord{p.x, p.y});
-                p.x = at.x, p.y = at.y;
+                p.x = at.x;
+                p.y = at.y;
             }
         }
         return found;

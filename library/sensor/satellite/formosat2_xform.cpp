@@ -97,7 +97,8 @@ Formosat2State Formosat2State::read(const std::string& metadata) {
 
     Formosat2State scene;
     const auto number = [](TaggedText from, const std::string& tag) { return from.number(tag); };
-    scene.sunAzimuth = number(top, "<SUN_AZIMUTH>"), scene.sunElevation = number(top, "<SUN_ELEVATION>");
+    scene.sunAzimuth = number(top, "<SUN_AZIMUTH>");
+    scene.sunElevation = number(top, "<SUN_ELEVATION>");
     (at = top).to("<Dataset_Frame>");
     std::vector<Coord> image, map;
     for (int corner = 0; corner < 4; ++corner) {
@@ -110,10 +111,12 @@ Formosat2State Formosat2State::read(const std::string& metadata) {
         scene.polyXform = polynomial;
     (at = top).to("<Raster_Dimensions>");
     scene.columns = scene.numDetectors = TaggedText(at).integer("<NCOLS>");
-    scene.rows = TaggedText(at).integer("<NROWS>"), scene.bands = TaggedText(at).integer("<NBANDS>");
+    scene.rows = TaggedText(at).integer("<NROWS>");
+    scene.bands = TaggedText(at).integer("<NBANDS>");
     (at = top).to("<Time_Stamp>");
     const Moment reference = TaggedText(at).moment("<REFERENCE_TIME>");
-    scene.jDay0 = reference.day + julianOffset, scene.referenceTime = reference.seconds;
+    scene.jDay0 = reference.day + julianOffset;
+    scene.referenceTime = reference.seconds;
     scene.referenceLine = TaggedText(at).integer("<REFERENCE_LINE>") - 1;
     scene.linePeriod = number(at, "<LINE_PERIOD>");
 
@@ -123,10 +126,14 @@ Formosat2State Formosat2State::read(const std::string& metadata) {
         TaggedText point = points.part("<Point>", "</Point>");
         scene.pvTime.push_back(scene.secondsOf(TaggedText(point).moment("<TIME>")));
         TaggedText place = point, speed = point;
-        place.to("<Location>"), speed.to("<Velocity>");
-        scene.px.push_back(number(place, "<X>")), scene.vx.push_back(number(speed, "<X>"));
-        scene.py.push_back(number(place, "<Y>")), scene.vy.push_back(number(speed, "<Y>"));
-        scene.pz.push_back(number(place, "<Z>")), scene.vz.push_back(number(speed, "<Z>"));
+        place.to("<Location>");
+        speed.to("<Velocity>");
+        scene.px.push_back(number(place, "<X>"));
+        scene.vx.push_back(number(speed, "<X>"));
+        scene.py.push_back(number(place, "<Y>"));
+        scene.vy.push_back(number(speed, "<Y>"));
+        scene.pz.push_back(number(place, "<Z>"));
+        scene.vz.push_back(number(speed, "<Z>"));
     }
     for (TaggedText angles = (at = top).part("<Corrected_Attitudes>", "</Angle_List>"); angles.has("<Angle>");) {
         const TaggedText angle = angles.part("<Angle>", "</Angle>");

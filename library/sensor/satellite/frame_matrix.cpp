@@ -66,8 +66,14 @@ FittedMatrix fitFrameMatrix(std::span<const WKSPointZ> ground, std::span<const C
     matrix << solved.head<4>().transpose(), solved.segment<4>(4).transpose(), solved.tail<3>().transpose(), 1;
     Eigen::Matrix4d in = Eigen::Matrix4d::Identity();
     Eigen::Matrix3d out = Eigen::Matrix3d::Identity();
-    for (Eigen::Index i = 0; i < 3; ++i) in(i, i) = 1 / size[i], in(i, 3) = -middle[i] / size[i];
-    for (Eigen::Index i = 0; i < 2; ++i) out(i, i) = size[3 + i], out(i, 2) = middle[3 + i];
+    for (Eigen::Index i = 0; i < 3; ++i) {
+        in(i, i) = 1 / size[i];
+        in(i, 3) = -middle[i] / size[i];
+    }
+    for (Eigen::Index i = 0; i < 2; ++i) {
+        out(i, i) = size[3 + i];
+        out(i, 2) = middle[3 + i];
+    }
 
     FittedMatrix fitted{scaledToOne(out * matrix * in), 0};
     double squares = 0;

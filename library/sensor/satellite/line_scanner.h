@@ -46,7 +46,10 @@ std::optional<Coord> imageOf(Coord place, Coord guess, const ScannerSearch& sear
         const double x = (b * here->y - d * here->x) / size, y = (c * here->x - a * here->y) / size;
         moved = std::fabs(x) + std::fabs(y);
         if (!(moved < 1e9)) return std::nullopt;
-        if (moved > search.threshold) at.x += x, at.y += y;
+        if (moved > search.threshold) {
+            at.x += x;
+            at.y += y;
+        }
         if (moved <= 0.01) break;
     }
     return search.rounds == 0 || moved <= 1 ? std::optional(at) : std::nullopt;

@@ -59,12 +59,14 @@ Pushbroom::Pushbroom(const PushbroomScene& scene) : scene_(scene) {
     need(square(scene.alignment) > 0, "The alignment of the sensor is no turn.");
 
     // The times of lines are linear between two measured ones.
-    before_ = after_ = 1 / scene.lineRate, breakTime_ = scene.firstLineTime;
+    before_ = after_ = 1 / scene.lineRate;
+    breakTime_ = scene.firstLineTime;
     if (scene.lineTimeCount >= 2) {
         const auto& t = scene.lineTimes;
         before_ = after_ = (t[3] - t[1]) / (t[2] - t[0]);
         if (scene.lineTimeCount > 2) after_ = (t[5] - t[3]) / (t[4] - t[2]);
-        breakLine_ = t[2], breakTime_ = scene.lineTimeBase + t[3];
+        breakLine_ = t[2];
+        breakTime_ = scene.lineTimeBase + t[3];
         need(before_ * after_ > 0 && std::isfinite(before_ * after_), "The measured times of the lines contradict.");
     }
     const auto steps = [](const std::vector<double>& samples, size_t parts) {
@@ -154,7 +156,8 @@ std::optional<Coord> Pushbroom::toImage(const WKSPointZ& place) const {
             const bool found = visible && std::fabs(seen.y) < 0.1 && line > first && line < last;
             return found ? std::optional(Coord{seen.x, -(line + step)}) : std::nullopt;
         }
-        before = line, offBefore = seen.y;
+        before = line;
+        offBefore = seen.y;
         line = std::clamp(line + step, first, last);
         if (!std::isfinite(line)) return std::nullopt;
     }
@@ -192,8 +195,10 @@ ScenePolynomials Pushbroom::fit(const Pairs& pairs) const {
     }
     both.toMap = RpcModel::fitPlain(from, to);
     auto& back = both.toMap.values;
-    back[0] = latitude + back[0] * step, back[5] *= step;
-    back[1] = longitude + back[1] * step, back[6] *= step;
+    back[0] = latitude + back[0] * step;
+    back[5] *= step;
+    back[1] = longitude + back[1] * step;
+    back[6] *= step;
     return both;
 }
 

@@ -49,7 +49,9 @@ TEST(Pushbroom, ReadsTheTimesOfLinesFromMeasuredOnes) {
     PushbroomScene scene = Flight{30, 10, 5}.scene();
     const Pushbroom even(scene);
     // The second half of the lines was recorded at half the rate.
-    scene.rows = 2000, scene.lineTimeBase = firstTime, scene.lineTimeCount = 3;
+    scene.rows = 2000;
+    scene.lineTimeBase = firstTime;
+    scene.lineTimeCount = 3;
     scene.lineTimes = {0, 0, 1000, 1000 / rate, 2000, 3000 / rate};
     const Pushbroom measured(scene);
     const auto same = measured.toGround({7, -900}, 0), later = measured.toGround({7, -1500}, 0);

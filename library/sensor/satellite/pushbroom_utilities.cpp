@@ -43,7 +43,8 @@ public:
                                double* latitude) override {
         if (!position || !direction || !longitude || !latitude) return E_INVALIDARG;
         const auto ground = groundOf(vectorOf(position), vectorOf(direction), height);
-        *longitude = ground ? ground->x : NAN, *latitude = ground ? ground->y : NAN;
+        *longitude = ground ? ground->x : NAN;
+        *latitude = ground ? ground->y : NAN;
         return S_OK;
     }
     HRESULT RotateVector(const double* v, double omega, double phi, double kappa, double* result) override {
@@ -55,7 +56,9 @@ public:
                                  double* z) override {
         if (!x || !y || !z) return E_INVALIDARG;
         const Geocentric point = toGeocentric({longitude, latitude, height});
-        *x = point[0], *y = point[1], *z = point[2];
+        *x = point[0];
+        *y = point[1];
+        *z = point[2];
         return S_OK;
     }
     HRESULT GeocentricToGeodetic(double x, double y, double z, double* longitude, double* latitude,
@@ -63,14 +66,17 @@ public:
         if (!longitude || !latitude || !height) return E_INVALIDARG;
         const Geodetic place = toGeodetic({x, y, z});
         *longitude = place.longitude < 0 ? place.longitude + 360 : place.longitude;
-        *latitude = place.latitude, *height = place.height;
+        *latitude = place.latitude;
+        *height = place.height;
         return S_OK;
     }
     HRESULT ParseTime(const char* text, int32_t* day, double* seconds) override {
         Moment moment;
         if (!text || (!day && !seconds) || !readMoment(text, moment)) return E_INVALIDARG;
-        if (day) *day = moment.day + julianOffset, referenceDay_ = moment.day;
-        else *seconds = (moment.day - referenceDay_) * 86400.0 + moment.seconds;
+        if (day) {
+            *day = moment.day + julianOffset;
+            referenceDay_ = moment.day;
+        } else *seconds = (moment.day - referenceDay_) * 86400.0 + moment.seconds;
         return S_OK;
     }
 

@@ -26,7 +26,8 @@ struct PushbroomState : SensorState {
         int32_t ready = fitted;
         if (!a.reading && (a.stream || a.text)) {
             try {
-                shown = fit(), ready = true;
+                shown = fit();
+                ready = true;
             } catch (const Failure&) {}  // an incomplete scene is stored with the polynomials that it had
         }
         if constexpr (std::remove_reference_t<decltype(a)>::stream) {
@@ -115,7 +116,8 @@ public:
     HRESULT put_ConstantZ(double z) override {
         if (z == state.constantZ) return S_OK;
         const double half = (state.highest - state.lowest) / 2;
-        state.lowest = z - half, state.highest = z + half;
+        state.lowest = z - half;
+        state.highest = z + half;
         return SensorXform::put_ConstantZ(z);
     }
     HRESULT get_Domains(IGeometryCollection** domains) override {
@@ -130,7 +132,9 @@ public:
     // ---- the scene
     HRESULT PutHeightRange(double minimumZ, double maximumZ) override {
         return put(minimumZ < maximumZ, [&] {
-            state.lowest = minimumZ, state.highest = maximumZ, state.constantZ = (minimumZ + maximumZ) / 2;
+            state.lowest = minimumZ;
+            state.highest = maximumZ;
+            state.constantZ = (minimumZ + maximumZ) / 2;
         });
     }
     HRESULT PutEphemeris(int32_t count, double startTime, double interval, IDoubleArray* positions,
@@ -139,8 +143,10 @@ public:
         return guarded([&] {
             std::vector<double> places = valuesOf(positions), speeds = valuesOf(velocities);
             return put(count >= 5 && places.size() == 3 * size_t(count) && speeds.size() == places.size(), [&] {
-                state.scene.orbitStart = startTime, state.scene.orbitStep = interval;
-                state.scene.positions = std::move(places), state.scene.velocities = std::move(speeds);
+                state.scene.orbitStart = startTime;
+                state.scene.orbitStep = interval;
+                state.scene.positions = std::move(places);
+                state.scene.velocities = std::move(speeds);
             });
         });
     }
@@ -149,7 +155,8 @@ public:
         return guarded([&] {
             std::vector<double> turns = valuesOf(quaternions);
             return put(count >= 5 && turns.size() == 4 * size_t(count), [&] {
-                state.scene.attitudeStart = startTime, state.scene.attitudeStep = interval;
+                state.scene.attitudeStart = startTime;
+                state.scene.attitudeStep = interval;
                 state.scene.attitudes = std::move(turns);
             });
         });
@@ -162,21 +169,27 @@ public:
     }
     HRESULT PutImageTiming(int32_t rows, int32_t columns, double firstLineTime, double lineRate) override {
         return put(rows >= 1 && columns >= 1 && firstLineTime > 0 && lineRate > 0, [&] {
-            state.scene.rows = rows, state.scene.columns = columns;
-            state.scene.firstLineTime = firstLineTime, state.scene.lineRate = lineRate;
+            state.scene.rows = rows;
+            state.scene.columns = columns;
+            state.scene.firstLineTime = firstLineTime;
+            state.scene.lineRate = lineRate;
         });
     }
     HRESULT PutCameraGeometry(double focalLength, double pixelSize, double offsetX, double offsetY,
                               double detectorRotation) override {
         return put(focalLength > 0 && pixelSize > 0, [&] {
-            state.scene.focalLength = focalLength, state.scene.pixelSize = pixelSize;
-            state.scene.offsetX = offsetX, state.scene.offsetY = offsetY, state.scene.rotation = detectorRotation;
+            state.scene.focalLength = focalLength;
+            state.scene.pixelSize = pixelSize;
+            state.scene.offsetX = offsetX;
+            state.scene.offsetY = offsetY;
+            state.scene.rotation = detectorRotation;
         });
     }
     HRESULT PutLineTimes(int32_t count, double lineTimeBase, const double* pairs) override {
         return put(count >= 2 && pairs, [&] {
             auto& kept = state.scene.lineTimes;
-            state.scene.lineTimeBase = lineTimeBase, state.scene.lineTimeCount = std::min(count, 3);
+            state.scene.lineTimeBase = lineTimeBase;
+            state.scene.lineTimeCount = std::min(count, 3);
             std::copy_n(pairs, 4, kept.begin());
             if (count == 2) return;
             std::copy_n(pairs + 2 * (count / 2), 2, kept.begin() + 2);
@@ -186,13 +199,15 @@ public:
 
     HRESULT QueryLineTimes(int32_t* count, double* lineTimeBase, double* pairs) override {
         if (!count || !lineTimeBase || !pairs) return E_INVALIDARG;
-        *count = state.scene.lineTimeCount, *lineTimeBase = state.scene.lineTimeBase;
+        *count = state.scene.lineTimeCount;
+        *lineTimeBase = state.scene.lineTimeBase;
         std::copy_n(state.scene.lineTimes.begin(), 2 * *count, pairs);
         return S_OK;
     }
     HRESULT QueryHeightRange(double* minimumZ, double* maximumZ) override {
         if (!minimumZ || !maximumZ) return E_INVALIDARG;
-        *minimumZ = state.lowest, *maximumZ = state.highest;
+        *minimumZ = state.lowest;
+        *maximumZ = state.highest;
         return S_OK;
     }
     HRESULT QueryEphemeris(int32_t* count, double* startTime, double* interval, IDoubleArray** positions,
@@ -203,8 +218,10 @@ public:
         return guarded([&] {
             const auto places = newDoubleArray(state.scene.positions), speeds = newDoubleArray(state.scene.velocities);
             *count = static_cast<int32_t>(state.scene.positions.size() / 3);
-            *startTime = state.scene.orbitStart, *interval = state.scene.orbitStep;
-            give(positions, places), give(velocities, speeds);
+            *startTime = state.scene.orbitStart;
+            *interval = state.scene.orbitStep;
+            give(positions, places);
+            give(velocities, speeds);
         });
     }
     HRESULT QueryAttitude(int32_t* count, double* startTime, double* interval, IDoubleArray** quaternions) override {
@@ -214,7 +231,8 @@ public:
         return guarded([&] {
             give(quaternions, newDoubleArray(state.scene.attitudes));
             *count = static_cast<int32_t>(state.scene.attitudes.size() / 4);
-            *startTime = state.scene.attitudeStart, *interval = state.scene.attitudeStep;
+            *startTime = state.scene.attitudeStart;
+            *interval = state.scene.attitudeStep;
         });
     }
     HRESULT QuerySensorAlignment(double* offset, double* quaternion) override {
@@ -225,15 +243,20 @@ public:
     }
     HRESULT QueryImageTiming(int32_t* rows, int32_t* columns, double* firstLineTime, double* lineRate) override {
         if (!rows || !columns || !firstLineTime || !lineRate) return E_INVALIDARG;
-        *rows = state.scene.rows, *columns = state.scene.columns;
-        *firstLineTime = state.scene.firstLineTime, *lineRate = state.scene.lineRate;
+        *rows = state.scene.rows;
+        *columns = state.scene.columns;
+        *firstLineTime = state.scene.firstLineTime;
+        *lineRate = state.scene.lineRate;
         return S_OK;
     }
     HRESULT QueryCameraGeometry(double* focalLength, double* pixelSize, double* offsetX, double* offsetY,
                                 double* detectorRotation) override {
         if (!focalLength || !pixelSize || !offsetX || !offsetY || !detectorRotation) return E_INVALIDARG;
-        *focalLength = state.scene.focalLength, *pixelSize = state.scene.pixelSize;
-        *offsetX = state.scene.offsetX, *offsetY = state.scene.offsetY, *detectorRotation = state.scene.rotation;
+        *focalLength = state.scene.focalLength;
+        *pixelSize = state.scene.pixelSize;
+        *offsetX = state.scene.offsetX;
+        *offsetY = state.scene.offsetY;
+        *detectorRotation = state.scene.rotation;
         return S_OK;
     }
 
@@ -242,17 +265,22 @@ public:
         return guarded([&] {
             const auto scene = model();
             const Pushbroom::Pairs pairs = scene->pairs(state.lowest, state.highest);
-            state.polynomials = scene->fit(pairs), state.fitted = true;
+            state.polynomials = scene->fit(pairs);
+            state.fitted = true;
             if (!pointCount || !groundPoints || !imagePoints) return;
             const size_t count = pairs.ground.size();
             auto ground = std::make_unique<double[]>(3 * count), image = std::make_unique<double[]>(2 * count);
             for (size_t i = 0; i < count; ++i) {
                 const auto& [x, y, z] = pairs.ground[i];
-                ground[3 * i] = x, ground[3 * i + 1] = y, ground[3 * i + 2] = z;
-                image[2 * i] = pairs.image[i].x, image[2 * i + 1] = -pairs.image[i].y;
+                ground[3 * i] = x;
+                ground[3 * i + 1] = y;
+                ground[3 * i + 2] = z;
+                image[2 * i] = pairs.image[i].x;
+                image[2 * i + 1] = -pairs.image[i].y;
             }
             *pointCount = static_cast<int32_t>(count);
-            *groundPoints = ground.release(), *imagePoints = image.release();
+            *groundPoints = ground.release();
+            *imagePoints = image.release();
         });
     }
     HRESULT CreateRPCXform(IGeodataXform** rpcXform) override {
@@ -285,7 +313,10 @@ private:
         return stateChanged(), S_OK;
     }
     const ScenePolynomials& fitted() {
-        if (!state.fitted && state.scene.isDescribed()) state.polynomials = state.fit(), state.fitted = true;
+        if (!state.fitted && state.scene.isDescribed()) {
+            state.polynomials = state.fit();
+            state.fitted = true;
+        }
         return state.polynomials;
     }
     std::shared_ptr<const Pushbroom> model() const {

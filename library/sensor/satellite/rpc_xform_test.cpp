@@ -21,8 +21,16 @@ std::vector<double> coefficients() {
     std::vector<double> all(90);
     const double head[10] = {5000, 4000, 47, 12, 300, 5000, 4000, 0.045, 0.055, 700};
     std::copy(head, head + 10, all.begin());
-    all[10 + 2] = -1, all[10 + 3] = 0.001, all[10 + 8] = 1e-4, all[30] = 1, all[31] = 1e-5;
-    all[50 + 1] = 1, all[50 + 3] = 0.05, all[50 + 7] = 2e-4, all[70] = 1, all[72] = 2e-5;
+    all[10 + 2] = -1;
+    all[10 + 3] = 0.001;
+    all[10 + 8] = 1e-4;
+    all[30] = 1;
+    all[31] = 1e-5;
+    all[50 + 1] = 1;
+    all[50 + 3] = 0.05;
+    all[50 + 7] = 2e-4;
+    all[70] = 1;
+    all[72] = 2e-5;
     return all;
 }
 

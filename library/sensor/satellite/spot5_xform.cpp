@@ -137,11 +137,14 @@ Spot5State Spot5State::read(const std::string& metadata) {
         scene.cornerLats.push_back(at.number("<FRAME_LAT>"));
     }
     (at = top).to("<Raster_Dimensions>");
-    scene.columns = at.integer("<NCOLS>"), scene.rows = at.integer("<NROWS>"), scene.bands = at.integer("<NBANDS>");
+    scene.columns = at.integer("<NCOLS>");
+    scene.rows = at.integer("<NROWS>");
+    scene.bands = at.integer("<NBANDS>");
     scene.isPanBand = (at = top).to("<BAND_DESCRIPTION>").value().starts_with('P');
     if ((at = top).has("<Region_Of_Interest>")) {
         at.to("<Region_Of_Interest>");
-        scene.colOffset = at.integer("<COL_MIN>") - 1, scene.rowOffset = at.integer("<ROW_MIN>") - 1;
+        scene.colOffset = at.integer("<COL_MIN>") - 1;
+        scene.rowOffset = at.integer("<ROW_MIN>") - 1;
     }
     (at = top).to("<Simplified_Location_Model>");
     for (auto [list, tag] :
@@ -150,7 +153,8 @@ Spot5State Spot5State::read(const std::string& metadata) {
     (at = top).to("<Time_Stamp>");
     scene.linePeriod = at.number("<LINE_PERIOD>");
     const Moment centre = at.moment("<SCENE_CENTER_TIME>");
-    scene.jDay0 = centre.day + julianOffset, scene.centerTime = centre.seconds;
+    scene.jDay0 = centre.day + julianOffset;
+    scene.centerTime = centre.seconds;
     scene.sceneCenterLine = at.integer("<SCENE_CENTER_LINE>") - 1;
 
     // Only the corrected angles are read. Raw angles may follow them.
@@ -208,17 +212,21 @@ void Spot5State::readLookAngles(TaggedText list) {
         const int32_t detector = list.integer("<DETECTOR_ID>");
         if (detector <= last) break;
         last = detector;
-        x.push_back(list.number("<PSI_X>")), y.push_back(list.number("<PSI_Y>"));
+        x.push_back(list.number("<PSI_X>"));
+        y.push_back(list.number("<PSI_Y>"));
     }
     numDetectors = static_cast<int32_t>(x.size());
-    psiNumIntervals = 20, psiPtsPerInterval = numDetectors / 20;
+    psiNumIntervals = 20;
+    psiPtsPerInterval = numDetectors / 20;
     if (psiPtsPerInterval < 2) fail(E_FAIL, "The scene's metadata tell too few look angles.");
     for (int32_t k = 0; k < psiNumIntervals; ++k) {
         const auto from = static_cast<size_t>(k * psiPtsPerInterval);
         const size_t to = k == psiNumIntervals - 1 ? x.size() - 1 : from + static_cast<size_t>(psiPtsPerInterval);
         const auto length = static_cast<double>(to - from);
-        psiX0.push_back(x[from]), psiY0.push_back(y[from]);
-        psiXDiff.push_back((x[to] - x[from]) / length), psiYDiff.push_back((y[to] - y[from]) / length);
+        psiX0.push_back(x[from]);
+        psiY0.push_back(y[from]);
+        psiXDiff.push_back((x[to] - x[from]) / length);
+        psiYDiff.push_back((y[to] - y[from]) / length);
     }
 }
 

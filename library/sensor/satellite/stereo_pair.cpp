@@ -26,7 +26,10 @@ std::vector<WKSPointZ> cornersOf(const Box2& b, double height) {
 // The circular mean of directions in radians. Raises E_INVALIDARG when they scatter.
 double meanAngle(const std::vector<double>& angles) {
     double sine = 0, cosine = 0, squares = 0;
-    for (const double angle : angles) sine += std::sin(angle), cosine += std::cos(angle);
+    for (const double angle : angles) {
+        sine += std::sin(angle);
+        cosine += std::cos(angle);
+    }
     const double mean = std::atan2(sine, cosine);
     for (const double angle : angles) squares += std::pow(std::remainder(angle - mean, 2 * M_PI), 2);
     if (!(std::sqrt(squares / static_cast<double>(angles.size())) <= 0.05))
@@ -144,8 +147,10 @@ EpipolarGeometry StereoView::geometry() const {
         const double l = std::atan2(highLeft[i].y - lowLeft[i].y, highLeft[i].x - lowLeft[i].x),
                      r = std::atan2(lowRight[i].y - highRight[i].y, lowRight[i].x - highRight[i].x);
         if (!std::isfinite(l + r)) continue;
-        angles[0].push_back(l), angles[1].push_back(r);
-        a.push_back(inLeft[i]), b.push_back(inRight[i]);
+        angles[0].push_back(l);
+        angles[1].push_back(r);
+        a.push_back(inLeft[i]);
+        b.push_back(inRight[i]);
     }
     if (a.size() < 5) fail(E_INVALIDARG, "The images see too little of the same ground.");
     EpipolarGeometry found{{meanAngle(angles[0]), meanAngle(angles[1])}, 0, {}};
@@ -204,13 +209,16 @@ StereoView::Pairs StereoView::corrected(const Affine& first, const Affine& secon
         const Coord here = second({seen[i].x, seen[i].y});
         wanted.push_back(first({grid[i].x, grid[i].y}));
         pairs.from.push_back({seen[i].x, seen[i].y});
-        x.push_back(here.x), y.push_back(here.y);
+        x.push_back(here.x);
+        y.push_back(here.y);
         off += std::fabs(here.y - wanted.back().y);
     }
     if (wanted.size() < 9 || off / static_cast<double>(wanted.size()) < 1) return {};
     Eigen::VectorXd toX(static_cast<Eigen::Index>(wanted.size())), toY = toX;
-    for (size_t i = 0; i < wanted.size(); ++i)
-        toX[static_cast<Eigen::Index>(i)] = wanted[i].x, toY[static_cast<Eigen::Index>(i)] = wanted[i].y;
+    for (size_t i = 0; i < wanted.size(); ++i) {
+        toX[static_cast<Eigen::Index>(i)] = wanted[i].x;
+        toY[static_cast<Eigen::Index>(i)] = wanted[i].y;
+    }
     const Eigen::MatrixXd alongX = fitPolynomial(1, x, y, toX), alongY = fitPolynomial(2, x, y, toY);
     for (size_t i = 0; i < wanted.size(); ++i) {
         double terms[6];

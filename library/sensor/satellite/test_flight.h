@@ -38,16 +38,23 @@ struct Flight {
     }
     PushbroomScene scene() const {
         PushbroomScene scene;
-        scene.rows = rows, scene.columns = columns, scene.firstLineTime = firstTime, scene.lineRate = rate;
-        scene.focalLength = focalLength, scene.pixelSize = pixelSize, scene.offsetY = pixelSize * columns / 2;
-        scene.orbitStart = firstTime - 20, scene.orbitStep = 5;
+        scene.rows = rows;
+        scene.columns = columns;
+        scene.firstLineTime = firstTime;
+        scene.lineRate = rate;
+        scene.focalLength = focalLength;
+        scene.pixelSize = pixelSize;
+        scene.offsetY = pixelSize * columns / 2;
+        scene.orbitStart = firstTime - 20;
+        scene.orbitStep = 5;
         for (int i = 0; i < 10; ++i) {
             const double time = scene.orbitStart + 5 * i;
             const Vector3 at = place(time), fast = scaled(onCircle(angleAt(time) + M_PI / 2), speed * radius * turning);
             scene.positions.insert(scene.positions.end(), at.begin(), at.end());
             scene.velocities.insert(scene.velocities.end(), fast.begin(), fast.end());
         }
-        scene.attitudeStart = firstTime - 1, scene.attitudeStep = 0.5;
+        scene.attitudeStart = firstTime - 1;
+        scene.attitudeStep = 0.5;
         for (int i = 0; i < 15; ++i) {
             const auto [x, y, z] = axes(scene.attitudeStart + 0.5 * i);
             // Converts the axes, as the columns of a rotation matrix, to a quaternion by its largest component.

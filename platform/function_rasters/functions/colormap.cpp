@@ -55,8 +55,10 @@ std::vector<Rgb> medianCut(std::vector<std::pair<Rgb, size_t>> all, size_t most)
             const auto [low, high] = std::minmax_element(
                 all.begin() + static_cast<ptrdiff_t>(first), all.begin() + static_cast<ptrdiff_t>(last),
                 [&](const auto& a, const auto& b) { return a.first[part] < b.first[part]; });
-            if (const int reach = high->first[part] - low->first[part]; reach > group.reach)
-                group.reach = reach, group.part = part;
+            if (const int reach = high->first[part] - low->first[part]; reach > group.reach) {
+                group.reach = reach;
+                group.part = part;
+            }
         }
         return group;
     };
@@ -121,7 +123,10 @@ private:
         for (size_t at = 0; at < to.size(); ++at) {
             const Rgb color{from[0].as<uint8_t>().pixels[at], from[1].as<uint8_t>().pixels[at],
                             from[2].as<uint8_t>().pixels[at]};
-            if (color != last) index = indexOf(color), last = color;
+            if (color != last) {
+                index = indexOf(color);
+                last = color;
+            }
             to.pixels[at] = index;
         }
         to.valid.copy(0, from[0].valid, 0, to.size());
@@ -146,7 +151,10 @@ private:
                 const int apart = color[part] - palette_[i][part];
                 distance += apart * apart;
             }
-            if (distance < least) least = distance, best = i;
+            if (distance < least) {
+                least = distance;
+                best = i;
+            }
         }
         return static_cast<uint8_t>(best);
     }

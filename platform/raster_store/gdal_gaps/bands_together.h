@@ -29,8 +29,10 @@ private:
     class Band final : public GDALProxyRasterBand {
     public:
         Band(BandsTogether& all, GDALRasterBand& band) : all_(all), band_(band) {
-            nBand = band.GetBand(), eDataType = band.GetRasterDataType();
-            nRasterXSize = band.GetXSize(), nRasterYSize = band.GetYSize();
+            nBand = band.GetBand();
+            eDataType = band.GetRasterDataType();
+            nRasterXSize = band.GetXSize();
+            nRasterYSize = band.GetYSize();
             band.GetBlockSize(&nBlockXSize, &nBlockYSize);
         }
 

@@ -92,8 +92,10 @@ uint64_t endOfNetCdf(const std::string& path) {
         size *= sizeOf(file.number(4));
         file.number(wide);  // the size, which may not fit into this field
         const uint64_t begin = file.number(offset);
-        if (isInRecords) inRecords.push_back({begin, size}), record += (size + 3) / 4 * 4;
-        else end = std::max(end, begin + size);
+        if (isInRecords) {
+            inRecords.push_back({begin, size});
+            record += (size + 3) / 4 * 4;
+        } else end = std::max(end, begin + size);
     });
     if (inRecords.size() == 1) record = inRecords[0].size;
     const bool isCounted = records != (wide == 8 ? UINT64_MAX : UINT32_MAX);
@@ -209,7 +211,10 @@ std::optional<CutFile> CutFile::found(GDALDataset& dataset) {
         const ImagineEnds ends = endsOfImagine(path);
         end = ends.inside;
         for (int i = 0; ends.beside > 0 && i < files.size(); ++i)
-            if (std::string_view(files[i]).ends_with(".ige")) path = files[i], end = ends.beside;
+            if (std::string_view(files[i]).ends_with(".ige")) {
+                path = files[i];
+                end = ends.beside;
+            }
     } else {
         end = endOfPcidsk(path);
     }

@@ -9,7 +9,8 @@ namespace {
 class FullDisk final : public GDALDataset {
 public:
     FullDisk() {
-        nRasterXSize = nRasterYSize = 8, eAccess = GA_Update;
+        nRasterXSize = nRasterYSize = 8;
+        eAccess = GA_Update;
         SetBand(1, new Band);
     }
 

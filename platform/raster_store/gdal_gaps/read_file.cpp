@@ -43,7 +43,8 @@ public:
                 left < sizeof buffer_ ? readBuffered(bytes + done, left) : readAt(place_, bytes + done, left);
             isAtEnd_ = got == 0;
             if (got <= 0) break;
-            done += static_cast<size_t>(got), place_ += static_cast<size_t>(got);
+            done += static_cast<size_t>(got);
+            place_ += static_cast<size_t>(got);
         }
         return size == 0 ? 0 : done / size;
     }
@@ -69,7 +70,8 @@ private:
     ssize_t readBuffered(void* to, size_t size) {
         if (place_ < start_ || place_ >= start_ + kept_) {
             const ssize_t got = readAt(place_, buffer_, sizeof buffer_);
-            start_ = place_, kept_ = static_cast<size_t>(std::max<ssize_t>(got, 0));
+            start_ = place_;
+            kept_ = static_cast<size_t>(std::max<ssize_t>(got, 0));
             if (got <= 0) return got;
         }
         const size_t got = std::min<size_t>(size, start_ + kept_ - place_);

@@ -90,7 +90,10 @@ FilePlace FilePlace::ofPart(const CellWindow& part) const {
     const auto column = static_cast<double>(part.column), row = static_cast<double>(part.row);
     for (const size_t at : {0, 3})
         if (auto& t = place.transform) (*t)[at] += column * (*t)[at + 1] + row * (*t)[at + 2];
-    for (GroundPoint& point : place.groundPoints) point.column -= column, point.row -= row;
+    for (GroundPoint& point : place.groundPoints) {
+        point.column -= column;
+        point.row -= row;
+    }
     for (const auto& [name, first] : {std::pair("SAMP_OFF", column), {"LINE_OFF", row}})
         if (const auto offset = place.coefficients.find(name); offset != place.coefficients.end() && first > 0)
             offset->second = numberText(CPLAtof(offset->second.c_str()) - first);
@@ -102,10 +105,15 @@ FilePlace FilePlace::in(const RasterFormat& format, double columns, double rows)
     if (!transform) {
         // Without a geotransform, ASCII grids and netCDF files count as running from south to north, and are flipped.
         if (format.driver == "AAIGrid") place.transform = {0, 1, 0, rows, 0, -1};
-        if (format.driver == "AAIGrid" || format.driver == "netCDF") place.reference = {}, place.groundPoints.clear();
+        if (format.driver == "AAIGrid" || format.driver == "netCDF") {
+            place.reference = {};
+            place.groundPoints.clear();
+        }
         // SAGA and GeoPackage rasters always need a geotransform. Without a georeference it counts pixels.
-        if ((format.driver == "SAGA" || format.driver == "GPKG") && groundPoints.empty() && coefficients.empty())
-            place.transform = {-0.5, 1, 0, 0.5, 0, -1}, place.reference = {};
+        if ((format.driver == "SAGA" || format.driver == "GPKG") && groundPoints.empty() && coefficients.empty()) {
+            place.transform = {-0.5, 1, 0, 0.5, 0, -1};
+            place.reference = {};
+        }
         return place;
     }
     auto& [x, right, across, y, up, down] = *place.transform;
@@ -137,7 +145,10 @@ FilePlace FilePlace::inHeader(const RasterFormat& format) const {
                          (reference.isGeographic()
                               ? reference.degreesPerUnit() == 1
                               : reference.unitFactor() == 1 && gdalReferenceOf(reference).GetUTMZone() != 0);
-    if (format.driver == "NITF" && transform && !isTaken) place.transform.reset(), place.reference = {};
+    if (format.driver == "NITF" && transform && !isTaken) {
+        place.transform.reset();
+        place.reference = {};
+    }
     if (!hasLocalDatum || reference.geographic().code() == 4267) return place;  // NAD 27: all other formats know it
     if (format.driver == "PCIDSK") place.reference = {};
     if (format.driver == "HFA") place.reference = withDatumShift(reference, transform);

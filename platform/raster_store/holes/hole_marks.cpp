@@ -43,12 +43,14 @@ HoleMarks::HoleMarks(const RasterFormat& format, const NewRaster& shape, std::st
       own_(std::move(aside), shape.columns, shape.rows, shape.bands) {}
 
 std::optional<double> HoleMarks::begin(rstPixelType type, bool mayTellByMask) {
-    type_ = type, mayTellByMask_ = mayTellByMask;
+    type_ = type;
+    mayTellByMask_ = mayTellByMask;
     std::optional<double> inHeader = usableNoData(shape_.noData, type);
     noData_.assign(static_cast<size_t>(shape_.bands), inHeader);
     for (size_t i = 0; i < shape_.noDataOfBands.size() && i < noData_.size(); ++i)
         noData_[i] = usableNoData(shape_.noDataOfBands[i], type);
-    isBlank_ = true, isOurs_ = shape_.hasHoles && prefersValues();
+    isBlank_ = true;
+    isOurs_ = shape_.hasHoles && prefersValues();
     if (isOurs_) noData_.assign(noData_.size(), FreeValue(type).ofType());
     isLater_ = isOurs_ || (keepsNoData(format_) && shape_.noDataMayGo) ||
                std::ranges::any_of(noData_, [&](const auto& value) { return !sameNoData(value, inHeader); });
@@ -133,7 +135,8 @@ void HoleMarks::switchToMask(GDALDataset& draft) {
 void HoleMarks::finish(GDALDataset& draft) {
     if (isOurs_ && std::ranges::count(hasHoles_, true) == 0) {
         isOurs_ = isLater_ = false;
-        noData_.assign(noData_.size(), std::nullopt), tells_ = noData_;
+        noData_.assign(noData_.size(), std::nullopt);
+        tells_ = noData_;
     }
     if (isBlank_) return makeMask(draft);
     const auto& value = noData_[0];

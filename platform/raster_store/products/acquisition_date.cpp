@@ -45,7 +45,8 @@ std::optional<double> acquisitionDate(const Metadata& own, const Metadata& besid
 
 std::optional<double> photoDate(std::string told) {
     if (told.size() < 19 || told[4] != ':' || told[7] != ':') return {};
-    told[4] = told[7] = '-', told[10] = 'T';
+    told[4] = told[7] = '-';
+    told[10] = 'T';
     double date = 0;
     return readDate(told.substr(0, 19), date) ? std::optional(date) : std::nullopt;
 }

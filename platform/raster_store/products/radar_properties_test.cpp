@@ -104,7 +104,8 @@ TEST(RadarProperties, GiveTheRecordOfAComplexImage) {
     constexpr const char* path = "/vsimem/radar.ntf";
     GDALClose(
         GetGDALDriverManager()->GetDriverByName("NITF")->CreateCopy(path, memory, FALSE, options, nullptr, nullptr));
-    CSLDestroy(options), GDALClose(memory);
+    CSLDestroy(options);
+    GDALClose(memory);
     const auto source = RasterSource::open(path);
     const auto found = keyProperty(*source, "Sensor Independent Complex Data (SICD) XML");
     ASSERT_TRUE(found);

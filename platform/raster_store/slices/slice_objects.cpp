@@ -31,7 +31,8 @@ public:
         return guarded([&] {
             std::vector<double> first = valuesOf(from), last = to ? valuesOf(to) : first;
             if (first.size() != last.size()) fail(E_INVALIDARG, "A range of values lacks one of its ends.");
-            state.from = std::move(first), state.to = std::move(last);
+            state.from = std::move(first);
+            state.to = std::move(last);
         });
     }
 };

@@ -103,7 +103,8 @@ void addFactsFromFile(StacAsset& asset) {
     if (!file) errors.raise("can't be opened");
     if (isHere && namesOtherPyramids(*file)) fail(E_FAIL, name + " can't be used. " + elsewhere);
     if (asset.isTold()) return;
-    asset.columns = file->GetRasterXSize(), asset.rows = file->GetRasterYSize();
+    asset.columns = file->GetRasterXSize();
+    asset.rows = file->GetRasterYSize();
     std::array<double, 6> place;
     asset.transform.reset();
     if (file->GetGeoTransform(place.data()) == CE_None) asset.transform = place;
@@ -155,16 +156,21 @@ Grid gridOf(const StacItemInfo& item) {
                              " is turned, or has no place.");
         const double x = (t[0] - grid.transform[0]) / grid.transform[1],
                      y = (t[3] - grid.transform[3]) / grid.transform[5];
-        left = std::min(left, x), right = std::max(right, x + asset.columns * t[1] / grid.transform[1]);
-        top = std::min(top, y), bottom = std::max(bottom, y + asset.rows * t[5] / grid.transform[5]);
+        left = std::min(left, x);
+        right = std::max(right, x + asset.columns * t[1] / grid.transform[1]);
+        top = std::min(top, y);
+        bottom = std::max(bottom, y + asset.rows * t[5] / grid.transform[5]);
     }
     constexpr double rounded = 1e-3;  // of a cell
-    left = std::floor(left + rounded), top = std::floor(top + rounded);
+    left = std::floor(left + rounded);
+    top = std::floor(top + rounded);
     const double columns = std::ceil(right - rounded) - left, rows = std::ceil(bottom - rounded) - top;
     if (!(columns <= INT32_MAX && rows <= INT32_MAX))
         fail(E_FAIL, "The assets of " + item.address + " lie too far apart.");
-    grid.transform[0] += left * grid.transform[1], grid.transform[3] += top * grid.transform[5];
-    grid.columns = static_cast<int32_t>(columns), grid.rows = static_cast<int32_t>(rows);
+    grid.transform[0] += left * grid.transform[1];
+    grid.transform[3] += top * grid.transform[5];
+    grid.columns = static_cast<int32_t>(columns);
+    grid.rows = static_cast<int32_t>(rows);
     return grid;
 }
 
@@ -185,8 +191,12 @@ std::string sourceOf(const StacAsset& asset, const std::string& band, const Stac
     double x = 0, y = 0, across = 1, down = 1;
     if (asset.transform) {
         const auto &own = *asset.transform, &all = grid.transform;
-        if (own != all) x = (own[0] - all[0]) / all[1], y = (own[3] - all[3]) / all[5];
-        across = own[1] / all[1], down = own[5] / all[5];
+        if (own != all) {
+            x = (own[0] - all[0]) / all[1];
+            y = (own[3] - all[3]) / all[5];
+        }
+        across = own[1] / all[1];
+        down = own[5] / all[5];
     }
     // With a shared dataset, threads that read the item would wait for each other.
     return "<SimpleSource><SourceFilename relativeToVRT=\"0\" shared=\"0\">" + quoted(nameOf(asset)) +

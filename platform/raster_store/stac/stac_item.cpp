@@ -71,8 +71,10 @@ StacAsset assetOf(const std::string& key, const Json& asset, const Json& propert
     const std::vector<double> shape = numbersOf(find(places, {"proj:shape"})),
                               place = numbersOf(find(places, {"proj:transform"}));
     const auto isSize = [](double size) { return size >= 1 && size <= INT32_MAX; };
-    if (shape.size() == 2 && std::ranges::all_of(shape, isSize))
-        made.rows = static_cast<int32_t>(shape[0]), made.columns = static_cast<int32_t>(shape[1]);
+    if (shape.size() == 2 && std::ranges::all_of(shape, isSize)) {
+        made.rows = static_cast<int32_t>(shape[0]);
+        made.columns = static_cast<int32_t>(shape[1]);
+    }
     if (place.size() >= 6) made.transform = {place[2], place[0], place[1], place[5], place[3], place[4]};
     if (const Json* code = find(places, {"proj:code", "proj:epsg", "proj:wkt2", "proj:projjson"}))
         made.reference = code->is_number() ? "EPSG:" + code->dump() : code->is_string() ? textOf(code) : code->dump();

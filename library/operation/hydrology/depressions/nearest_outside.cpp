@@ -45,7 +45,10 @@ std::optional<NearestCell> findNearest(const Rim& rim, const BlockGrid& tiles, i
     const FoundCell found = [&](int32_t column, int32_t row) {
         const bool comesFirst = best && std::pair(row, column) < std::pair(best->row, best->column);
         const int64_t most = comesFirst ? limit + 1 : limit, distance = rim.distanceTo(column, row, most);
-        if (distance < most) best = {distance, column, row}, limit = distance;
+        if (distance < most) {
+            best = {distance, column, row};
+            limit = distance;
+        }
     };
     const auto visit = [&](int32_t x, int32_t y) {
         if (x < 0 || y < 0 || x >= tiles.columns() || y >= tiles.rows()) return;
@@ -62,8 +65,14 @@ std::optional<NearestCell> findNearest(const Rim& rim, const BlockGrid& tiles, i
     for (int32_t ring = 1; ring <= std::max(tiles.columns(), tiles.rows()); ++ring) {
         const int64_t near = int64_t{ring - 1} * std::min(tiles.blockWidth, tiles.blockHeight) + 1;
         if (near * near > limit) break;
-        for (int32_t x = left - ring; x <= right + ring; ++x) visit(x, top - ring), visit(x, bottom + ring);
-        for (int32_t y = top - ring + 1; y < bottom + ring; ++y) visit(left - ring, y), visit(right + ring, y);
+        for (int32_t x = left - ring; x <= right + ring; ++x) {
+            visit(x, top - ring);
+            visit(x, bottom + ring);
+        }
+        for (int32_t y = top - ring + 1; y < bottom + ring; ++y) {
+            visit(left - ring, y);
+            visit(right + ring, y);
+        }
     }
     return best;
 }
