@@ -232,7 +232,7 @@ struct IBellmanTable : IUnknown {
 //       SourceCharacteristics: "Capacity=500, StartCost=20, CostMultiplier=2, ResistanceRate=0.01, MotionFromSource=1".
 //       Each value is a number or a field of the sources' table. ResistanceRate works only with UseNetworkDistance.
 //       When MotionFromSource is false, or the number 1, factors apply to the way towards the source, not from it.
-//       HorizontalFactor depends on the angle in degrees between a path and the direction in "Horizontal". "Kind=1,
+//       HorizontalFactor depends on the angle on the map between a path and the direction in "Horizontal". "Kind=1,
 //       Zero=1, Cut=45": Zero up to the angle Cut, no path beyond. "Kind=2, Zero=0.5, Side=1": Zero below 45 degrees,
 //       Side below 90. "Kind=3, Zero=1, Cut=90, Coefficient=0.02": Zero + Coefficient * angle, up to Cut. Kind=4: 1
 //       divided by that. "Kind=5, Path=angles.txt": a file with an angle and a factor in each line.

@@ -410,7 +410,7 @@ struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accu
         "  HorizontalFactor=\"Kind=2, Zero=0.5, Side=1\"\n"
         "                          what it costs to go in a direction that isn't that of \"Horizontal\", whose cells "
         "have\n"
-        "                          degrees clockwise from north. By the angle between the two:\n"
+        "                          degrees clockwise from north, as the map shows them. By the angle between the two:\n"
         "      Kind=1              Zero up to the angle Cut, and no way beyond\n"
         "      Kind=2              Zero below 45 degrees, Side below 90, and no way beyond\n"
         "      Kind=3              Zero + Coefficient * angle, up to Cut\n"
