@@ -34,7 +34,8 @@ enum : rstMosaicOperatorType {
 };
 
 // Combines two pixels. `pixel` is the result so far, and is changed; `value` is the pixel of the next raster. It is
-// called only where both are valid. x and y are positions in the block that is being read.
+// called only where both are valid. x and y are positions in the block that is being read. Copies of a mosaic share its
+// operator, which is called by one thread at a time.
 struct IMosaicOperator : IUnknown {
     static constexpr Guid iid{"7D94E2C9-CD9A-41A6-BB5B-64EF0E7F784D"};
     virtual HRESULT get_Properties(IPropertySet** properties) = 0;

@@ -378,6 +378,7 @@ public:
         blendUnit_ = other->blendUnit_;
         overlap_ = other->overlap_;
         operator_ = other->operator_;
+        operating_ = other->operating_;
         colorMode_ = other->colorMode_;
         state.attributes = other->state.attributes;
         for (size_t count = other->members_.all.size(); count < members_.all.size(); ++count)
@@ -426,8 +427,9 @@ private:
         put("ColormapMode", Variant(static_cast<int32_t>(colorMode_)));
         put("BlendWidth", Variant(blendWidth_));
         put("BlendWidthUnit", Variant(blendUnit_));
-        if (ruleOfOperator() == Overlap::custom) put("MosaicOperator", Variant(Ref<IUnknown>(operator_)));
-        else put("MosaicOperatorType", Variant(static_cast<int32_t>(overlap_)));
+        const Overlap rule = ruleOfOperator();
+        if (rule == Overlap::custom) put("MosaicOperator", Variant(Ref<IUnknown>(operator_)));
+        else put("MosaicOperatorType", Variant(static_cast<int32_t>(rule)));
         Ref<IPixelFilter> filter;
         check(get_PixelFilter(filter.out()));
         if (filter) put("PixelFilter", Variant(Ref<IUnknown>(filter)));
@@ -511,13 +513,14 @@ private:
         members_.shown.reset();
         changed();
     }
-    // The built-in blending operator is replaced by the mosaic's own blending, which doesn't depend on the window that
-    // is read. Operators of hosts have to be called.
+    // The built-in operators are replaced by the mosaic's own rules, which don't depend on the window that is read.
+    // Operators of hosts have to be called.
     Overlap ruleOfOperator() const {
         Guid id{};
-        if (overlap_ != Overlap::blend || !operator_) return overlap_;
+        if ((overlap_ != Overlap::blend && overlap_ != Overlap::custom) || !operator_) return overlap_;
         if (const auto named = operator_.query<IClassID>()) check(named->get_ClassID(&id));
-        return id == classes::BlendMosaicker ? overlap_ : Overlap::custom;
+        if (id == classes::MeanMosaicker) return Overlap::mean;
+        return id == classes::BlendMosaicker ? Overlap::blend : Overlap::custom;
     }
     MosaicRule rule(double cellWidth) const {
         const double cells = std::trunc((blendUnit_ == inMapUnits ? blendWidth_ / cellWidth : blendWidth_) + 0.8);
@@ -529,7 +532,8 @@ private:
         // Colormaps that begin below 0 can be displayed, but no file can store them.
         Colors colors = colormap && first >= 0 ? colorsOf(colormap.get()) : Colors();
         MosaicRule rule{ruleOfOperator(), cells, operator_, std::move(colors), {}, members_.colorRoles()};
-        if (overlap_ != Overlap::blend) return rule;
+        rule.operating = operating_;
+        if (rule.overlap != Overlap::blend) return rule;
         for (const MosaicMember& member : members_.all)
             rule.footprints.push_back(
                 member.footprint.value_or(nullptr) ? shapeIn(member.footprint->get(), place_.reference) : Shape());
@@ -701,6 +705,7 @@ private:
     std::optional<uint64_t> unknownAt_;  // revision of the correction's items when some member was unknown to it
     Overlap overlap_ = Overlap::first;
     Ref<IMosaicOperator> operator_;
+    std::shared_ptr<std::recursive_mutex> operating_ = std::make_shared<std::recursive_mutex>();
     static constexpr int32_t inPixels = 1, inMapUnits = 2, opacityRole = 6;
     double blendWidth_ = 10;
     int32_t blendUnit_ = inPixels;

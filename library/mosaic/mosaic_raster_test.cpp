@@ -22,8 +22,10 @@
 
 #include <gdal_utils.h>
 
+#include <atomic>
 #include <filesystem>
 #include <random>
+#include <thread>
 
 namespace vexa {
 // Errors of shared base classes must name the class that was called.
@@ -365,8 +367,26 @@ TEST_F(MosaicRaster, ShowsTilesOfAnotherReferenceAsOneRaster) {
     }
 }
 
-// A custom operator gives the same result as the built-in rule of that name, if there are no fractions to lose.
+// A host's operator, which counts the rasters in the block that is being read.
+struct HostMean : Object<HostMean, IMosaicOperator, IMosaicOperator2> {
+    const Ref<IMosaicOperator> mean = create<IMosaicOperator>(classes::MeanMosaicker);
+
+    HRESULT get_Properties(IPropertySet** properties) override { return mean->get_Properties(properties); }
+    HRESULT put_Properties(IPropertySet* properties) override { return mean->put_Properties(properties); }
+    HRESULT Init(int32_t planes, int32_t width, int32_t height) override { return mean->Init(planes, width, height); }
+    HRESULT put_Plane(int32_t plane) override { return mean->put_Plane(plane); }
+    HRESULT Combine(int32_t x, int32_t y, int32_t value, int32_t* pixel) override {
+        return mean->Combine(x, y, value, pixel);
+    }
+    HRESULT CombineDouble(int32_t x, int32_t y, double value, double* pixel) override {
+        return mean.query<IMosaicOperator2>()->CombineDouble(x, y, value, pixel);
+    }
+};
+
+// A custom operator gives the same result as the built-in rule of that name, if there are no fractions to lose. Copies
+// of the mosaic share it, but threads that read them don't disturb each other.
 TEST_F(MosaicRaster, AsksAnOperator) {
+    const auto mean = vexa::make<HostMean>();
     for (const GDALDataType type : {GDT_Byte, GDT_UInt32, GDT_Float32}) {
         renew();
         int column = 0;
@@ -377,12 +397,31 @@ TEST_F(MosaicRaster, AsksAnOperator) {
         const std::vector<double> expected = row();
         EXPECT_EQ(expected[4], 30);
         EXPECT_EQ(expected[2], 20);
-        Ref<IMosaicOperator> mean;
-        check(rules->get_MosaicOperator(mean.out()));
         check(rules->putref_MosaicOperator(mean.get()));
         rstMosaicOperatorType kind = 0;
         check(rules->get_MosaicOperatorType(&kind));
         EXPECT_EQ(kind, MosaicCustom);
+        EXPECT_EQ(row(), expected);
+
+        std::vector<std::thread> readers;
+        std::atomic<int> wrong = 0;
+        for (int32_t size = 1; size <= 4; ++size) {
+            Ref<IClone> copy;
+            check(mosaic.query<IClone>()->Clone(copy.out()));
+            readers.emplace_back([&wrong, size, raster = copy.query<IRaster>()] {
+                const Ref<IPixelBlock> block = newPixelBlock({1, size, size, PT_F64});
+                for (int i = 0; i < 200; ++i)
+                    if (raster->Read(newPnt(2, 0).get(), block.get()) != S_OK ||
+                        planeOf(block.get(), 0).as<double>().pixels[0] != 20)
+                        ++wrong;
+            });
+        }
+        for (std::thread& reader : readers) reader.join();
+        EXPECT_EQ(wrong, 0);
+
+        check(rules->putref_MosaicOperator(mean->mean.get()));  // is replaced by the built-in rule, and stored as such
+        EXPECT_EQ(row(), expected);
+        mosaic = fromJson(toJson(mosaic.get())).query<IRaster>();
         EXPECT_EQ(row(), expected);
     }
 }

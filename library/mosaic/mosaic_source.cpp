@@ -119,7 +119,8 @@ MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, M
       colors_(std::move(rule.colors)),
       colorRoles_(std::move(rule.colorRoles)),
       isOneGrid_(rule.isOneGrid),
-      descriptions_(std::move(rule.descriptions)) {
+      descriptions_(std::move(rule.descriptions)),
+      operating_(std::move(rule.operating)) {
     const GridGeometry& grid = shape_->grid;
     rule.footprints.resize(images.size());
     for (size_t i = 0; i < images.size(); ++i) {
@@ -332,7 +333,7 @@ void MosaicSource::readByOperator(int32_t first, const CellArea& area, std::span
     const Ref<IPixelBlock> whole = newPixelBlock(shape);
     const std::vector<Plane> all = planesOf(whole.get());
     for (const Plane& plane : all) clearPlane(plane);
-    const std::lock_guard lock(operating_);
+    const std::lock_guard lock(*operating_);
     check(custom_->Init(shape.planes, shape.width, shape.height));
     for (const Part& part : partsIn(area, shape.width, shape.height)) {
         const Ref<IPixelBlock> image = newPixelBlock({shape.planes, part.width, part.height, shape.type});

@@ -32,13 +32,15 @@ enum class Overlap {
 struct MosaicRule {
     Overlap overlap = Overlap::first;
     double blendWidth = 10;           // cells from an image's edge to where it alone shows
-    Ref<IMosaicOperator> custom;      // called by one thread at a time
+    Ref<IMosaicOperator> custom;      // called by one thread at a time, which holds `operating`
     Colors colors;                    // the colormap of a mosaic with one band
     std::vector<Shape> footprints;    // of the images, empty for those without one; in the mosaic's reference
     std::vector<int32_t> colorRoles;  // of the bands, as in BandInfo
     bool isOneGrid = true;            // no image is resampled into the mosaic's cells
     bool tellsAllLevels = true;       // claims all pyramid levels, else only those of the shape
     std::vector<Description> descriptions = {};
+    // Copies of a mosaic share it with the operator.
+    std::shared_ptr<std::recursive_mutex> operating = std::make_shared<std::recursive_mutex>();
 };
 
 // For each band the smallest pixel type that holds the values of all images. Raises E_INVALIDARG when there is none, or
@@ -96,7 +98,7 @@ private:
     const std::vector<int32_t> colorRoles_;
     const bool isOneGrid_;
     const std::vector<Description> descriptions_;
-    mutable std::mutex operating_;
+    const std::shared_ptr<std::recursive_mutex> operating_;
     std::vector<Image> images_;
     bool servesCoarser_ = false;   // some image has a cheaper way to read coarse cells than reading all pixels
     uint32_t commonLevels_ = ~0U;  // pyramid levels that fit all images (see levelsAt): bits 2, 4, 8, ...
