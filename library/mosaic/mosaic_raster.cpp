@@ -24,9 +24,9 @@
 namespace vexa {
 namespace {
 
-// The stored form. Streams and XML hold the members alone; a mosaic read from them has default settings. JSON also
-// holds the settings, as it is used in stored chains of functions, which must show the same pixels when they are opened
-// again.
+// The stored form. It holds the settings, too: chains of functions over a mosaic must show the same pixels when they are
+// opened again, or in another process. Streams have no place for settings. There they are an attribute whose name has a
+// single letter, which readers that don't know it ignore.
 struct MosaicRasterState {
     std::vector<Ref<IUnknown>> names;
     Ref<IArray> rasters;
@@ -36,9 +36,10 @@ struct MosaicRasterState {
         a("Names", names, {.forms = inStream});
         a("Rasters", rasters, {.forms = inText, .type = "ArgumentArray"});
         a("Attributes", attributes, {.type = "PropertySet"});
-        a("Settings", settings, {.forms = inJson, .type = "PropertySet"});
+        a("Settings", settings, {.forms = inText, .type = "PropertySet"});
     }
 };
+constexpr auto settingsInStream = "S";
 
 class MosaicRaster final
     : public Object<MosaicRaster, BasicRaster, IMosaicRaster, IMosaicRaster2, IRasterCollection, IMosaicRasterImpl,
@@ -330,32 +331,29 @@ public:
     // Stored forms
     HRESULT Save(IStream* stream, BOOL clearDirty) override {
         if (!stream) return E_POINTER;
-        return guarded([&] {
-            members_.checkFree();
-            state.names = members_.names();
-            const HRESULT saved = StreamForm<MosaicRaster>::Save(stream, clearDirty);
-            state.names.clear();
-            return saved;
-        });
+        return store(
+            [&] {
+                return MosaicRasterState{members_.names(), {}, attributesWithSettings(), {}};
+            },
+            [&] { return StreamForm<MosaicRaster>::Save(stream, clearDirty); });
     }
     HRESULT Serialize(IXMLSerializeData* data) override {
-        return withMembersAsRasters([&] { return XmlForm<MosaicRaster>::Serialize(data); });
+        return store([&] { return textState(); }, [&] { return XmlForm<MosaicRaster>::Serialize(data); });
     }
     HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* object) override {
-        return withMembersAsRasters([&] {
-            state.settings = storedSettings();
-            const HRESULT written = JsonForm<MosaicRaster>::SerializeJSONObject(options, object);
-            state.settings = nullptr;
-            return written;
-        });
+        return store([&] { return textState(); },
+                     [&] { return JsonForm<MosaicRaster>::SerializeJSONObject(options, object); });
     }
     void stateChanged() {
         std::vector<Ref<IUnknown>> arguments = std::exchange(state.names, {});
         if (const Ref<IArray> rasters = std::exchange(state.rasters, nullptr))
             arguments = objectsOf<IUnknown>(rasters.get());
-        replaceMembers(arguments, state.attributes ? memberAttributes(state.attributes.get(), arguments.size())
-                                                   : Ref<IPropertySet>());
-        if (const Ref<IPropertySet> settings = std::exchange(state.settings, nullptr)) takeStored(settings.get());
+        Ref<IPropertySet> settings = std::exchange(state.settings, nullptr);
+        if (!settings) settings = property(state.attributes.get(), settingsInStream).object<IPropertySet>();
+        replaceMembers(arguments, attributesIn(state.attributes.get()).empty()
+                                      ? Ref<IPropertySet>()
+                                      : memberAttributes(state.attributes.get(), arguments.size()));
+        if (settings) takeStored(settings.get());
     }
 
     // Adds the members of the other mosaic after those of this one; the members are shared.
@@ -410,16 +408,29 @@ private:
         for (int32_t i = 0; i < bands; ++i) check(SafeArrayPutElement(all.get(), &i, &value.get().i8));
         return all;
     }
-    template<class Write> HRESULT withMembersAsRasters(Write&& write) {
+    // Writes the state that `complete` makes. The mosaic goes on with its own.
+    template<class Complete, class Write> HRESULT store(Complete&& complete, Write&& write) {
         return guarded([&] {
             members_.checkFree();
-            state.rasters = members_.storable();
+            MosaicRasterState stored = complete();
+            std::swap(state, stored);
             const HRESULT written = write();
-            state.rasters = nullptr;
+            std::swap(state, stored);
             return written;
         });
     }
-    // Raises for an operator or a filter that has no JSON form.
+    MosaicRasterState textState() { return {{}, members_.storable(), state.attributes, storedSettings()}; }
+    Ref<IPropertySet> attributesWithSettings() {
+        const auto all = newPropertySet();
+        Variant names, values;
+        if (state.attributes) {
+            check(state.attributes->GetAllProperties(names.out(), values.out()));
+            check(all->SetProperties(names.get(), values.get()));
+        }
+        setProperty(all.get(), settingsInStream, Variant(storedSettings()));
+        return all;
+    }
+    // An operator or a filter of a host that can't be stored makes the storing fail.
     Ref<IPropertySet> storedSettings() {
         Ref<IPropertySet> all = propertiesOf(settings_);
         if (!all) all = newPropertySet();
@@ -433,6 +444,18 @@ private:
         Ref<IPixelFilter> filter;
         check(get_PixelFilter(filter.out()));
         if (filter) put("PixelFilter", Variant(Ref<IUnknown>(filter)));
+        Ref<IMultidimensionalDefinition> slices;
+        check(get_MultidimensionalDefinition(slices.out()));
+        if (slices) put("Slices", Variant(Ref<IUnknown>(slices)));
+        if (overlap_ == Overlap::blend) {
+            const Ref<IArray> footprints = newArray();
+            const auto none = create<IGeometry>(classes::Polygon);  // lists lose a null when they are stored as text
+            for (const MosaicMember& member : members_.all) {
+                const Ref<IGeometry> footprint = member.footprint.value_or(nullptr);
+                check(footprints->Add((footprint ? footprint : none).get()));
+            }
+            put("Footprints", Variant(Ref<IUnknown>(footprints)));
+        }
         return all;
     }
     void takeStored(IPropertySet* stored) {
@@ -444,6 +467,11 @@ private:
             check(put_MosaicOperatorType(type.as<int32_t>()));
         else check(putref_MosaicOperator(property(stored, "MosaicOperator").object<IMosaicOperator>().get()));
         check(putref_PixelFilter(property(stored, "PixelFilter").object<IPixelFilter>().get()));
+        check(
+            putref_MultidimensionalDefinition(property(stored, "Slices").object<IMultidimensionalDefinition>().get()));
+        if (const auto footprints = property(stored, "Footprints").object<IArray>())
+            for (const Ref<IGeometry>& footprint : objectsOf<IGeometry>(footprints.get()))
+                check(AddFootprint(footprint.get()));
     }
     bool isComplete() const { return place_.columns > 0 && place_.rows > 0 && isArea(place_.extent); }
     RasterSettings settingsAt(const RasterPlace& place) const {

@@ -439,7 +439,11 @@ TEST_F(MosaicRaster, BlendsByFootprintsAndOperators) {
     check(blending->put_BlendWidthUnit(2));
     check(blending->AddFootprint(newGeometry(polygonOf({left + 50, top - 1000, left + 1000, top + 1000})).get()));
     const auto row = [&] { return std::vector{at(4, 9), at(5, 9), at(6, 9), at(7, 9), at(8, 9), at(9, 9), at(19, 9)}; };
-    EXPECT_EQ(row(), (std::vector<double>{100, 100, 125, 150, 175, 200, 200}));
+    const std::vector<double> blended{100, 100, 125, 150, 175, 200, 200};
+    EXPECT_EQ(row(), blended);
+    const Ref<IRaster> original = mosaic;
+    for (const Ref<IRaster>& again : stored()) EXPECT_EQ((mosaic = again, row()), blended);
+    mosaic = original;
 
     check(blending->put_BlendWidth(1e12));
     EXPECT_EQ(at(19, 9), 100);  // the second image never gains any weight
@@ -530,8 +534,6 @@ TEST_F(MosaicRaster, IsClonedAndStored) {
     EXPECT_EQ(at(4, 0), 20);
     use(original);
     EXPECT_EQ(at(4, 0), 30);  // members keep their own grids
-    use(fromJson(toJson(original.get())).query<IRaster>());
-    EXPECT_EQ(at(4, 0), 30);  // JSON stores the settings, too, for chains of functions
 
     const Ref<IBlobStream> stream = newMemoryStream();
     check(original.query<IPersistStream>()->Save(stream.get(), FALSE));
@@ -540,10 +542,10 @@ TEST_F(MosaicRaster, IsClonedAndStored) {
     check(members->Append(image("c.tif", 0, 0, 9, 9, 1).get()));
     check(mosaic.query<IPersistStream>()->Load(stream.get()));
     EXPECT_EQ(size(), std::pair(9, 4));
-    EXPECT_EQ(at(4, 0), 10);
-    EXPECT_EQ(at(8, 0), 20);
-    use(fromXml(toXml(mosaic.get())).query<IRaster>());
-    EXPECT_EQ(at(8, 0), 20);
+    for (const Ref<IRaster>& again : stored()) {
+        use(again);
+        EXPECT_EQ(std::pair(at(4, 0), at(8, 0)), std::pair(30.0, 20.0));
+    }
 }
 
 // Two images with different codes for colours: red is 1 and 2, green is only in the first, blue only in the second.

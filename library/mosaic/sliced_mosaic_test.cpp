@@ -146,6 +146,9 @@ TEST_F(SlicedMosaic, ShowsTheSlicesThatAreAskedFor) {
         Ref<IPixelBlock> block;
         check(mosaic->CreatePixelBlock(newPnt(2, 2).get(), block.out()));
         EXPECT_EQ(mosaic->Read(newPnt(0, 0).get(), block.get()), slices ? S_OK : S_FALSE);
+        const Ref<IRaster> original = mosaic;
+        for (const Ref<IRaster>& again : stored()) EXPECT_EQ(row(again), expected);
+        row(original);
     }
 }
 

@@ -5,6 +5,9 @@
 
 #include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
+#include "platform/core/json.h"
+#include "platform/core/pack.h"
+#include "platform/core/xml.h"
 #include "platform/raster_store/gdal.h"
 
 namespace vexa {
@@ -43,6 +46,11 @@ protected:
         file->GetRasterBand(1)->Fill(value);
         file.reset();
         return full(open(name.c_str()));
+    }
+    // The mosaic as it comes back from each of its stored forms.
+    std::vector<Ref<IRaster>> stored() {
+        return {fromJson(toJson(mosaic.get())).query<IRaster>(), fromXml(toXml(mosaic.get())).query<IRaster>(),
+                UnpackObject(PackObject(mosaic.get())).query<IRaster>()};
     }
     std::pair<int32_t, int32_t> size() {
         int32_t width = 0, height = 0;
