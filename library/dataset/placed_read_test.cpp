@@ -335,6 +335,14 @@ TEST_F(PlacedReadTest, SoDoThoseWithControlPoints) {
         GDALDeinitGCPs(9, points.data());
     });
     compare(full(open("points.tif")), file);
+    for (const int code : {32634, 32633}) {
+        const Ref<ISpatialReference> other = newReference(SpatialReference::fromCode(code));
+        check(open("points.tif").query<IGeoDatasetSchemaEdit>()->AlterSpatialReference(other.get()));
+        Ref<ISpatialReference> now;
+        check(open("points.tif").query<IGeoDataset>()->get_SpatialReference(now.out()));
+        EXPECT_EQ(systemOf(now.get()).code(), code);
+    }
+    compare(full(open("points.tif")), file);
 }
 
 // The supplier's RPC model counts more than a georeference in the file, which was computed without elevations. The

@@ -353,15 +353,22 @@ void RasterSource::setReference(const SpatialReference& reference) {
     if (!reference.isKnown() && isShared) fail(E_FAIL, beside + " also tells the reference of others.");
     if (isShared) beside.clear();
     const bool isImagine = info()->driver == "HFA";
-    const FilePlace place{reference, info()->transform, {}, {}};
+    FilePlace place = FilePlace::of(*this);
+    place.reference = reference;
     const OGRSpatialReference text =
         gdalReferenceOf(isImagine ? place.inHeader(formatNamed("IMG")).reference : reference);
     const SpatialReference inItsWords = isImagine && reference.isKnown() ? asReadFromImagine(text, place) : reference;
-    change({.make = [&](GDALDataset& dataset) { return dataset.SetSpatialRef(reference.isKnown() ? &text : nullptr); },
+    change({.make =
+                [&](GDALDataset& dataset) {
+                    // Ground control points have a reference of their own.
+                    const bool isByPoints = !place.transform && !place.groundPoints.empty();
+                    if (isByPoints) place.writeTo(dataset);
+                    if (isByPoints && !dataset.GetSpatialRef()) return CE_None;
+                    return dataset.SetSpatialRef(reference.isKnown() ? &text : nullptr);
+                },
             .isThere =
                 [&](GDALDataset& dataset) {
-                    const SpatialReference found =
-                        dataset.GetSpatialRef() ? ownReferenceOf(dataset) : SpatialReference();
+                    const SpatialReference found = ownReferenceOf(dataset);
                     return reference.isKnown() ? found.sameAs(reference) || found.sameAs(inItsWords) : !found.isKnown();
                 },
             .tellBeside =
