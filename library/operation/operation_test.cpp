@@ -792,8 +792,12 @@ TEST(Operations, One_set_binds_several_before_they_run) {
         setProperty(arguments.get(), "Fill", path);
         check((operations[path] = create<IBellmanOperation>(classes::FillOperation))->Bind(arguments.get()));
     }
-    for (const auto& [path, operation] : operations)
+    for (const auto& [path, operation] : operations) {
         check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
+        uint32_t megabytes = 1;  // rounded up
+        check(operation.query<IBellmanOperationMetrics>()->get_ActualTempMB(&megabytes));
+        EXPECT_EQ(megabytes, 0u) << "such a small state needs no files";
+    }
     for (const int32_t height : {1, 2}) EXPECT_EQ(read(folder + std::to_string(height) + ".tif").at(1, 1), height);
 }
 

@@ -267,7 +267,7 @@ public:
     std::vector<int32_t> run(int32_t block, bool first) final;
     void save(int32_t block) final;
     // The block's state, and as much again for its results.
-    int64_t bytesFor(int32_t block) const final { return 2 * stateBytes(blockOf(block).box.cells()); }
+    int64_t bytesFor(int32_t block) const final { return 2 * stateBytes(blocks().block(block)); }
     void finish() override;
 
 protected:
@@ -289,7 +289,8 @@ private:
         Box box;
         Planes planes;
     };
-    int64_t stateBytes(int64_t cells) const;
+    int64_t stateBytes(const Box& own) const;  // of a block, with its margin
+    int64_t stateBytes(const BlockGrid& grid) const;
     OperationBlock blockOf(int32_t index) const;
     std::map<int32_t, Strip> strips(const OperationBlock& block) const;  // the parts that each neighbour receives
     bool takeNews(OperationBlock& block);

@@ -11,19 +11,26 @@ OperationBlock StateOperation::blockOf(int32_t index) const {
     return {index, own, own.grown(margin), true, {}};
 }
 
-int64_t StateOperation::stateBytes(int64_t cells) const {
-    int64_t eighths = 0;  // size of a cell in bits; each plane has an additional validity bit
-    for (const rstPixelType type : layout()) eighths += 8 * bytesPerPixel(type) + 1;
-    return cells * eighths / 8;
+int64_t StateOperation::stateBytes(const Box& own) const {
+    const int64_t cells = own.grown(margin).cells();
+    int64_t bytes = 0;
+    for (const rstPixelType type : layout())
+        bytes += cells * bytesPerPixel(type) + static_cast<int64_t>(BitMask::bytesFor(static_cast<size_t>(cells)));
+    return bytes;
+}
+int64_t StateOperation::stateBytes(const BlockGrid& grid) const {
+    int64_t bytes = 0;
+    for (int32_t block = 0; block < grid.count(); ++block) bytes += stateBytes(grid.block(block));
+    return bytes;
 }
 
 int64_t StateOperation::expectedTemporaryBytes() const {
-    return std::max(int64_t{0}, stateBytes(grid().area.cells()) - memory.value_or(MemoryShare::next()));
+    return std::max(int64_t{0}, stateBytes(grid()) - memory.value_or(MemoryShare::next()));
 }
 
 void StateOperation::prepare(const BlockGrid& grid) {
     Operation::prepare(grid);
-    store_ = std::make_unique<StateStore>(static_cast<size_t>(grid.count()), takeMemory(stateBytes(grid.area.cells())));
+    store_ = std::make_unique<StateStore>(static_cast<size_t>(grid.count()), takeMemory(stateBytes(grid)));
     news_ = decltype(news_)(static_cast<size_t>(grid.count()));
 }
 
