@@ -368,14 +368,14 @@ TEST_F(MosaicRaster, ShowsTilesOfAnotherReferenceAsOneRaster) {
 }
 
 // A host's operator, which counts the rasters in the block that is being read.
-struct HostMean : Object<HostMean, IMosaicOperator, IMosaicOperator2> {
+struct [[gnu::visibility("hidden")]] HostMean : Object<HostMean, IMosaicOperator, IMosaicOperator2> {
     const Ref<IMosaicOperator> mean = create<IMosaicOperator>(classes::MeanMosaicker);
 
-    HRESULT get_Properties(IPropertySet** properties) override { return mean->get_Properties(properties); }
-    HRESULT put_Properties(IPropertySet* properties) override { return mean->put_Properties(properties); }
+    HRESULT get_Properties(IPropertySet * *properties) override { return mean->get_Properties(properties); }
+    HRESULT put_Properties(IPropertySet * properties) override { return mean->put_Properties(properties); }
     HRESULT Init(int32_t planes, int32_t width, int32_t height) override { return mean->Init(planes, width, height); }
     HRESULT put_Plane(int32_t plane) override { return mean->put_Plane(plane); }
-    HRESULT Combine(int32_t x, int32_t y, int32_t value, int32_t* pixel) override {
+    HRESULT Combine(int32_t x, int32_t y, int32_t value, int32_t * pixel) override {
         return mean->Combine(x, y, value, pixel);
     }
     HRESULT CombineDouble(int32_t x, int32_t y, double value, double* pixel) override {
