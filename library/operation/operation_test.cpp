@@ -211,6 +211,12 @@ TEST(Operations, What_drains_into_a_cell_is_counted_and_named) {
     const Raster sums =
         runOperation(classes::FlowAccumulationOperation, arguments, {"Accumulation"}, {16, 4})["Accumulation"];
     const Raster watersheds = runOperation(classes::WatershedOperation, arguments, {"Watershed"}, {16, 4})["Watershed"];
+    const Raster heavy{codes.width, codes.height, std::vector<double>(codes.cells.size(), 1e9)};
+    EXPECT_THROW(
+        runOperation(classes::FlowAccumulationOperation,
+                     {{"Direction", object(codes, PT_U8)}, {"Raster", object(heavy, PT_F64)}, {"PIXELTYPE", 8}},
+                     {"Accumulation"}),
+        Failure);
     for (int32_t y = 0; y < codes.height; ++y)
         for (int32_t x = 0; x < codes.width; ++x) {
             if (!codes.hasData(x, y)) {

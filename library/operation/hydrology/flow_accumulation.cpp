@@ -7,6 +7,7 @@
 #include "operation/framework/edge_cells.h"
 #include "operation/framework/operation_object.h"
 #include "operation/hydrology/flow_field.h"
+#include "platform/com/numbers.h"
 
 namespace vexa {
 namespace {
@@ -214,7 +215,12 @@ class FlowAccumulation final : public StateOperation {
     // For integer results, fractions are truncated, because writing would round them.
     void put(const Box& own, const Box& box, const Plane& sums) {
         if (argument<rstPixelType>("PIXELTYPE", PT_F64) == PT_S32)
-            sums.as<double>().forEachValid([](double& sum) { sum = std::trunc(sum); });
+            sums.as<double>().forEachValid([](double& sum) {
+                sum = std::trunc(sum);
+                if (sum > INT32_MAX)
+                    fail(E_OUTPUT_RASTER, "An accumulation of " + numberText(sum) +
+                                              " doesn't fit into 32-bit whole numbers; PIXELTYPE=10 holds it.");
+            });
         Operation::write("Accumulation", own, box, sums);
     }
 
