@@ -276,7 +276,7 @@ struct IDEImageServer2 : IDEImageServer {
     virtual HRESULT put_ViewID(BSTR id) = 0;
 };
 
-// ---- types
+// ---- data types of arguments and elements
 
 struct IGPDataType : IUnknown {
     static constexpr Guid iid{"172A93A9-AFC1-432D-8F04-54B7309BA432"};

@@ -69,7 +69,7 @@ struct IRasterStoreHelper : IUnknown {
     virtual HRESULT RegisterInfo(BSTR name, BSTR provider, int32_t kind, IJSONObject* info) = 0;
     virtual HRESULT GetRegionName(BSTR provider, BSTR regionId, BSTR* name) = 0;
     virtual HRESULT GetServerConnection(IUnknown** connection) = 0;
-    // See site.h; the stores of the site are known from then on.
+    // Connects to a server site (site.h), whose stores are known from then on.
     virtual HRESULT SetServerConnection(IUnknown* connection) = 0;
     virtual HRESULT IsRegistered(BSTR path) = 0;  // S_FALSE: it isn't
     virtual HRESULT SetKeyedValue(BSTR key1, BSTR key2, BSTR value) = 0;

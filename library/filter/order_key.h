@@ -9,7 +9,8 @@
 
 namespace vexa {
 
-// The type of the integers. Not-a-number gets the greatest one, so that it comes last.
+// The integer type that pixels of type T are mapped to. Not-a-number becomes the greatest integer, so that it is sorted
+// behind all other values.
 template<class T>
 using OrderKey =
     std::conditional_t<!std::is_floating_point_v<T>, T, std::conditional_t<sizeof(T) == 4, int32_t, int64_t>>;

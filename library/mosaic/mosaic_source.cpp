@@ -183,11 +183,11 @@ std::vector<MosaicSource::Part> MosaicSource::partsIn(const CellArea& area, int3
     return parts;
 }
 
-// Resamples across the edges of images. Pixels of another size are interpolated from cells of the whole mosaic: if each
-// image were resampled by itself, its edges would show. For much coarser pixels, the mosaic is first read at a coarser
-// level, of at most half the pixel size, or at a pyramid level whose cells end where the images do. Heights and classes
-// need this. Pictures are read image by image: they would take up to six times as long and lose the soft edges of their
-// alpha band.
+// Resamples heights and classes across the edges of images: pixels of another size are interpolated from cells of the
+// whole mosaic, because edges would show if each image were resampled by itself. For much coarser pixels, the mosaic is
+// first read at a coarser level, either of at most half the pixel size or a pyramid level whose cells end where the
+// images do. Pictures are resampled image by image: otherwise they would take up to six times as long and lose the soft
+// edges of their alpha band.
 void MosaicSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                               Resampling resampling) const {
     const double stepX = area.columns / planes[0].width, stepY = area.rows / planes[0].height,

@@ -262,7 +262,8 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         if (const auto edit = saved.query<IRasterDatasetEdit2>();
             edit && table && bands_.size() == 1 && codes.empty() && isInteger(type()) && file &&
             isInteger(file->info()->type()) && fieldIndex(table.get(), "Value") >= 0) {
-            // A part of a raster has other counts, so the copy doesn't wait until those of the whole are there.
+            // If only a part of the raster is saved, the counts of the whole are of no use for it. So a table whose
+            // values haven't been counted yet is copied without waiting for that.
             const Ref<RasterBand> own = table_ || sameCells ? nullptr : implementation<RasterBand>(bands_[0].get());
             const std::optional<Table> uncounted = own ? storedValueTable(own->file(), own->number()) : std::nullopt;
             Table rows = copyInMemory(uncounted ? newTable(*uncounted).get() : table.get());

@@ -449,8 +449,9 @@ std::vector<uint8_t> ItemRecord::pack() const {
     StreamSaver saver(out, currentVersion);
     ItemRecord copy = *this;  // the field lists take references that aren't const
     passRecord(saver, copy);
-    // Older versions of this library ignore all that follows. One of them reads a number here to recognise the image
-    // by; a 0 makes it use the stamp instead. Another one reads a list and a number behind the time.
+    // The fields from here on are newer than the rest, and most older versions of this library ignore them. Two of
+    // those versions read fields that are no longer used, so these are still written. The first is a number that
+    // identifies the image; for 0 that version uses the stamp. The others are a list and a number behind the time.
     const bool leavesOut = std::ranges::any_of(
         raster.bands, [](const BandInfo& band) { return band.statistics && !band.statistics->excluded.empty(); });
     if (time != 0 || !groundFrom.empty() || leavesOut) {

@@ -79,8 +79,8 @@ bool hasNewerTexts(Connection& base) {
 
 bool isNumbered(std::string_view authority) { return equalNoCase(authority, "EPSG") || equalNoCase(authority, "ESRI"); }
 
-// Whether the code is from another organisation. The same numbers stand for other systems there, such as those of
-// planets.
+// Whether the system's code was assigned by an organisation other than EPSG and ESRI. With these two, the same number
+// stands for another system or for none, as with the codes of planets.
 bool isForeignCode(const SpatialReference& reference) {
     const std::string text = reference.text(), mark = "ID[\"";
     const size_t last = text.rfind(mark);  // the last id in the text is that of the whole system

@@ -32,7 +32,7 @@ private:
     std::int64_t total_, count_ = 0;
 };
 
-// How a value reached a cell, for the results that need it. Planes that the run doesn't have are ignored.
+// How a value reached a cell. Each member belongs to an optional result, and is ignored if the run doesn't compute that.
 struct Trace {
     float localDirection = 0;  // direction back to where the value came from, above 0 to 360
     std::uint8_t backLink = 0;

@@ -198,7 +198,8 @@ std::string pathOf(const Ref<IRasterDataset>& dataset) {
     return path.str();
 }
 
-// The path of a file by which a program finds the image. An image that is computed is written into such a file.
+// The path of a file from which an external program can read the image. A computed image has no file yet, so its chain
+// of functions is saved as one, with `value` as the key property `name`.
 std::string fileOf(ToolRun& run, const Ref<IRasterDataset>& image, const std::string& role, const char* name,
                    const Variant& value) {
     const auto chain = image.query<IFunctionRasterFile>();

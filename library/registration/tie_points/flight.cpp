@@ -44,6 +44,7 @@ bool isMany(size_t count, size_t of, double share) {
     return of > 0 && static_cast<double>(count) / static_cast<double>(of) > share;
 }
 
+// The headings along one flight line.
 struct Line {
     size_t count = 0;
     double x = 0, y = 0;  // sum of the headings' directions

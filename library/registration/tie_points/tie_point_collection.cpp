@@ -115,6 +115,7 @@ private:
 class CommonMap {
 public:
     explicit CommonMap(const SpatialReference& map) : map(map) {}
+    // Projects the row's place. Without a known reference it stays as it is.
     void take(PointRow& row, const SpatialReference& from) {
         if (!from.isKnown() || !map.isKnown() || from == map) return;
         const Projection& way = ways_.try_emplace(from.text(), from, map).first->second;
