@@ -289,7 +289,7 @@ std::string helpOnBatches(const std::vector<std::string>&) {
     const auto known = create<IRasterCommandList>(classes::RasterCommander);
     Ref<IStringArray> names;
     int32_t count = 0;
-    std::string text = "Commands, and what they take; what stands in brackets may be missing:\n";
+    std::string text = "Commands and their arguments; those in brackets are optional:\n";
     check(known->get_Commands(names.out()), "asking for the commands");
     check(names->get_Count(&count), "asking for the commands");
     for (int32_t i = 0; i < count; ++i) {

@@ -19,8 +19,8 @@ const host::Command commands[] = {
      "move the images of a mosaic dataset to their places on the ground, by their tie points", &host::adjustMosaic,
      R"(  --heights RASTER              an elevation model of the ground, for example made by `vexa surface`. Without
                                 it, the ground is taken as level below each photo. Photos are only shown
-                                where it has heights; `vexa surface` with fill=RASTER extends them
-  --undo                        move the images back
+                                where the model has heights; `vexa surface` can extend it by fill=RASTER
+  --undo                        move the images back to where they were before the first adjustment
 Run `vexa tiepoints` first. Control points are used as well, if the dataset has some.
 Photos whose place can't be computed are hidden until the next adjustment, or until --undo.
 The command fails, and says why, if the images don't fit together or the whole mosaic leans.
@@ -36,12 +36,13 @@ The image's pixels don't change; its new place is stored beside the file.
      "even out brightness and colours over a whole mosaic dataset", &host::balanceMosaic,
      R"(  --method NAME                 dodging: neighbours get the same brightness where they overlap
                                 histogram: all images get the histogram of the whole mosaic
-                                deviation: each image is stretched to the whole range of values
+                                deviation: each image is stretched to the whole range of values, from two
+                                standard deviations below its mean to two above
   --like IMAGE                  a picture whose colours the images take on; for dodging and histogram
   --mask RASTER                 only its valid pixels are measured; for dodging
   --group FIELD                 images with the same value in this field are balanced as one
-  --new                         correct only images that have no correction yet, as the others were
-                                corrected unless --method or --like say otherwise
+  --new                         correct only images that have no correction yet, in the same way as the
+                                others, unless --method or --like is given
   --undo                        show the original colours again; also reverts `vexa match`
 Where one image is darker than its neighbours, a soft blot may remain: `vexa match` removes it.
 )"},
@@ -65,15 +66,16 @@ Links       of Register are a text file with a line "X Y TO_X TO_Y" for each: wh
      "cut images into small labelled images (chips), to train detectors and classifiers", &host::exportChips,
      R"(  FEATURES                      the labels: a shapefile, a GeoPackage or one of its tables: places.gpkg/Fields
   --items                       cut each image of a mosaic dataset by itself, not the whole mosaic
-  --format NAME                 of the labels: PASCAL_VOC_rectangles, KITTI_rectangles, Classified_Tiles,
-                                RCNN_Masks, Export_Tiles or Panoptic_Segmentation;
+  --format NAME                 of the labels: PASCAL_VOC_rectangles (default), KITTI_rectangles,
+                                Classified_Tiles, RCNN_Masks, Export_Tiles or Panoptic_Segmentation;
                                 with one chip for each feature: Labeled_Tiles, MultiLabeled_Tiles or Imagenet
   --class FIELD                 the field with each feature's class, a whole number; required by RCNN_Masks,
                                 Imagenet and Panoptic_Segmentation
   --instances FEATURES          the single objects, for Panoptic_Segmentation
   --size CELLS                  width and height of a chip; 256 by default
-  --stride CELLS                distance from one chip to the next; 256 by default. It starts anew every SIZE
-                                cells: with 256 and 100, chips begin at 0, 100, 200, 256, 356, ...
+  --stride CELLS                distance from one chip to the next; by default, and at most, the size of a chip.
+                                It starts anew after each size: with --size 256 and --stride 100, chips begin
+                                at 0, 100, 200, 256, 356, ...
   --turn DEGREES                also make chips of the same places, each rotated further by this angle
   --buffer DISTANCE             makes areas of points and lines, in the units of their map
   --images FORMAT               of the chips: TIFF (default), PNG, JPEG, MRF or CRF
@@ -100,7 +102,7 @@ Measure each point in one image at least. Its other images are found, more relia
      R"(  format=NAME                   TIFF, COG, IMAGINE Image, CRF, PNG, JPEG, JP2, ...; by default, the target's
                                 extension decides
   pixeltype=TYPE                u1, u2, u4, u8, s8, u16, s16, u32, s32, f32 or f64
-  extent=XMIN,YMIN,XMAX,YMAX    in the units of the reference; the cells stay where they are
+  extent=XMIN,YMIN,XMAX,YMAX    in the units of the reference, rounded to whole cells
   cellsize=SIZE or WIDTH,HEIGHT
   reference=EPSG:CODE           or the text of a reference, or a .prj file; cells become square
   resampling=METHOD             nearest, bilinear, cubic or majority
@@ -111,12 +113,15 @@ Measure each point in one image at least. Its other images are found, more relia
     {"demo", "[PICTURE.png]", "show what the system does, on a landscape that it generates", &host::demo},
     {"depths", "CATALOG.qmd [--undo]", "compute how far the ground is from the camera, for each adjusted photo",
      &host::measureDepths,
-     R"(Each photo gets a raster PHOTO.dm beside it, with two bands: the nearest ground only, and all ground.
+     R"(  --undo                        delete these rasters
+Each photo gets a raster PHOTO.dm beside it, with the distances in metres. Its first band is interpolated from
+the nearer tie points only, the second from all of them.
 )"},
     {"fill", "SOURCE TARGET [--keep] [--rest]", "write a raster into the cells of an existing one, on all cores",
      &host::fillRaster,
      R"(  --keep                        keep the target's pixels where the source has none; else they become NoData
-  --rest                        compute only the tiles that failed last time, after two attempts
+  --rest                        compute only the tiles that failed in earlier runs
+Each run tries a tile twice before it counts as failed.
 To fill depressions in an elevation model, use `vexa run Fill`.
 )"},
     {"info", "NAME", "describe a raster", &host::rasterInfo,
@@ -131,8 +136,10 @@ Other commands accept the same names.
     {"match", "CATALOG.qmd [--method NAME] [--like IMAGE] [--heights RASTER] [--search] [--new]",
      "match the colours of overlapping images in a mosaic dataset", &host::matchMosaic,
      R"(  --method NAME                 points (default): all images at once, by places that several of them show
-                                histogram, deviation or levels: from one image to the next, by what is
-                                compared. Small errors add up, so use them for a few clean images
+                                histogram, deviation or levels: from one image to the next. Where they overlap,
+                                they get the same histogram, the same mean and standard deviation, or the
+                                same value at each grey level. Small errors add up, so use these methods
+                                for a few clean images
   --like IMAGE                  the image that keeps its colours. By default that is none, or for the last three
                                 methods the image with the most neighbours
   --heights RASTER              an elevation model of the ground below photos, which otherwise show hills at
@@ -167,7 +174,8 @@ georeference are placed by the GPS position in their metadata.
   fuse                          merge the points of all pairs into tiles (FuseDSM)
   ground                        separate the ground from everything on it (FilterDSM)
   texture                       make a scene of points and images (TextureDSM)
-`ground` and `texture` use up what `fuse` has made. Instead of all of them:
+`ground` and `texture` both delete the tiles of `fuse` when they are done: run `fuse` again between them.
+Instead of all these steps:
   mesh                          make a scene directly from the images (GenerateMesh)
 Arguments:
   method=METHOD                 how images are matched: ETM, SGM or MVM
@@ -190,16 +198,16 @@ The programs are found beside the library, or on PATH.
      R"(  POINTS                        a LAS file, a folder of LAS files, or an adjusted mosaic dataset
   method=METHOD                 how heights between points are interpolated: triangles (default), natural
                                 (neighbours) or distances
-  fill=RASTER                   an elevation model with the heights where there are no points, and around them
-                                Its heights count in the unit of its vertical reference, or else of its map
+  fill=RASTER                   an elevation model with the heights where there are no points, and around them.
+                                They are in the unit of its vertical reference, or else of its map
   ground=yes                    use only laser points that are classified as ground
 )"},
     {"tiepoints", "CATALOG.qmd [KEY=VALUE ...]", "find tie points: places that several images of a mosaic dataset show",
      &host::findTiePoints,
      R"(  ReduceLimit=8192              the most features that are used of an image
   IPSLimit=36                   the most images that one is compared with
-  GPSAccuracy=LOW               of the positions where photos were taken: MEDIUM, LOW or VERY_LOW
-include/vexa/image_registration.h describes further arguments.
+  GPSAccuracy=MEDIUM            of the positions where photos were taken: MEDIUM, LOW or VERY_LOW
+These are the defaults. include/vexa/image_registration.h describes further arguments.
 )"},
     {"unregister", "", "remove the library's classes from the user's settings", &host::unregisterLibrary},
 };
@@ -215,7 +223,7 @@ int exitCodeAfterHelp(std::FILE* where) {
 int help(std::FILE* where) {
     std::fprintf(where, "usage: vexa COMMAND [ARGUMENTS] [--json]\n\n");
     for (const host::Command& command : commands) std::fprintf(where, "  %-12s %s\n", command.name, command.purpose);
-    std::fprintf(where, "\nvexa COMMAND --help tells what it takes.\n");
+    std::fprintf(where, "\nvexa COMMAND --help lists the arguments of a command.\n");
     return exitCodeAfterHelp(where);
 }
 

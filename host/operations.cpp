@@ -71,15 +71,15 @@ std::string helpOnOperations(const std::vector<std::string>& words) {
         text = words[0] + " " + line.str() + ".\n  ";
         check(help->get_Usage(line.out()), "asking the operation");
         return text + line.str() +
-               "\nWhat stands in brackets may be missing; behind the arrow are the results, of which one at least is "
-               "wanted: files to be made.\nAll take ComputeStatistics=false, BuildPyramid=true, PyramidLevels and "
-               "PyramidResamplingType (0 nearest, 1 bilinear, 2 cubic, 3 majority).\n";
+               "\nArguments in brackets are optional. After the arrow are the results: files to write, at least one of "
+               "them.\nAll operations accept ComputeStatistics=false, BuildPyramid=true, PyramidLevels and "
+               "PyramidResamplingType (0 nearest, 1 bilinear, 2 cubic, 3 majority), too.\n";
     }
     for (const auto& [name, operation] : operations()) {
         check(operation.query<IBellmanOperationHelp>()->get_Purpose(line.out()), "asking the operation");
         text += "  " + name + std::string(name.size() < 19 ? 19 - name.size() : 1, ' ') + line.str() + "\n";
     }
-    return text + "vexa run OPERATION --help tells what one takes.\n";
+    return text + "vexa run OPERATION --help lists the arguments of an operation.\n";
 }
 
 void runOperation(const Arguments& arguments) {
