@@ -51,7 +51,7 @@ public:
     static constexpr bool raisesErrors = true;
     static constexpr Versions versions = Versions::from(11);
     using State = MosaicRasterState;
-    State state;  // the members stand in it only while the mosaic is stored or loaded
+    State state;  // the members stand in it only while the mosaic is loaded
 
     // Interfaces of rasters over bands are hidden, as the mosaic's bands belong to no dataset that callers could use.
     static bool hides(const Guid& id) {
@@ -335,14 +335,16 @@ public:
             [&] {
                 return MosaicRasterState{members_.names(), {}, attributesWithSettings(), {}};
             },
-            [&] { return StreamForm<MosaicRaster>::Save(stream, clearDirty); });
+            [&](MosaicRaster& stored) { return stored.StreamForm<MosaicRaster>::Save(stream, clearDirty); });
     }
     HRESULT Serialize(IXMLSerializeData* data) override {
-        return store([&] { return textState(); }, [&] { return XmlForm<MosaicRaster>::Serialize(data); });
+        return store([&] { return textState(); },
+                     [&](MosaicRaster& stored) { return stored.XmlForm<MosaicRaster>::Serialize(data); });
     }
     HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* object) override {
-        return store([&] { return textState(); },
-                     [&] { return JsonForm<MosaicRaster>::SerializeJSONObject(options, object); });
+        return store(
+            [&] { return textState(); },
+            [&](MosaicRaster& stored) { return stored.JsonForm<MosaicRaster>::SerializeJSONObject(options, object); });
     }
     void stateChanged() {
         std::vector<Ref<IUnknown>> arguments = std::exchange(state.names, {});
@@ -408,15 +410,14 @@ private:
         for (int32_t i = 0; i < bands; ++i) check(SafeArrayPutElement(all.get(), &i, &value.get().i8));
         return all;
     }
-    // Writes the state that `complete` makes. The mosaic goes on with its own.
+    // Writes the state that `complete` makes. Another object holds it, as other threads may read or store the mosaic
+    // meanwhile.
     template<class Complete, class Write> HRESULT store(Complete&& complete, Write&& write) {
         return guarded([&] {
             members_.checkFree();
-            MosaicRasterState stored = complete();
-            std::swap(state, stored);
-            const HRESULT written = write();
-            std::swap(state, stored);
-            return written;
+            const Ref<MosaicRaster> stored = vexa::make<MosaicRaster>();
+            stored->state = complete();
+            return write(*stored);
         });
     }
     MosaicRasterState textState() { return {{}, members_.storable(), state.attributes, storedSettings()}; }

@@ -546,6 +546,16 @@ TEST_F(MosaicRaster, IsClonedAndStored) {
         use(again);
         EXPECT_EQ(std::pair(at(4, 0), at(8, 0)), std::pair(30.0, 20.0));
     }
+
+    const std::string text = toJson(mosaic.get());
+    std::vector<std::thread> writers;
+    std::atomic<int> wrong = 0;
+    for (int writer = 0; writer < 4; ++writer)
+        writers.emplace_back([&] {
+            for (int i = 0; i < 50; ++i) wrong += toJson(mosaic.get()) != text;
+        });
+    for (std::thread& writer : writers) writer.join();
+    EXPECT_EQ(wrong, 0);
 }
 
 // Two images with different codes for colours: red is 1 and 2, green is only in the first, blue only in the second.
