@@ -279,14 +279,18 @@ TEST_F(EditJournalTest, LosesNothingOnAFullDisk) {
     EXPECT_EQ(pixels, (std::array<uint8_t, 9>{42, 42, 42, 4, 5, 6, 7, 8, 9}));
 }
 
-// A file may be changed in place, and a disk that is mounted again may number its files anew.
+// A file may be changed in place, and a disk that is mounted again may number its files anew. Network disks often don't
+// tell when a file was created.
 TEST_F(EditJournalTest, StaysWithItsRaster) {
-    const std::string state = "1 17 4000 1766 5 \n/a.tif\n\n\n1765.5";
-    for (const auto& [now, stays] : {std::pair("1 17 4001 1769 5 \n/a.tif\n\n\n1765.5", true),
-                                     {"2 18 4000 1766 5 \n/a.tif\n\n\n1768.5", true},
-                                     {"1 17 4000 1769 5 \n/a.tif\n\n\n1768.5", false}}) {
+    const char* const state = "1 17 4000 1766 5 \n/a.tif\n\n\n1765.5";
+    const char* const withoutCreation = "1 17 4000 1766 5 \n/a.tif\n\n\n";
+    for (const auto& [before, now, stays] : {std::tuple(state, "1 17 4001 1769 5 \n/a.tif\n\n\n1765.5", true),
+                                             {state, "2 18 4000 1766 5 \n/a.tif\n\n\n1768.5", true},
+                                             {state, "1 17 4000 1769 5 \n/a.tif\n\n\n1768.5", false},
+                                             {withoutCreation, withoutCreation, true},
+                                             {withoutCreation, "1 17 4000 1769 5 \n/a.tif\n\n\n", false}}) {
         {
-            EditJournal journal(path("a.edit"), PT_U8, state);
+            EditJournal journal(path("a.edit"), PT_U8, before);
             journal.start(1);
             stashNine(journal, 0, 0, {1, 2, 3});
         }

@@ -121,7 +121,9 @@ std::string stateOfRaster(const std::string& path, std::string_view band) {
 }
 bool isSameState(std::string_view before, std::string_view now) {
     const Owner old = ownerIn(before), raster = ownerIn(now);
-    return old.identity() == raster.identity() || old.time() == raster.time();
+    // Without a time of creation, as on many network disks, a new file may have the inode of a deleted one.
+    const bool isSameFile = !raster.creation.empty() && old.identity() == raster.identity();
+    return isSameFile || old.time() == raster.time();
 }
 // Journals that are kept aside have names that forEachJournal doesn't find by default. So they stay when another raster
 // with this name is moved.
