@@ -332,6 +332,13 @@ TEST_F(ItemDatasetTest, FindsItsHeightsWhereTheyWereMoved) {
     const std::string moved = path("moved/City.qmd");
     EXPECT_EQ(shown(moved), (std::vector{path("images/a.tif"), path("moved/heights/ground.tif")}));
 
+    std::filesystem::last_write_time(path("images/a.tif"), {});
+    MosaicStore city = MosaicStore::open(moved);
+    const int64_t before = city.item(1).stamp;
+    EXPECT_TRUE(city.followImages());
+    EXPECT_NE(city.item(1).stamp, before) << "an image that has changed is described anew";
+    EXPECT_EQ(shown(moved), (std::vector{path("images/a.tif"), path("moved/heights/ground.tif")}));
+
     std::filesystem::create_directory(path("copies"));
     std::filesystem::copy(path("moved/heights/ground.tif"), path("copies/ground.tif"));
     EXPECT_EQ(MosaicStore::open(moved).replaceFolders({{path("moved/heights"), path("copies")}}), 1);

@@ -570,7 +570,8 @@ private:
     void updateRow(NewImage& image, int64_t id, ItemRecord now) {
         Row& row = image.row;
         row.id = id;
-        const ItemRecord before = store_.item(id);
+        ItemRecord before = store_.item(id);
+        before.findGround(store_.path_);
         if (!lostGroundOf(before.ground()).empty())
             return;  // without its elevation model the image can't be placed anew
         std::vector<int> changed{static_cast<int>(raster_), static_cast<int>(lowest_), static_cast<int>(highest_)};
