@@ -37,6 +37,7 @@ void OwnCatalog::follow(const Table& other) {
         if (const auto* bytes = std::get_if<Blob>(&row.values[from])) {
             ItemRecord image = ItemRecord::unpack(*bytes);
             image.findFrom(other.database().path());
+            image.findGround(other.database().path());
             image.storeRelativePath(store_.database().path());
             copy.values[to] = image.pack();
         }
