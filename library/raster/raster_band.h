@@ -90,7 +90,8 @@ inline bool isEstimate(const StoredStatistics& statistics) {
 std::string excludedText(const std::vector<double>& values);  // see StoredStatistics
 // Stores the statistics and attribute tables of a catalog, or of an image in one, in the catalog.
 void keepInCatalog(IUnknown* dataset);
-// The same for what was measured. The open dataset has it anyway, so a catalog that can't be written is no failure.
+// The same for what was measured. The open dataset has it anyway, so a catalog that can't be written is no failure. A full
+// disk and a cancel are, as the next attempt may succeed.
 void keepMeasured(IUnknown* dataset);
 
 struct BandValues {

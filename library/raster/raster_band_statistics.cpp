@@ -187,6 +187,7 @@ void keepMeasured(IUnknown* dataset) {
     try {
         keepInCatalog(dataset);
     } catch (const Failure& failure) {
+        if (failure.code() == STG_E_MEDIUMFULL || failure.code() == E_CANCELLED || failure.code() == E_ABORT) throw;
         if (traces(1)) writeTrace("raster.band_statistics", failure.text());
     }
 }

@@ -11,8 +11,11 @@
 #include "platform/raster_store/save_raster.h"
 
 #include <barrier>
+#include <csignal>
 #include <future>
 #include <thread>
+
+#include <sys/resource.h>
 
 namespace vexa {
 namespace {
@@ -393,8 +396,17 @@ TEST_F(ItemDatasetTest, TellsStatisticsOfItsRow) {
         ASSERT_TRUE(record.hasStatistics()) << id;
         EXPECT_EQ(record.raster.bands[0].statistics->mean, mean);
     }
-    // An image is measured even if its catalog can't keep that.
     const auto left = item(3);
+    rlimit usual;
+    ::getrlimit(RLIMIT_FSIZE, &usual);
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit full{4096, usual.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    const HRESULT onFullDisk = left.query<IRasterDatasetEdit2>()->BuildAttributeTable();
+    ::setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_EQ(onFullDisk, STG_E_MEDIUMFULL);
+    // An image is measured even if its catalog can't keep that.
     std::filesystem::remove(path("City.qmd"));
     compute(left);
     check(left.query<IRasterDatasetEdit2>()->BuildAttributeTable());
