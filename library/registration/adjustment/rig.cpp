@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <optional>
+#include <utility>
 
 namespace vexa {
 namespace {
@@ -27,9 +29,70 @@ OrientationAngles boresightOf(const Rotation& turn) {
     return angles;
 }
 
-}  // namespace
+// Finds out which images were exposed together, and how the cameras of a rig stand to one another. The steps build on each
+// other and are called in their order.
+class RigMaker {
+public:
+    explicit RigMaker(std::span<const RigImage> images) : images_(images), turns_(images.size()) {
+        rig.members.resize(images.size());
+        for (const RigImage& image : images) {
+            const size_t at =
+                static_cast<size_t>(std::ranges::find(cameras_, image.camera, &Camera::name) - cameras_.begin());
+            if (at == cameras_.size()) cameras_.push_back({image.camera});
+            const OrientationAngles angles = anglesOf(image.rotation, true);
+            cameras_[at].tilt += std::fabs(angles.omega) + std::fabs(angles.phi);
+            ++cameras_[at].images;
+            cameraOf_.push_back(at);
+        }
+    }
 
-Rig Rig::of(std::span<const RigImage> images, bool boresightPerImage) {
+    // Groups each image of the master camera, which looks straightest down, with those of the other cameras. The mean turn
+    // between them is the boresight of a camera.
+    void measureBoresights() {
+        const auto meanTilt = [](const Camera& camera) { return camera.tilt / camera.images; };
+        const std::string& master = std::ranges::min_element(cameras_, {}, meanTilt)->name;
+        const auto isMaster = [&](size_t image) { return equalNoCase(images_[image].camera, master); };
+        for (size_t i = 0; i < images_.size(); ++i) {
+            if (!isMaster(i) || rig.members[i].exposure != 0) continue;
+            for (const size_t member : gather(i, 0, std::not_fn(isMaster))) addTurn(member, i);
+            rig.exposures.back() = {images_[i].centre, images_[i].rotation};
+        }
+        for (Camera& camera : cameras_)
+            if (camera.measured > 0)
+                for (double* angle : {&camera.boresight.omega, &camera.boresight.phi, &camera.boresight.kappa})
+                    *angle /= camera.measured;
+    }
+
+    // Groups the images that were exposed without the master camera. Their first one and its boresight tell how the rig
+    // stood.
+    void groupOthers() {
+        for (size_t i = 0; i < images_.size(); ++i) {
+            if (rig.members[i].exposure != 0) continue;
+            const std::vector<size_t> joined = gather(i, i + 1, [](size_t) { return true; });
+            const size_t first = *std::ranges::min_element(joined);
+            const OrientationAngles& turn = cameras_[cameraOf_[first]].boresight;
+            rig.exposures.back() = {images_[first].centre, product(rotationOf(turn.omega, turn.phi, turn.kappa, true),
+                                                                   images_[first].rotation, false)};
+        }
+    }
+
+    void keepBoresightPerImage() {
+        rig.boresights.resize(images_.size());
+        for (size_t n = 0; n < inOrder_.size(); ++n) {
+            const size_t image = inOrder_[n];
+            rig.members[image].boresight = static_cast<int32_t>(n + 1);
+            rig.boresights[n] = turns_[image].value_or(cameras_[cameraOf_[image]].boresight);
+        }
+    }
+
+    void keepBoresightPerCamera() {
+        for (const Camera& camera : cameras_) rig.boresights.push_back(camera.boresight);
+        for (size_t i = 0; i < images_.size(); ++i) rig.members[i].boresight = static_cast<int32_t>(cameraOf_[i] + 1);
+    }
+
+    Rig rig;
+
+private:
     struct Camera {
         std::string name;
         double tilt = 0;
@@ -37,79 +100,53 @@ Rig Rig::of(std::span<const RigImage> images, bool boresightPerImage) {
         OrientationAngles boresight{};
         int32_t measured = 0;
     };
-    std::vector<Camera> cameras;
-    std::vector<size_t> cameraOf;
-    for (const RigImage& image : images) {
-        const size_t at =
-            static_cast<size_t>(std::ranges::find(cameras, image.camera, &Camera::name) - cameras.begin());
-        if (at == cameras.size()) cameras.push_back({image.camera});
-        const OrientationAngles angles = anglesOf(image.rotation, true);
-        cameras[at].tilt += std::fabs(angles.omega) + std::fabs(angles.phi);
-        ++cameras[at].images;
-        cameraOf.push_back(at);
-    }
-    Rig rig;
-    rig.members.resize(images.size());
-    if (images.empty()) return rig;
-    const auto straightest = std::ranges::min_element(cameras, {}, [](const Camera& c) { return c.tilt / c.images; });
-    const std::string& master = straightest->name;
 
-    std::vector<std::optional<OrientationAngles>> turns(images.size());
-    std::vector<size_t> inOrder;  // in the order in which they joined exposures
     // Groups an image with those that were exposed at the same time. Returns the group; the image itself comes last.
-    const auto gather = [&](size_t image, size_t from, auto&& mayJoin) {
+    std::vector<size_t> gather(size_t image, size_t from, auto&& mayJoin) {
         std::vector<size_t> joined;
-        for (size_t other = from; other < images.size() && joined.size() + 1 < cameras.size(); ++other)
+        for (size_t other = from; other < images_.size() && joined.size() + 1 < cameras_.size(); ++other)
             if (other != image && rig.members[other].exposure == 0 && mayJoin(other) &&
-                areTogether(images[image].centre, images[other].centre))
+                areTogether(images_[image].centre, images_[other].centre))
                 joined.push_back(other);
         joined.push_back(image);
         rig.exposures.emplace_back();
         for (const size_t member : joined) {
             rig.members[member].exposure = static_cast<int32_t>(rig.exposures.size());
-            inOrder.push_back(member);
+            inOrder_.push_back(member);
         }
         return joined;
-    };
-    const auto isMaster = [&](size_t image) { return equalNoCase(images[image].camera, master); };
-    for (size_t i = 0; i < images.size(); ++i) {
-        if (!isMaster(i) || rig.members[i].exposure != 0) continue;
-        for (const size_t member : gather(i, 0, [&](size_t other) { return !isMaster(other); })) {
-            turns[member] = member == i ? OrientationAngles{}
-                                        : boresightOf(product(images[i].rotation, images[member].rotation, true));
-            Camera& camera = cameras[cameraOf[member]];
-            camera.boresight.omega += turns[member]->omega;
-            camera.boresight.phi += turns[member]->phi;
-            camera.boresight.kappa += turns[member]->kappa;
-            ++camera.measured;
-        }
-        rig.exposures.back() = {images[i].centre, images[i].rotation};
-    }
-    for (Camera& camera : cameras)
-        if (camera.measured > 0)
-            for (double* angle : {&camera.boresight.omega, &camera.boresight.phi, &camera.boresight.kappa})
-                *angle /= camera.measured;
-    for (size_t i = 0; i < images.size(); ++i) {
-        if (rig.members[i].exposure != 0) continue;
-        const std::vector<size_t> joined = gather(i, i + 1, [](size_t) { return true; });
-        const size_t first = *std::ranges::min_element(joined);
-        const OrientationAngles& turn = cameras[cameraOf[first]].boresight;
-        rig.exposures.back() = {images[first].centre, product(rotationOf(turn.omega, turn.phi, turn.kappa, true),
-                                                              images[first].rotation, false)};
     }
 
-    if (boresightPerImage) {
-        rig.boresights.resize(images.size());
-        for (size_t n = 0; n < inOrder.size(); ++n) {
-            const size_t image = inOrder[n];
-            rig.members[image].boresight = static_cast<int32_t>(n + 1);
-            rig.boresights[n] = turns[image].value_or(cameras[cameraOf[image]].boresight);
-        }
-    } else {
-        for (const Camera& camera : cameras) rig.boresights.push_back(camera.boresight);
-        for (size_t i = 0; i < images.size(); ++i) rig.members[i].boresight = static_cast<int32_t>(cameraOf[i] + 1);
+    // Adds the turn between an image and the master's image of the same exposure to the boresight of its camera.
+    void addTurn(size_t image, size_t masters) {
+        const OrientationAngles turn =
+            image == masters ? OrientationAngles{}
+                             : boresightOf(product(images_[masters].rotation, images_[image].rotation, true));
+        turns_[image] = turn;
+        Camera& camera = cameras_[cameraOf_[image]];
+        camera.boresight.omega += turn.omega;
+        camera.boresight.phi += turn.phi;
+        camera.boresight.kappa += turn.kappa;
+        ++camera.measured;
     }
-    return rig;
+
+    const std::span<const RigImage> images_;
+    std::vector<Camera> cameras_;
+    std::vector<size_t> cameraOf_;
+    std::vector<std::optional<OrientationAngles>> turns_;
+    std::vector<size_t> inOrder_;  // in the order in which they joined exposures
+};
+
+}  // namespace
+
+Rig Rig::of(std::span<const RigImage> images, bool boresightPerImage) {
+    if (images.empty()) return {};
+    RigMaker maker(images);
+    maker.measureBoresights();
+    maker.groupOthers();
+    if (boresightPerImage) maker.keepBoresightPerImage();
+    else maker.keepBoresightPerCamera();
+    return std::move(maker.rig);
 }
 
 }  // namespace vexa
