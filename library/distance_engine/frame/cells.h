@@ -60,6 +60,8 @@ struct GeocentricPoint {
     double x, y, z;
 };
 
+class InputReader;
+
 class Tiles {
 public:
     // The greatest distance at which loops look at other cells. The closed border around the block has this width.
@@ -171,6 +173,10 @@ private:
     void watchNeighbours();
     void countChange(CellIndex cell);
     void ReadEngineInputs(const Box& tile);
+    InputPixels readSources(InputReader& reader) const;
+    void readCosts(InputReader& reader, const Box& tile, const InputPixels& found);
+    void readTerrain(InputReader& reader, const Box& tile);
+    void startSources(const InputReader& reader, const Box& tile, const InputPixels& found);
     void placeOnSpheroid(const Box& tile);
 
     const DistanceSettings& settings_;
