@@ -95,10 +95,18 @@ double numberIn(IPropertySet* set, const char* name) {
     return value.r8;
 }
 
-}  // namespace
+// What the user asks for: the options, and then the words that aren't any.
+struct ChipOptions {
+    explicit ChipOptions(std::vector<std::string> words);
 
-void exportChips(const Arguments& arguments) {
-    std::vector<std::string> words = arguments.words;
+    std::string format, classField, instances, imageFormat;
+    double size, stride, turn, buffer;
+    bool areItems;                    // the images of a catalog are cut one by one, not as a mosaic
+    std::vector<std::string> images;  // images, or catalogs
+    std::string features, folder;
+};
+
+ChipOptions::ChipOptions(std::vector<std::string> words) {
     const auto numberOf = [&](const char* key, double otherwise) {
         const std::string text = takeOption(words, key);
         char* end = nullptr;
@@ -112,47 +120,64 @@ void exportChips(const Arguments& arguments) {
             throw Usage(std::string(key) + " needs whole cells, 1 or more");
         return cells;
     };
-    const std::string format = takeOption(words, "--format"), field = takeOption(words, "--class"),
-                      single = takeOption(words, "--instances"), images = takeOption(words, "--images");
-    const double size = cellsOf("--size", 256), stride = cellsOf("--stride", size), turn = numberOf("--turn", 360),
-                 buffer = numberOf("--buffer", 0);
+    format = takeOption(words, "--format");
+    classField = takeOption(words, "--class");
+    instances = takeOption(words, "--instances");
+    imageFormat = takeOption(words, "--images");
+    size = cellsOf("--size", 256);
+    stride = cellsOf("--stride", size);
+    turn = numberOf("--turn", 360);
+    buffer = numberOf("--buffer", 0);
     if (!(buffer >= 0)) throw Usage("--buffer needs a distance");
     for (const char* named : {"RCNN_Masks", "Imagenet", "Panoptic_Segmentation"})
-        if (strcasecmp(named, format.c_str()) == 0 && field.empty())
+        if (strcasecmp(named, format.c_str()) == 0 && classField.empty())
             throw Usage(format + " needs classes: --class FIELD");
-    if (strcasecmp(format.c_str(), "Panoptic_Segmentation") == 0 && single.empty())
+    if (strcasecmp(format.c_str(), "Panoptic_Segmentation") == 0 && instances.empty())
         throw Usage(format + " needs the single things: --instances FEATURES");
     const auto items = std::find(words.begin(), words.end(), "--items");
-    const bool areItems = items != words.end();
+    areItems = items != words.end();
     if (areItems) words.erase(items);
     if (words.size() < 3) throw Usage("images, features and a folder are needed");
-    const std::string folder = words.back(), named = words[words.size() - 2];
+    folder = words.back();
+    features = words[words.size() - 2];
     words.resize(words.size() - 2);
+    images = std::move(words);
+}
 
-    const Ref<IRasterDataset> image = openRaster(words[0]);
-    const Ref<IFeatureClass> features = openFeatures(named),
-                             instances = single.empty() ? Ref<IFeatureClass>() : openFeatures(single);
+Parameters parametersOf(const ChipOptions& options, const Ref<IFeatureClass>& features,
+                        const Ref<IFeatureClass>& instances) {
     const Parameters parameters;
-    parameters.put("OutputFolder", folder);
-    parameters.put("MetaDataFormat", format.empty() ? "PASCAL_VOC_rectangles" : format);
-    for (const char* name : {"TileSizeX", "TileSizeY"}) parameters.put(name, size);
-    for (const char* name : {"StrideX", "StrideY"}) parameters.put(name, stride);
-    parameters.put("StrideDegree", turn);
+    parameters.put("OutputFolder", options.folder);
+    parameters.put("MetaDataFormat", options.format.empty() ? "PASCAL_VOC_rectangles" : options.format);
+    for (const char* name : {"TileSizeX", "TileSizeY"}) parameters.put(name, options.size);
+    for (const char* name : {"StrideX", "StrideY"}) parameters.put(name, options.stride);
+    parameters.put("StrideDegree", options.turn);
     parameters.put("HasClassData", 1);
     parameters.put("CropTileModeName", std::string("FIXED_SIZE"));
-    parameters.put("BufferRadius", buffer);
-    if (!images.empty()) parameters.put("ImageFormat", images);
-    if (areItems || words.size() > 1) {
+    parameters.put("BufferRadius", options.buffer);
+    if (!options.imageFormat.empty()) parameters.put("ImageFormat", options.imageFormat);
+    if (options.areItems || options.images.size() > 1) {
         const auto images = create<IStringArray>(classes::StringArray);
-        for (const std::string& name : words)
-            for (const std::string& one : areItems ? itemsOf(name) : std::vector{name})
+        for (const std::string& name : options.images)
+            for (const std::string& one : options.areItems ? itemsOf(name) : std::vector{name})
                 check(images->Add(Bstr(one)), "listing the images");
         parameters.put("ImageSequenceStringArray", Ref<IUnknown>(images));
-        parameters.put("ProcessMDItemsSeparately", areItems);
+        parameters.put("ProcessMDItemsSeparately", options.areItems);
     }
-    if (!field.empty()) putClasses(parameters, "", features, field);
-    if (instances && !field.empty()) putClasses(parameters, "Instance", instances, field);
+    if (!options.classField.empty()) putClasses(parameters, "", features, options.classField);
+    if (instances && !options.classField.empty()) putClasses(parameters, "Instance", instances, options.classField);
+    return parameters;
+}
 
+}  // namespace
+
+void exportChips(const Arguments& arguments) {
+    const ChipOptions options(arguments.words);
+    const Ref<IRasterDataset> image = openRaster(options.images[0]);
+    const Ref<IFeatureClass> features = openFeatures(options.features),
+                             instances =
+                                 options.instances.empty() ? Ref<IFeatureClass>() : openFeatures(options.instances);
+    const Parameters parameters = parametersOf(options, features, instances);
     Ref<IPropertySet> result;
     {
         const Bar bar;
@@ -168,10 +193,9 @@ void exportChips(const Arguments& arguments) {
     if (chips == 0) {
         vexaGeometryType type{};
         check(features->get_ShapeType(&type), "reading the features");
-        throw std::runtime_error(
-            type == GeometryPolygon || buffer > 0
-                ? "no chips were made: the images show none of the features"
-                : "no chips were made: the images show none of the features, or these need an area: --buffer DISTANCE");
+        const bool haveArea = type == GeometryPolygon || options.buffer > 0;
+        throw std::runtime_error(std::string("no chips were made: the images show none of the features") +
+                                 (haveArea ? "" : ", or these need an area: --buffer DISTANCE"));
     }
     std::printf(arguments.json ? "{\"chips\": %.0f}\n" : "%.0f chips, listed in map.txt\n", chips);
 }

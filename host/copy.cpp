@@ -22,6 +22,8 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <optional>
+#include <span>
 
 namespace host {
 namespace {
@@ -147,87 +149,112 @@ double periodOfLongitude(const Ref<ISpatialReference>& reference) {
     return right - left;
 }
 
-// Sets first the reference, then the extent, then the cell size, because each default depends on the values before it.
-void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
-    const auto properties = raster.query<IRasterProps>();
+void setPixels(const Ref<IRaster>& raster, const Options& options) {
     if (options.has("pixeltype"))
-        check(properties->put_PixelType(parseChoice(pixelTypes, "pixeltype", options.at("pixeltype"))),
-              "setting the pixel type");
-    if (options.has("resampling")) {
-        const rstResamplingTypes method = parseChoice(methods, "resampling", options.at("resampling"));
-        if (hasPalette(raster) && method != ResampleNearest && method != ResampleMajority)
-            throw Usage(
-                "the values of this raster are codes of colours, and nothing lies between two of them: "
-                "resampling is nearest or majority");
-        check(raster->put_ResampleMethod(method), "setting the resampling");
-    }
-    if (!options.has("reference") && !options.has("extent") && !options.has("cellsize") && !options.has("dem")) return;
-    placeOnGround(dataset, raster, options);
-    if (options.has("extent") || options.has("cellsize")) {
-        // A rotated raster would keep its own cells, because a grid has no rotation. Setting its own transform once
-        // more makes it follow the new grid.
-        Ref<IGeodataXform> way;
-        check(raster.query<IRaster2>()->get_GeodataXform(way.out()), "reading the way to the map");
-        if (way) check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
-    }
+        check(
+            raster.query<IRasterProps>()->put_PixelType(parseChoice(pixelTypes, "pixeltype", options.at("pixeltype"))),
+            "setting the pixel type");
+    if (!options.has("resampling")) return;
+    const rstResamplingTypes method = parseChoice(methods, "resampling", options.at("resampling"));
+    if (hasPalette(raster) && method != ResampleNearest && method != ResampleMajority)
+        throw Usage(
+            "the values of this raster are codes of colours, and nothing lies between two of them: "
+            "resampling is nearest or majority");
+    check(raster->put_ResampleMethod(method), "setting the resampling");
+}
 
-    Ref<ISpatialReference> reference;
-    check(properties->get_SpatialReference(reference.out()), "reading the reference");
-    bool isProjected = false;
-    if (options.has("reference")) {
-        double x, y;
-        Ref<IEnvelope> place;
-        check(properties->get_Extent(place.out()), "reading the extent");
-        check(place->get_XMin(&x), "reading the extent");
-        check(place->get_YMax(&y), "reading the extent");
-        // A raster without a georeference has its origin at the centre of the first pixel.
-        if ((!reference || referenceText(reference.get()).empty()) && x == -0.5 && y == 0.5)
-            throw std::runtime_error("a raster without a place in a map can't be projected");
-        const Ref<ISpatialReference> wanted = referenceNamed(options.at("reference"));
-        isProjected = !isSame(reference, wanted);
-        reference = wanted;
-        check(properties->put_SpatialReference(reference.get()), "projecting the raster");
-    }
-    double cell[2];
+// Makes a rotated raster follow a new grid. It would keep its own cells, because a grid has no rotation; setting its own
+// transform once more changes that.
+void followGrid(const Ref<IRaster>& raster) {
+    Ref<IGeodataXform> way;
+    check(raster.query<IRaster2>()->get_GeodataXform(way.out()), "reading the way to the map");
+    if (way) check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
+}
+
+// Projects the raster and returns whether its reference is another one now.
+bool project(const Ref<IRaster>& raster, const std::string& wanted) {
+    const auto properties = raster.query<IRasterProps>();
+    Ref<ISpatialReference> own;
+    Ref<IEnvelope> place;
+    double x, y;
+    check(properties->get_SpatialReference(own.out()), "reading the reference");
+    check(properties->get_Extent(place.out()), "reading the extent");
+    check(place->get_XMin(&x), "reading the extent");
+    check(place->get_YMax(&y), "reading the extent");
+    // A raster without a georeference has its origin at the centre of the first pixel.
+    if ((!own || referenceText(own.get()).empty()) && x == -0.5 && y == 0.5)
+        throw std::runtime_error("a raster without a place in a map can't be projected");
+    const Ref<ISpatialReference> reference = referenceNamed(wanted);
+    check(properties->put_SpatialReference(reference.get()), "projecting the raster");
+    return !isSame(own, reference);
+}
+
+struct CellSize {
+    double width, height;
+};
+
+CellSize cellSizeFor(const Ref<IRaster>& raster, const Options& options, bool isProjected) {
+    CellSize cell;
     if (options.has("cellsize")) {
         const auto numbers = numbersIn("cellsize", options.at("cellsize"), 1, 2);
-        cell[0] = numbers.front();
-        cell[1] = numbers.back();
-        if (!(cell[0] > 0 && cell[1] > 0)) throw Usage("cells have a size above 0");
-    } else {
-        const auto analysis = raster.query<IRasterAnalysisProps>();
-        check(analysis->get_PixelWidth(&cell[0]), "reading the cell size");
-        check(analysis->get_PixelHeight(&cell[1]), "reading the cell size");
-        if (isProjected) cell[0] = cell[1] = squareCell(raster, cell[0], cell[1]);
+        cell = {numbers.front(), numbers.back()};
+        if (!(cell.width > 0 && cell.height > 0)) throw Usage("cells have a size above 0");
+        return cell;
     }
+    const auto analysis = raster.query<IRasterAnalysisProps>();
+    check(analysis->get_PixelWidth(&cell.width), "reading the cell size");
+    check(analysis->get_PixelHeight(&cell.height), "reading the cell size");
+    if (isProjected) cell.width = cell.height = squareCell(raster, cell.width, cell.height);
+    return cell;
+}
+
+// Cuts the raster's own extent `box` to the wanted one. In degrees, the wanted one may lie a whole turn beside it. With
+// `own`, the size of the raster's cells, the cut follows their edges, so that nothing is resampled.
+void cutTo(std::span<double, 4> box, const std::string& extent, const Ref<ISpatialReference>& reference,
+           const std::optional<CellSize>& own) {
+    auto wanted = numbersIn("extent", extent, 4, 4);
+    if (!(wanted[2] > wanted[0] && wanted[3] > wanted[1])) throw Usage("extent is xmin,ymin,xmax,ymax");
+    const auto reaches = [&](double by) { return wanted[0] < box[2] + by && wanted[2] > box[0] + by; };
+    if (const double turn = periodOfLongitude(reference); !reaches(0) && (reaches(turn) || reaches(-turn))) {
+        const double by = reaches(turn) ? turn : -turn;
+        box[0] += by;
+        box[2] += by;
+    }
+    if (!reaches(0) || wanted[1] >= box[3] || wanted[3] <= box[1])
+        throw Usage("this extent holds nothing of the raster, which reaches over " + list(box));
+    for (size_t i = 0; i < 4 && own; ++i) {
+        const double corner = i % 2 ? box[3] : box[0], size = i % 2 ? own->height : own->width;
+        const double near = corner + std::round((wanted[i] - corner) / size) * size;
+        if (std::abs(near - wanted[i]) > 1e-6 * size) wanted[i] = near;
+    }
+    std::ranges::copy(wanted, box.begin());
+}
+
+// Sets first the reference, then the cell size, then the extent, because each default depends on the values before it.
+void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
+    setPixels(raster, options);
+    if (!options.has("reference") && !options.has("extent") && !options.has("cellsize") && !options.has("dem")) return;
+    placeOnGround(dataset, raster, options);
+    if (options.has("extent") || options.has("cellsize")) followGrid(raster);
+    const bool isProjected = options.has("reference") && project(raster, options.at("reference"));
+    const CellSize cell = cellSizeFor(raster, options, isProjected);
+
+    const auto properties = raster.query<IRasterProps>();
+    Ref<ISpatialReference> reference;
     Ref<IEnvelope> extent;
     double box[4];
+    check(properties->get_SpatialReference(reference.out()), "reading the reference");
     check(properties->get_Extent(extent.out()), "reading the extent");
     check(extent->QueryCoords(&box[0], &box[1], &box[2], &box[3]), "reading the extent");
-    if (options.has("extent")) {
-        auto wanted = numbersIn("extent", options.at("extent"), 4, 4);
-        if (!(wanted[2] > wanted[0] && wanted[3] > wanted[1])) throw Usage("extent is xmin,ymin,xmax,ymax");
-        const auto reaches = [&](double by) { return wanted[0] < box[2] + by && wanted[2] > box[0] + by; };
-        if (const double turn = periodOfLongitude(reference); !reaches(0) && (reaches(turn) || reaches(-turn))) {
-            const double by = reaches(turn) ? turn : -turn;
-            box[0] += by;
-            box[2] += by;
-        }
-        if (!reaches(0) || wanted[1] >= box[3] || wanted[3] <= box[1])
-            throw Usage("this extent holds nothing of the raster, which reaches over " + list(box));
-        if (!isProjected && !options.has("cellsize"))  // aligned to the raster's cells, so that nothing is resampled
-            for (size_t i = 0; i < 4; ++i) {
-                const double corner = i % 2 ? box[3] : box[0], size = cell[i % 2];
-                const double near = corner + std::round((wanted[i] - corner) / size) * size;
-                if (std::abs(near - wanted[i]) > 1e-6 * size) wanted[i] = near;
-            }
-        std::copy(wanted.begin(), wanted.end(), box);
-    }
-    const double columns = std::max(1.0, std::round((box[2] - box[0]) / cell[0])),
-                 rows = std::max(1.0, std::round((box[3] - box[1]) / cell[1]));
+    const bool hasOwnCells = !isProjected && !options.has("cellsize");
+    if (options.has("extent"))
+        cutTo(box, options.at("extent"), reference, hasOwnCells ? std::optional(cell) : std::nullopt);
+    const double columns = std::max(1.0, std::round((box[2] - box[0]) / cell.width)),
+                 rows = std::max(1.0, std::round((box[3] - box[1]) / cell.height));
     if (columns > 2e9 || rows > 2e9) throw Usage("that are too many cells");
     // The extent is a whole number of cells from the upper left corner.
-    check(extent->PutCoords(box[0], box[3] - rows * cell[1], box[0] + columns * cell[0], box[3]), "setting the extent");
+    check(extent->PutCoords(box[0], box[3] - rows * cell.height, box[0] + columns * cell.width, box[3]),
+          "setting the extent");
     check(extent->putref_SpatialReference(reference.get()), "setting the extent");
     check(properties->put_Width(static_cast<int32_t>(columns)), "setting the size");
     check(properties->put_Height(static_cast<int32_t>(rows)), "setting the size");

@@ -77,14 +77,18 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std:
         Bstr text;
         check(dataset.query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading a reference");
         if (reference) check(reference->ExportToText(text.out()), "reading a reference");
-        if (!text.str().empty()) return source = image, reference;
+        if (!text.str().empty()) {
+            source = image;
+            return reference;
+        }
     }
     if (unreadable == images.size()) throw std::runtime_error("none of the images can be opened. " + reason);
     for (const std::string& image : images)
         if (const auto camera = create<ICustomXform>(classes::FrameXform);
             camera->Initialize(Bstr(image), nullptr) == S_OK) {
             check(camera.query<IGeodataXform>()->get_SpatialReference(reference.out()), "reading a reference");
-            return source = image, reference;
+            source = image;
+            return reference;
         }
     return nullptr;
 }
@@ -148,6 +152,77 @@ void removeMissing(const std::string& path, bool json) {
     std::printf("%zu removed\n", removed.size());
 }
 
+struct Wanted {
+    std::vector<std::string> images;
+    std::string reference;  // empty if none is given
+};
+
+// Reads the words after the catalog: images, folders, lists and a reference.
+Wanted wantedBy(std::span<const std::string> words, const std::string& catalog) {
+    Wanted wanted;
+    std::vector<std::string>& images = wanted.images;
+    const auto add = [&](const std::string& word) {
+        const std::vector<std::string> inside = imagesOfFolder(word);
+        if (inside.empty()) images.push_back(word);
+        images.insert(images.end(), inside.begin(), inside.end());
+    };
+    constexpr std::string_view ofReference = "reference=", list = "list=";
+    for (const std::string& word : words) {
+        if (word.starts_with(ofReference)) wanted.reference = word.substr(ofReference.size());
+        else if (word.starts_with(list)) std::ranges::for_each(linesOf(word.substr(list.size())), add);
+        else add(word);
+    }
+    std::erase_if(images, [&](const std::string& image) {  // "*" includes the catalog itself
+        std::error_code none;
+        return std::filesystem::equivalent(image, catalog, none);
+    });
+    // Folders and "*" include depth maps beside photos. These aren't images of the ground, so they are added only if
+    // they are named.
+    const std::set<std::string> named(images.begin(), images.end());
+    std::erase_if(images, [&](const std::string& image) {
+        return image.ends_with(".dm") && named.contains(image.substr(0, image.size() - 3));
+    });
+    if (images.empty()) throw Usage("a catalog and images are needed");
+    return wanted;
+}
+
+Ref<ISpatialReference> referenceOfNew(const std::string& path, const Wanted& wanted) {
+    if (!wanted.reference.empty()) return referenceNamed(wanted.reference);
+    std::string source;
+    const Ref<ISpatialReference> reference = referenceFor(wanted.images, source);
+    // The reference depends on the order of the images, so the user is told which one was chosen.
+    if (!source.empty())
+        std::fprintf(stderr, "%s gets the reference of %s, %s; reference=... chooses another.\n", path.c_str(),
+                     source.c_str(), referenceText(reference.get()).c_str());
+    return reference;
+}
+
+struct Outcome {
+    int64_t added = 0, known = 0;  // `known` images were in the catalog before
+    Problems refused, withoutPlace;
+};
+
+void print(const Outcome& outcome, const Listener& heard) {
+    for (const auto& [image, reason] : outcome.refused) std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
+    for (const auto& texts : {heard.said(), heard.changed()})
+        for (const std::string& text : texts) std::fprintf(stderr, "%s\n", text.c_str());
+    for (const auto& [image, reason] : outcome.withoutPlace)
+        std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
+    std::printf("%lld added", static_cast<long long>(outcome.added));
+    if (outcome.known > 0) std::printf(", %lld were there already", static_cast<long long>(outcome.known));
+    if (!outcome.withoutPlace.empty())
+        std::printf("; %zu photos have no place and lie on one another, in pixels", outcome.withoutPlace.size());
+    std::printf("\n");
+}
+
+void printJson(const Outcome& outcome, const Listener& heard) {
+    std::printf(
+        "{\"added\": %lld, \"refused\": %s, \"known\": %lld, \"withoutPlace\": %s, \"notShown\": %s, "
+        "\"changed\": %s}\n",
+        static_cast<long long>(outcome.added), json(outcome.refused).c_str(), static_cast<long long>(outcome.known),
+        json(outcome.withoutPlace).c_str(), host::list(heard.said()).c_str(), host::list(heard.changed()).c_str());
+}
+
 }  // namespace
 
 void fillMosaic(const Arguments& arguments) {
@@ -157,78 +232,35 @@ void fillMosaic(const Arguments& arguments) {
     if (prunes) return removeMissing(words[0], arguments.json);
     if (words.size() < 2) throw Usage("a catalog and images are needed");
     const std::string& path = words[0];
-    std::vector<std::string> images;
-    std::string wanted, source;
-    const auto add = [&](const std::string& word) {
-        const std::vector<std::string> inside = imagesOfFolder(word);
-        if (inside.empty()) images.push_back(word);
-        images.insert(images.end(), inside.begin(), inside.end());
-    };
-    constexpr std::string_view ofReference = "reference=", list = "list=";
-    for (const std::string& word : std::span(words).subspan(1)) {
-        if (word.starts_with(ofReference)) wanted = word.substr(ofReference.size());
-        else if (word.starts_with(list)) std::ranges::for_each(linesOf(word.substr(list.size())), add);
-        else add(word);
-    }
-    std::erase_if(images, [&](const std::string& image) {  // "*" includes the catalog itself
-        std::error_code none;
-        return std::filesystem::equivalent(image, path, none);
-    });
-    // Folders and "*" include depth maps beside photos. These aren't images of the ground, so they are added only if
-    // they are named.
-    const std::set<std::string> named(images.begin(), images.end());
-    std::erase_if(images, [&](const std::string& image) {
-        return image.ends_with(".dm") && named.contains(image.substr(0, image.size() - 3));
-    });
-    if (images.empty()) throw Usage("a catalog and images are needed");
+    const Wanted wanted = wantedBy(std::span(words).subspan(1), path);
     const bool isNew = !std::filesystem::exists(path);
-    if (!isNew && !wanted.empty()) throw Usage(path + " has its reference already");
+    if (!isNew && !wanted.reference.empty()) throw Usage(path + " has its reference already");
 
-    const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
-    const auto edit = mosaic.query<IMosaicDatasetEdit>();
+    const auto edit = create<IMosaicDatasetEdit>(classes::MosaicDataset);
     const auto names = create<IStringArray>(classes::StringArray);
-    for (const std::string& image : images) check(names->Add(Bstr(image)), "naming the images");
-    Ref<IStringArray> refused, reasons;
-    const Ref<ISpatialReference> reference = !isNew           ? Ref<ISpatialReference>()
-                                             : wanted.empty() ? referenceFor(images, source)
-                                                              : referenceNamed(wanted);
-    // The reference depends on the order of the images, so the user is told which one was chosen.
-    if (!source.empty())
-        std::fprintf(stderr, "%s gets the reference of %s, %s; reference=... chooses another.\n", path.c_str(),
-                     source.c_str(), referenceText(reference.get()).c_str());
+    for (const std::string& image : wanted.images) check(names->Add(Bstr(image)), "naming the images");
+    const auto reference = isNew ? referenceOfNew(path, wanted) : Ref<ISpatialReference>();
     const int64_t last = isNew ? 0 : lastRowOf(catalogOf(path).get());
+    Ref<IStringArray> refused, reasons;
     Listener interrupt;
     {
         const Bar bar;
         check(edit->CreateOf(Bstr(path), reference.get(), names.get(), &interrupt, refused.out(), reasons.out()),
               "adding the images");
     }
+
     const std::vector<std::string> which = textsIn(refused.get()), why = textsIn(reasons.get());
-    const auto taken = static_cast<int64_t>(images.size() - which.size());
+    const auto taken = static_cast<int64_t>(wanted.images.size() - which.size());
+    Outcome outcome;
     // Other processes may add images at the same time, so there may be more new rows than images that were added here.
-    const int64_t added =
-                      std::min(countOf(catalogOf(path).get(), ("OBJECTID > " + std::to_string(last)).c_str()), taken),
-                  known = taken - added;
-    Problems refusals, lost = lostPhotos(path, images, which);
-    for (size_t i = 0; i < which.size(); ++i) refusals.emplace_back(which[i], why[i]);
-    if (arguments.json) {
-        std::printf(
-            "{\"added\": %lld, \"refused\": %s, \"known\": %lld, \"withoutPlace\": %s, \"notShown\": %s, "
-            "\"changed\": %s}\n",
-            static_cast<long long>(added), json(refusals).c_str(), static_cast<long long>(known), json(lost).c_str(),
-            host::list(interrupt.said()).c_str(), host::list(interrupt.changed()).c_str());
-    } else {
-        for (const auto& [image, reason] : refusals) std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
-        for (const auto& texts : {interrupt.said(), interrupt.changed()})
-            for (const std::string& text : texts) std::fprintf(stderr, "%s\n", text.c_str());
-        for (const auto& [image, reason] : lost) std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
-        std::printf("%lld added", static_cast<long long>(added));
-        if (known > 0) std::printf(", %lld were there already", static_cast<long long>(known));
-        if (!lost.empty()) std::printf("; %zu photos have no place and lie on one another, in pixels", lost.size());
-        std::printf("\n");
-    }
+    outcome.added = std::min(countOf(catalogOf(path).get(), ("OBJECTID > " + std::to_string(last)).c_str()), taken);
+    outcome.known = taken - outcome.added;
+    outcome.withoutPlace = lostPhotos(path, wanted.images, which);
+    for (size_t i = 0; i < which.size(); ++i) outcome.refused.emplace_back(which[i], why[i]);
+    if (arguments.json) printJson(outcome, interrupt);
+    else print(outcome, interrupt);
     if (!which.empty())
-        throw Answered(std::to_string(which.size()) + " of " + std::to_string(images.size()) +
+        throw Answered(std::to_string(which.size()) + " of " + std::to_string(wanted.images.size()) +
                        " images can't be added");
 }
 
