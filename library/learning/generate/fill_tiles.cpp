@@ -300,82 +300,121 @@ void checkAllFilled(const TileRun& run, const std::string& reason) {
     fail(someFailed, numberText(run.places.size()) + " failed bundles. " + reason);
 }
 
+// Builds the pyramid level instead, which is made of the raster's own pixels.
+void buildLevel(const TileSettings& settings, const TileFilling& job) {
+    const auto file = fileBehind(job.output);
+    if (!file || file != fileBehind(job.input))
+        fail(E_INVALIDARG, "The output isn't the source, though a pyramid level is made of a raster's own pixels.");
+    check(job.output.query<IRasterStorage>()->BuildPyramids(
+        settings.halvings(), static_cast<rstResamplingTypes>(settings.resampling), nullptr, 75));
+}
+
+// One run over the tiles of an output. The steps are called in their order.
+class Filling {
+public:
+    Filling(const TileSettings& settings, const TileFilling& job)
+        : settings_(settings), job_(job), file_(fileBehind(job.output)) {
+        checkSource(job_, file_);
+        if (merges_ && !file_) fail(E_INVALIDARG, "The output is no file, so rasters can't be merged into it.");
+        if (!file_) written_ = localOutput(job_.output, settings.shape);
+        shape_ = file_ ? shapeOf(*file_->info()) : pixelsOf(written_.get()).shape();
+        if (file_ && shapeOf(job_.input).bands.size() != shape_.bands.size())
+            fail(E_INVALIDARG, "The output has another number of bands than the source.");
+    }
+
+    void chooseTiles() {
+        run_ = settings_.runOver(job_.output, shape_, slicesIn(job_.input).size());
+        job_.extent = extentOnTiles(job_.extent, run_);
+        if (job_.extent && !property(settings_.options.get(), "ProcessFullImage", false))
+            run_.parts = blocksTouched(job_.extent, run_, shape_);
+        log_.tiles = run_.tiles;
+        kept_.emplace(job_.output, run_.tiles);
+        if (fillsRest_) {
+            log_ = kept_->read();
+            run_.tiles = log_.tiles;
+            run_.places = log_.toFill();
+        } else {
+            run_.places = placesToFill(settings_, job_, run_);
+        }
+        isWhole_ = !merges_ && fillsWholeOutput(run_);
+    }
+
+    void fill(ITrackCancel* cancel) {
+        const TileSource source(job_.input);
+        describeCommands(run_, settings_, job_, source, file_, shape_);
+        const TileStatistics statistics(static_cast<int32_t>(shape_.bands.size()), false);
+        if (settings_.statistics && isWhole_ && file_) put(run_, "ComputeStatistics", true);
+        CommandOptions terms = settings_.commandOptions(source, message::generatingRaster, cancel);
+        if (file_) setProperty(terms.finish.get(), "OutputURI", file_->path());
+        terms.failuresToo = retries_ > 0 || fillsRest_;
+        terms.renewAfter = option(settings_, "_Recycle_");
+        if (terms.renewAfter > 0) put(run_, "_RECYCLE@", terms.renewAfter);  // read by hosts' own workers
+
+        const std::vector<TilePlace> tried = merges_ ? std::vector<TilePlace>() : run_.places;
+        const std::optional<BundleLog> older = fillsRest_ || isWhole_ ? std::nullopt : kept_->readAny();
+        // Deletes the old log. If this run ends early, far more tiles are missing than the log lists.
+        if (isWhole_ && !fillsRest_) kept_->forget();
+        const std::string reason = tryTiles(terms, statistics);
+        if (older) log_.join(*older, tried);
+        if (!log_.passes.empty()) kept_->keep(log_);
+        checkAllFilled(run_, reason);
+        updateFacts(statistics, cancel);
+    }
+
+private:
+    // Fills the tiles, and tries those that fail again. Leaves the failed ones in the run, and returns why the last one
+    // failed.
+    std::string tryTiles(const CommandOptions& terms, const TileStatistics& statistics) {
+        // Tiles that have failed before may all fail again: the log still tells what is missing.
+        const size_t tolerated =
+            fillsRest_ ? run_.places.size() : std::max<size_t>(2, static_cast<size_t>(run_.places.size() * 0.05 + 0.5));
+        std::string reason;
+        for (int32_t pass = 0; pass <= retries_ && !run_.places.empty(); ++pass) {
+            // Tiles that are merged need the old pixels. If the file has lost some of them, holes or zeros would
+            // remain.
+            if (file_ && (merges_ || option(settings_, "NOFILL") != 0)) file_->checkIsWhole();
+            Pass now(settings_, log_, tolerated);
+            now.run(run_, terms, [&](const CommandResult& result) {
+                statistics.add(result);
+                if (written_) write(written_, result);
+            });
+            run_.places = std::move(now.failures);
+            reason = std::move(now.reason);
+        }
+        return reason;
+    }
+
+    // Updates what is stored of the pixels: the counts in the attribute table, and the statistics.
+    void updateFacts(const TileStatistics& statistics, ITrackCancel* cancel) {
+        if (file_ && file_->info()->bands[0].hasTable)
+            if (const auto counted = openValueTable(file_, 1)) counted->count();
+        if (!settings_.statistics) return;
+        if (isWhole_ && file_) statistics.keepWith(job_.output, 1, 1, {});
+        else
+            measureTiles(settings_, job_.output, {.everywhere = true},
+                         cancel);  // includes pixels that were there before
+    }
+
+    const TileSettings& settings_;
+    TileFilling job_;
+    const std::shared_ptr<RasterSource> file_;  // null if workers can't open the output
+    Ref<IRaster> written_;                      // into which the calling thread writes then
+    const int32_t retries_ = std::max(0, option(settings_, "_Retry_"));
+    const bool fillsRest_ = option(settings_, "_Fill_") != 0, merges_ = job_.mosaicOperator.has_value();
+    SourceShape shape_;
+    TileRun run_;
+    BundleLog log_;
+    std::optional<KeptLog> kept_;
+    bool isWhole_ = false;
+};
+
 }  // namespace
 
-void fillTiles(const TileSettings& settings, TileFilling job, ITrackCancel* cancel) {
-    const int32_t retries = std::max(0, option(settings, "_Retry_"));
-    const bool fillsRest = option(settings, "_Fill_") != 0, merges = job.mosaicOperator.has_value();
-    const auto file = fileBehind(job.output);
-    if (settings.level >= 0 && !merges) {
-        if (!file || file != fileBehind(job.input))
-            fail(E_INVALIDARG, "The output isn't the source, though a pyramid level is made of a raster's own pixels.");
-        check(job.output.query<IRasterStorage>()->BuildPyramids(
-            settings.halvings(), static_cast<rstResamplingTypes>(settings.resampling), nullptr, 75));
-        return;
-    }
-    checkSource(job, file);
-    if (merges && !file) fail(E_INVALIDARG, "The output is no file, so rasters can't be merged into it.");
-
-    Ref<IRaster> written;  // written by this thread if workers can't open the output
-    if (!file) written = localOutput(job.output, settings.shape);
-    const SourceShape shape = file ? shapeOf(*file->info()) : pixelsOf(written.get()).shape();
-    if (file && shapeOf(job.input).bands.size() != shape.bands.size())
-        fail(E_INVALIDARG, "The output has another number of bands than the source.");
-
-    TileRun run = settings.runOver(job.output, shape, slicesIn(job.input).size());
-    job.extent = extentOnTiles(job.extent, run);
-    if (job.extent && !property(settings.options.get(), "ProcessFullImage", false))
-        run.parts = blocksTouched(job.extent, run, shape);
-    BundleLog log{run.tiles, {}};
-    const KeptLog kept(job.output, run.tiles);
-    if (fillsRest) {
-        log = kept.read();
-        run.tiles = log.tiles;
-        run.places = log.toFill();
-    } else {
-        run.places = placesToFill(settings, job, run);
-    }
-    const bool isWhole = !merges && fillsWholeOutput(run);
-
-    const TileSource source(job.input);
-    describeCommands(run, settings, job, source, file, shape);
-    const TileStatistics statistics(static_cast<int32_t>(shape.bands.size()), false);
-    if (settings.statistics && isWhole && file) put(run, "ComputeStatistics", true);
-    CommandOptions terms = settings.commandOptions(source, message::generatingRaster, cancel);
-    if (file) setProperty(terms.finish.get(), "OutputURI", file->path());
-    terms.failuresToo = retries > 0 || fillsRest;
-    terms.renewAfter = option(settings, "_Recycle_");
-    if (terms.renewAfter > 0) put(run, "_RECYCLE@", terms.renewAfter);  // read by hosts' own workers
-
-    const std::vector<TilePlace> tried = merges ? std::vector<TilePlace>() : run.places;
-    const std::optional<BundleLog> older = fillsRest || isWhole ? std::nullopt : kept.readAny();
-    // Deletes the old log. If this run ends early, far more tiles are missing than the log lists.
-    if (isWhole && !fillsRest) kept.forget();
-    // Tiles that have failed before may all fail again: the log still tells what is missing.
-    const size_t tolerated =
-        fillsRest ? run.places.size() : std::max<size_t>(2, static_cast<size_t>(run.places.size() * 0.05 + 0.5));
-    std::string reason;
-    for (int32_t pass = 0; pass <= retries && !run.places.empty(); ++pass) {
-        // Tiles that are merged need the old pixels. If the file has lost some of them, holes or zeros would remain.
-        if (file && (merges || option(settings, "NOFILL") != 0)) file->checkIsWhole();
-        Pass now(settings, log, tolerated);
-        now.run(run, terms, [&](const CommandResult& result) {
-            statistics.add(result);
-            if (written) write(written, result);
-        });
-        run.places = std::move(now.failures);
-        reason = std::move(now.reason);
-    }
-    if (older) log.join(*older, tried);
-    if (!log.passes.empty()) kept.keep(log);
-    checkAllFilled(run, reason);
-
-    // Updates the cell counts in the attribute table, as the pixels have changed.
-    if (file && file->info()->bands[0].hasTable)
-        if (const auto counted = openValueTable(file, 1)) counted->count();
-    if (!settings.statistics) return;
-    if (isWhole && file) statistics.keepWith(job.output, 1, 1, {});
-    else measureTiles(settings, job.output, {.everywhere = true}, cancel);  // includes pixels that were there before
+void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCancel* cancel) {
+    if (settings.level >= 0 && !job.mosaicOperator) return buildLevel(settings, job);
+    Filling filling(settings, job);
+    filling.chooseTiles();
+    filling.fill(cancel);
 }
 
 }  // namespace vexa

@@ -13,6 +13,6 @@ struct TileFilling {
     Ref<IEnvelope> extent;                  // restricts the run to tiles that it touches; null: all
     std::optional<int32_t> mosaicOperator;  // how the input is merged with existing pixels; none: it replaces them
 };
-void fillTiles(const TileSettings& settings, TileFilling job, ITrackCancel* cancel);
+void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCancel* cancel);
 
 }  // namespace vexa
