@@ -260,7 +260,8 @@ void runBatch(const Arguments& arguments) {
         command->get_ID(&id);
         const bool needsNothing = code == E_NO_PYRAMIDS_NEEDED, hasFailed = failed(code) && !needsNothing;
         failures += hasFailed;
-        const std::string answer = needsNothing ? "too small to need pyramids" : hasFailed ? reason : textOf(value.v);
+        std::string answer = hasFailed ? reason : textOf(value.v);
+        if (needsNothing) answer = "too small to need pyramids";
         if (arguments.json)
             answers += (answers.empty() ? "" : ",\n ") + ("{\"id\": " + std::to_string(id)) +
                        ", \"command\": " + quoted(name.str()) + ", \"succeeded\": " + (hasFailed ? "false" : "true") +

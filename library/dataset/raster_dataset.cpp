@@ -255,7 +255,10 @@ HRESULT RasterDataset::get_Subsets(IEnumDataset** subsets) {
     });
 }
 HRESULT RasterDataset::get_Workspace(IWorkspace** workspace) {
-    return workspace_ ? give(workspace, workspace_) : workspace ? (*workspace = nullptr, E_FAIL) : E_POINTER;
+    if (workspace_) return give(workspace, workspace_);
+    if (!workspace) return E_POINTER;
+    *workspace = nullptr;
+    return E_FAIL;
 }
 HRESULT RasterDataset::get_PropertySet(IPropertySet** properties) {
     if (!properties) return E_POINTER;

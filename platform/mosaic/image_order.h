@@ -47,7 +47,8 @@ private:
     };
     Key keyOf(const Variant& value) const {
         const bool isText = value.type() == VT_BSTR;
-        if (!base) return value.empty() ? Key{} : isText ? Key{2, 0, value.text()} : Key{1, value.as<double>(), ""};
+        if (!base && value.empty()) return {};
+        if (!base) return isText ? Key{2, 0, value.text()} : Key{1, value.as<double>(), ""};
         double number = 0;
         if (value.empty() || (isText && !readNumber(value.text(), number))) return {1, 0, ""};
         return {0, std::abs((isText ? number : value.as<double>()) - *base), ""};

@@ -77,7 +77,7 @@ StacAsset assetOf(const std::string& key, const Json& asset, const Json& propert
     }
     if (place.size() >= 6) made.transform = {place[2], place[0], place[1], place[5], place[3], place[4]};
     if (const Json* code = find(places, {"proj:code", "proj:epsg", "proj:wkt2", "proj:projjson"}))
-        made.reference = code->is_number() ? "EPSG:" + code->dump() : code->is_string() ? textOf(code) : code->dump();
+        made.reference = (code->is_number() ? "EPSG:" : "") + (code->is_string() ? textOf(code) : code->dump());
 
     const Json &all = listIn(asset, "bands"), &colors = listIn(asset, "eo:bands"),
                &values = listIn(asset, "raster:bands");
@@ -86,9 +86,10 @@ StacAsset assetOf(const std::string& key, const Json& asset, const Json& propert
         Places own;
         for (const Json* list : {&all, &colors, &values})
             if (i < list->size() && (*list)[i].is_object()) own.push_back(&(*list)[i]);
-        const std::string name = textOf(find(own, {"name"}));
+        std::string name = textOf(find(own, {"name"}));
+        if (name.empty()) name = count == 1 ? key : key + "_" + std::to_string(i + 1);
         own.insert(own.end(), places.begin(), places.end());
-        made.bands.push_back(bandOf(own, !name.empty() ? name : count == 1 ? key : key + "_" + std::to_string(i + 1)));
+        made.bands.push_back(bandOf(own, name));
     }
     return made;
 }
