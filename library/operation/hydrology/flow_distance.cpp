@@ -69,12 +69,11 @@ class FlowDistance final : public StateOperation {
         std::array<double, 8> lengths;
         for (int k = 0; k < 8; ++k) lengths[size_t(k)] = stepLength(k, cellWidth(), cellHeight());
 
-        const auto flows = [&](size_t i, int k) { return (ways[i] >> k & 1) != 0; };
         const auto distanceOf = [&](size_t i) -> std::optional<double> {
             double least = std::numeric_limits<double>::infinity(), greatest = -least, sum = 0, whole = 0;
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + size_t(block.step(k));
-                if (!flows(i, k) || !surface.isValid(n) || !known.isValid(n)) continue;
+                if (!flowsTo(ways, i, k) || !surface.isValid(n) || !known.isValid(n)) continue;
                 const double share = statistic_ == Statistic::mean ? flow.share(i, k) : 1;
                 const double far = distances[n] + (vertical_ ? heights[i] - heights[n] : lengths[size_t(k)]);
                 least = std::min(least, far);
@@ -89,50 +88,15 @@ class FlowDistance final : public StateOperation {
             return distance && !(known.isValid(i) && distances[i] == *distance);
         };
 
-        // Cells are updated when a cell downstream has changed: all of them at first, later those upstream of edge
-        // cells with new values.
-        enum : uint8_t { idle, queued };
-        std::vector<uint8_t> state(known.size());
-        std::vector<size_t> cells;
-        const auto list = [&](size_t i) {
-            if (std::exchange(state[i], queued) == idle) cells.push_back(i);
-        };
-        if (block.first) {
-            block.forEachOwn([&](size_t i) {
-                if (ways[i] != 0) list(i);
-            });
-        } else {
-            EdgeCells<char>::forEach(block.own, [&](int32_t column, int32_t row) {
-                const size_t i = block.at(column, row);
-                if (isNews(i, distanceOf(i))) list(i);
-            });
-            for (size_t next = 0; next < cells.size(); ++next)
-                for (int k = 0; k < 8; ++k)
-                    if (const size_t n = cells[next] + size_t(block.step(k)); flows(n, fmm::opposite(k))) list(n);
-            std::ranges::sort(cells);
-        }
-        // Updates cells in the order of the flow, each after the cells downstream of it. Cells on loops come last.
-        constexpr uint8_t done = 255;
-        std::deque<size_t> queue;
-        std::vector<uint8_t> ahead(known.size());
-        const auto enqueue = [&](size_t i) { ahead[i] = done, queue.push_back(i); };
-        for (const size_t i : cells)
-            for (int k = 0; k < 8; ++k) ahead[i] += state[i + size_t(block.step(k))] == queued && flows(i, k);
-        for (const size_t i : cells)
-            if (ahead[i] == 0) enqueue(i);
-        for (size_t next = 0; next < queue.size(); ++next)
-            for (int k = 0; k < 8; ++k) {
-                const size_t n = queue[next] + size_t(block.step(k));
-                if (state[n] == queued && ahead[n] != done && flows(n, fmm::opposite(k)) && --ahead[n] == 0) enqueue(n);
-            }
-        for (const size_t i : cells)
-            if (ahead[i] != done) enqueue(i);
+        std::vector<State> state(known.size());
+        const auto changes = [&](size_t i) { return isNews(i, distanceOf(i)); };
+        std::deque<size_t> queue = inOrderOfFlow(block, cellsToUpdate(block, ways, changes, state), ways, state);
         uint64_t looks = 0;
         const uint64_t mostLooks = 1000 * uint64_t{known.size()} + 1000000;
         while (!queue.empty()) {
             const size_t i = queue.front();
             queue.pop_front();
-            state[i] = idle;
+            state[i] = State::idle;
             if (++looks % 1048576 == 0) stopIfCancelled();
             if (looks > mostLooks) fail(E_FAIL, "The flow goes round in circles: its distances have no end.");
             const std::optional<double> distance = distanceOf(i);
@@ -141,12 +105,70 @@ class FlowDistance final : public StateOperation {
             known.set(i);
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + size_t(block.step(k));
-                if (state[n] != idle || !flows(n, fmm::opposite(k))) continue;
-                state[n] = queued;
+                if (state[n] != State::idle || !flowsTo(ways, n, fmm::opposite(k))) continue;
+                state[n] = State::queued;
                 queue.push_back(n);
             }
         }
     }
+
+    enum class State : uint8_t { idle, queued };
+
+    // Whether some of a cell's flow goes to its neighbour k.
+    static bool flowsTo(const uint8_t* ways, size_t i, int k) { return (ways[i] >> k & 1) != 0; }
+
+    // The cells of which one downstream has changed, in rising order: all cells with flow at first, later those
+    // upstream of edge cells with new values.
+    static std::vector<size_t> cellsToUpdate(const OperationBlock& block, const uint8_t* ways, auto&& changes,
+                                             std::vector<State>& state) {
+        std::vector<size_t> cells;
+        const auto list = [&](size_t i) {
+            if (std::exchange(state[i], State::queued) == State::idle) cells.push_back(i);
+        };
+        if (block.first) {
+            block.forEachOwn([&](size_t i) {
+                if (ways[i] != 0) list(i);
+            });
+            return cells;
+        }
+        EdgeCells<char>::forEach(block.own, [&](int32_t column, int32_t row) {
+            const size_t i = block.at(column, row);
+            if (changes(i)) list(i);
+        });
+        for (size_t next = 0; next < cells.size(); ++next)
+            for (int k = 0; k < 8; ++k)
+                if (const size_t n = cells[next] + size_t(block.step(k)); flowsTo(ways, n, fmm::opposite(k))) list(n);
+        std::ranges::sort(cells);
+        return cells;
+    }
+
+    // Puts each cell after those downstream of it. Cells on loops come last.
+    static std::deque<size_t> inOrderOfFlow(const OperationBlock& block, const std::vector<size_t>& cells,
+                                            const uint8_t* ways, const std::vector<State>& state) {
+        constexpr uint8_t done = 255;
+        std::deque<size_t> queue;
+        std::vector<uint8_t> ahead(state.size());
+        const auto enqueue = [&](size_t i) {
+            ahead[i] = done;
+            queue.push_back(i);
+        };
+        for (const size_t i : cells)
+            for (int k = 0; k < 8; ++k)
+                ahead[i] += state[i + size_t(block.step(k))] == State::queued && flowsTo(ways, i, k);
+        for (const size_t i : cells)
+            if (ahead[i] == 0) enqueue(i);
+        for (size_t next = 0; next < queue.size(); ++next)
+            for (int k = 0; k < 8; ++k) {
+                const size_t n = queue[next] + size_t(block.step(k));
+                if (state[n] == State::queued && ahead[n] != done && flowsTo(ways, n, fmm::opposite(k)) &&
+                    --ahead[n] == 0)
+                    enqueue(n);
+            }
+        for (const size_t i : cells)
+            if (ahead[i] != done) enqueue(i);
+        return queue;
+    }
+
     void writeResults(const OperationBlock& block) override { write("Distance", block, block.planes[0].plane()); }
 
     const OperationInput *sinks_ = nullptr, *surface_ = nullptr, *directions_ = nullptr;

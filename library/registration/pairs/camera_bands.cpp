@@ -146,12 +146,9 @@ struct QualityOf {
     void fields(auto& a) { a("BandAlignmentQuality", quality); }
 };
 
-}  // namespace
+using AlignedImages = std::map<int32_t, Aligned>;  // by id
 
-Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* filter) {
-    const CatalogImages images(source, filter);
-    if (images.size() == 0) return nullptr;
-    const auto catalog = images.catalog().query<ITable>();
+AlignedImages measureAlignments(const Job& job, const Ref<ITable>& catalog, IQueryFilter* filter, size_t images) {
     int32_t field = -1;
     Ref<ICursor> rows;
     check(catalog.query<IRasterCatalog>()->get_RasterFieldIndex(&field));
@@ -162,9 +159,9 @@ Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* fil
     check(commands->Init(Bstr("ComputeBandAlignment"), pattern.get(), field, rows.get()));
     CommandOptions terms = job.commandOptions();
     terms.failuresToo = true;
-    terms.expected = static_cast<int64_t>(images.size());
+    terms.expected = static_cast<int64_t>(images);
     terms.message = messageText(message::aligningBands);
-    std::map<int32_t, Aligned> all;
+    AlignedImages all;
     runCommands(commands.get(), terms, [&](CommandResult& result) {
         int32_t id = 0;
         check(result.command->get_ID(&id));
@@ -180,9 +177,10 @@ Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* fil
                 one.places.push_back(Affine{n[0], n[1], n[2], n[3], n[4], n[5]}({corner.x, -corner.y}));
         }
     });
+    return all;
+}
 
-    // Finds the best alignment of each flight and number of bands, as other cameras may have flown along.
-    std::map<std::pair<std::string, size_t>, std::pair<double, Ref<IPropertySet>>> best;
+void markOddOnes(AlignedImages& all) {
     for (auto& [id, one] : all) {
         int compared = 0, alike = 0;
         for (const auto& [other, it] : all)
@@ -191,14 +189,31 @@ Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* fil
                 alike += one.isLike(it);
             }
         one.isOdd = compared > 2 && alike < 0.6 * compared;
-        const double correlation = property(one.alignment.get(), "MinCC", 0.0);
-        if (auto& [most, alignment] = best[{one.flight, one.places.size() / corners.size()}];
-            !one.isOdd && correlation > most) {
-            most = correlation;
-            alignment = one.alignment;
-        }
     }
+}
 
+// The best alignment of each flight and number of bands, as other cameras may have flown along.
+using BestAlignments = std::map<std::pair<std::string, size_t>, Ref<IPropertySet>>;
+
+BestAlignments bestOf(const AlignedImages& all) {
+    BestAlignments best;
+    for (const auto& [id, one] : all) {
+        if (one.isOdd) continue;
+        Ref<IPropertySet>& chosen = best[{one.flight, one.places.size() / corners.size()}];
+        if (property(one.alignment.get(), "MinCC", 0.0) > property(chosen.get(), "MinCC", 0.0)) chosen = one.alignment;
+    }
+    return best;
+}
+
+}  // namespace
+
+Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* filter) {
+    const CatalogImages images(source, filter);
+    if (images.size() == 0) return nullptr;
+    const auto catalog = images.catalog().query<ITable>();
+    AlignedImages all = measureAlignments(job, catalog, filter, images.size());
+    markOddOnes(all);
+    BestAlignments best = bestOf(all);
     if (fieldIndex(catalog.get(), "BandAlignmentQuality") < 0)
         addField(catalog.get(),
                  {.name = "BandAlignmentQuality", .type = FieldType::real, .alias = "Band Alignment Quality"});
@@ -210,7 +225,7 @@ Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* fil
         const auto dataset = image->dataset();
         const bool isOwn = one.alignment && !one.isOdd;
         const std::string flight = one.alignment ? one.flight : keyOf(dataset, "FlightID");
-        const Ref<IPropertySet> alignment = isOwn ? one.alignment : best[{flight, bandsIn(dataset)}].second;
+        const Ref<IPropertySet> alignment = isOwn ? one.alignment : best[{flight, bandsIn(dataset)}];
         const bool isAligned = dataset && alignment && applyBandAlignment(dataset, alignment.get());
         const double quality = isAligned ? isOwn : NAN;
         qualities.update(id, {quality});

@@ -100,6 +100,81 @@ std::optional<StereoPair> pairOf(const Seen& a, const Seen& b, const StereoPairO
     return pair;
 }
 
+// Finds the pairs of a catalog. Each image is compared with those after it.
+class PairFinder {
+public:
+    PairFinder(CatalogImages images, const StereoPairOptions& options)
+        : images_(std::move(images)),
+          options_(options),
+          order_(byId(images_)),
+          overlaps_(besideEachOther(footprintsOf(order_), images_.reference())),
+          views_(order_.size()) {}
+
+    size_t size() const { return order_.size(); }
+
+    // Must be called for one image after the other.
+    void findPairsOf(size_t i, Records<StereoPair>& pairs, RasterStatusHelper& status) {
+        status.FirePosition(static_cast<int64_t>(i));
+        const double area = areaOf(overlaps_[i]);
+        if (!(area > 0) || !fits(seen(i))) return;
+        for (const Overlaps::Common& common : overlaps_.of(overlaps_[i], i + 1)) {
+            status.FireSteps(0);
+            const double overlap = common.area / area;
+            if (overlap < options_.minimumOverlap || !belongTogether(*order_[i], *order_[common.index]) ||
+                !fits(seen(common.index)))
+                continue;
+            auto pair = pairOf(seen(i), seen(common.index), options_, common.shape);
+            if (!pair) continue;
+            nameImages(*pair, i, common.index);
+            pair->overlap = overlap;
+            pair->common = inOneTurn(common.shape, images_.reference());
+            pairs.insert(*pair);
+        }
+        views_[i].reset();  // no other pair needs it
+    }
+
+private:
+    static std::vector<const CatalogImage*> byId(const CatalogImages& images) {  // whatever the filter says
+        std::vector<const CatalogImage*> order;
+        for (const CatalogImage& image : images) order.push_back(&image);
+        std::ranges::sort(order, {}, &CatalogImage::id);
+        return order;
+    }
+    static std::vector<Shape> footprintsOf(const std::vector<const CatalogImage*>& images) {
+        std::vector<Shape> footprints;
+        for (const CatalogImage* image : images) footprints.push_back(image->footprint);
+        return footprints;
+    }
+    const Seen& seen(size_t i) {
+        if (!views_[i]) views_[i] = std::make_unique<Seen>(*order_[i]);
+        return *views_[i];
+    }
+    bool fits(const Seen& image) const { return image.isThere && !(image.quality < options_.minimumQuality); }
+
+    bool belongTogether(const CatalogImage& one, const CatalogImage& other) const {
+        if (!(one.value(options_.groupField) == other.value(options_.groupField))) return false;
+        // Images from the same detector line of a scanner have the same view direction.
+        const std::string sensor = textOf(one.value("SensorID"));
+        const bool isScannerLine = equalNoCase(sensor, "FWD") || equalNoCase(sensor, "BWD");
+        return !isScannerLine || !equalNoCase(sensor, textOf(other.value("SensorID")));
+    }
+    void nameImages(StereoPair& pair, size_t i, size_t k) {
+        const Seen &a = seen(i), &b = seen(k);
+        const CatalogImage *first = order_[i], *second = order_[k];
+        if (a.pose && mustSwapImages(*a.pose, *b.pose, a.view.map())) std::swap(first, second);
+        pair.first = first->id;
+        pair.second = second->id;
+        pair.firstName = shortName(*first);
+        pair.secondName = shortName(*second);
+    }
+
+    const CatalogImages images_;
+    const StereoPairOptions& options_;
+    const std::vector<const CatalogImage*> order_;
+    const Overlaps overlaps_;
+    std::vector<std::unique_ptr<Seen>> views_;
+};
+
 }  // namespace
 
 bool areOfOneFlight(IADSXform& first, int32_t firstLines, IADSXform& second, int32_t secondLines) {
@@ -123,56 +198,13 @@ void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, 
         addField(table.get(), {"ObliquenessAngle", FieldType::real});
     Records<StereoPair> pairs(table.get(), {"ImageID1", "ImageID2", "StereoID1", "StereoID2", "Overlap", "Angle"});
 
-    const CatalogImages images(mosaic, withoutSetAside(mosaic, filter).get());
-    std::vector<const CatalogImage*> order;  // by id, whatever the filter says
-    for (const CatalogImage& image : images) order.push_back(&image);
-    std::ranges::sort(order, {}, &CatalogImage::id);
-    std::vector<Shape> footprints;
-    for (const CatalogImage* image : order) footprints.push_back(image->footprint);
-    const Overlaps overlaps(besideEachOther(footprints, images.reference()));
-    std::vector<std::unique_ptr<Seen>> views(order.size());
-    const auto seen = [&](size_t i) -> const Seen& {
-        if (!views[i]) views[i] = std::make_unique<Seen>(*order[i]);
-        return *views[i];
-    };
-    const auto fits = [&](const Seen& image) { return image.isThere && !(image.quality < options.minimumQuality); };
-
+    PairFinder finder(CatalogImages(mosaic, withoutSetAside(mosaic, filter).get()), options);
     RasterStatusHelper status(job.cancel);
-    status.FireStart(static_cast<int64_t>(order.size()));
+    status.FireStart(static_cast<int64_t>(finder.size()));
     TableChange change(pairs);
-    const auto find = [&](size_t i) {
-        status.FirePosition(static_cast<int64_t>(i));
-        const double area = areaOf(overlaps[i]);
-        if (!(area > 0) || !fits(seen(i))) return;
-        const std::string sensor = textOf(order[i]->value("SensorID"));
-        // Images from the same detector line of a scanner have the same view direction.
-        const bool isScannerLine = equalNoCase(sensor, "FWD") || equalNoCase(sensor, "BWD");
-        const Value group = order[i]->value(options.groupField);
-        for (const Overlaps::Common& common : overlaps.of(overlaps[i], i + 1)) {
-            status.FireSteps(0);
-            const CatalogImage& other = *order[common.index];
-            const double overlap = common.area / area;
-            if (overlap < options.minimumOverlap || !(other.value(options.groupField) == group) ||
-                (isScannerLine && equalNoCase(sensor, textOf(other.value("SensorID")))) || !fits(seen(common.index)))
-                continue;
-            const Seen &a = seen(i), &b = seen(common.index);
-            auto pair = pairOf(a, b, options, common.shape);
-            if (!pair) continue;
-            const CatalogImage *first = order[i], *second = &other;
-            if (a.pose && mustSwapImages(*a.pose, *b.pose, a.view.map())) std::swap(first, second);
-            pair->first = first->id;
-            pair->second = second->id;
-            pair->firstName = shortName(*first);
-            pair->secondName = shortName(*second);
-            pair->overlap = overlap;
-            pair->common = inOneTurn(common.shape, images.reference());
-            pairs.insert(*pair);
-        }
-        views[i].reset();  // no other pair needs it
-    };
     try {
         cancellable([&] {
-            for (size_t i = 0; i < order.size(); ++i) find(i);
+            for (size_t i = 0; i < finder.size(); ++i) finder.findPairsOf(i, pairs, status);
         });
     } catch (...) {
         change.commit();

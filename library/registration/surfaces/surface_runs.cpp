@@ -32,6 +32,39 @@ constexpr Stage stages[]{
     {"GenerateMesh", "Generate a mesh.", true, false, 0, "MVM"},
 };
 
+Ref<IPropertySet> parametersOf(const Stage& stage, const Job& job, const SurfaceOptions& terms) {
+    const auto parameters = newPropertySet();
+    const auto put = [&](const char* key, const Variant& value) { setProperty(parameters.get(), key, value); };
+    put("Parameters", Variant(copyOf(job.parameters)));
+    put("GSD", terms.cellSize);
+    if (stage.fromImages) put("Method", terms.method.empty() ? stage.method : terms.method);
+    if (const double size = terms.objectSize.value_or(stage.objectSize); size > 0) put("ObjectSize", size);
+    if (terms.tileWidth > 0) {
+        put("tdx", terms.tileWidth);
+        put("tdy", terms.tileHeight);
+    }
+    if (stage.inBatches) put("MTCOptions", Variant(job.batchOptions()));
+    if (terms.options) put("Options", *terms.options);
+    if (terms.reference) put("SpatialReference", Variant(Ref(terms.reference)));
+    return parameters;
+}
+
+Ref<IRasterCommands> commandsOf(const Stage& stage, const Job& job, const SurfaceOptions& terms,
+                                const Ref<IFeatureClass>& catalog, const Ref<ITable>& pairs) {
+    const Ref<IPropertySet> parameters = parametersOf(stage, job, terms);
+    const Bstr command(stage.name), path(joinPath(terms.folder, terms.name));
+    if (stage.fromImages) {
+        const auto made = create<IStereoPairCommands>(classes::StereoPairCommands);
+        check(made->Init(command, catalog.get(), terms.filter, pairs.get(), path, terms.coverage, terms.minimumArea,
+                         terms.minimumQuality, terms.maximumDiffGSD, terms.maximumDiffOP, parameters.get()));
+        return made;
+    }
+    const auto made = create<IStereoPairTileCommands>(classes::StereoPairTileCommands);
+    check(made->Init(command, catalog.get(), terms.filter, pairs.get(), path, terms.reference, terms.cellSize,
+                     terms.tileWidth, terms.tileHeight, parameters.get()));
+    return made;
+}
+
 }  // namespace
 
 HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceOptions& terms) {
@@ -61,33 +94,7 @@ HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceOptions& 
         fail(noOutputFolder, failure.text());
     }
 
-    const auto parameters = newPropertySet();
-    const auto put = [&](const char* key, const Variant& value) { setProperty(parameters.get(), key, value); };
-    put("Parameters", Variant(copyOf(job.parameters)));
-    put("GSD", terms.cellSize);
-    if (stage.fromImages) put("Method", terms.method.empty() ? stage.method : terms.method);
-    if (const double size = terms.objectSize.value_or(stage.objectSize); size > 0) put("ObjectSize", size);
-    if (terms.tileWidth > 0) {
-        put("tdx", terms.tileWidth);
-        put("tdy", terms.tileHeight);
-    }
-    if (stage.inBatches) put("MTCOptions", Variant(job.batchOptions()));
-    if (terms.options) put("Options", *terms.options);
-    if (terms.reference) put("SpatialReference", Variant(Ref(terms.reference)));
-
-    const Bstr command(name), path(joinPath(terms.folder, terms.name));
-    Ref<IRasterCommands> commands;
-    if (stage.fromImages) {
-        const auto made = create<IStereoPairCommands>(classes::StereoPairCommands);
-        check(made->Init(command, catalog.get(), terms.filter, pairs.get(), path, terms.coverage, terms.minimumArea,
-                         terms.minimumQuality, terms.maximumDiffGSD, terms.maximumDiffOP, parameters.get()));
-        commands = made;
-    } else {
-        const auto made = create<IStereoPairTileCommands>(classes::StereoPairTileCommands);
-        check(made->Init(command, catalog.get(), terms.filter, pairs.get(), path, terms.reference, terms.cellSize,
-                         terms.tileWidth, terms.tileHeight, parameters.get()));
-        commands = made;
-    }
+    const Ref<IRasterCommands> commands = commandsOf(stage, job, terms, catalog, pairs);
     bool hasWorked = false;
     std::string missing;  // tiles that a program has left out; the others exist all the same
     cancellable([&] {
