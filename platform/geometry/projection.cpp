@@ -486,10 +486,11 @@ private:
 
 // The centre of the projection's area of use, for callers without an extent.
 Coord centreOfAreaOfUse(const SpatialReference& from, const SpatialReference& to) {
-    const auto area = (from.isProjected() ? from : to).areaOfUse();
-    const Coord place = area ? Coord{wrappedLongitude(area->xMin + wrappedLongitude(area->xMax - area->xMin, 0) / 2),
-                                     (area->yMin + area->yMax) / 2}
-                             : Coord{};
+    Coord place{};
+    if (const auto area = (from.isProjected() ? from : to).areaOfUse()) {
+        place = area->centre();
+        if (area->xMin > area->xMax) place.x = wrappedLongitude(place.x + 180);
+    }
     return Projection(from.geographic().inDegrees(), from.withVertical(0)).apply(place);
 }
 

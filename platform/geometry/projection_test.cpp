@@ -284,6 +284,13 @@ TEST(Projection, MeasuresCellsWhereTheyAreWhole) {
     ASSERT_TRUE(ProjectCellSize(width, height, SpatialReference::fromCode(3413), degrees, {-3e6, -3e6, 3e6, 3e6}));
     EXPECT_LT(std::max(width, height), 1.5);
     EXPECT_GT(std::min(width, height), 0.2);
+
+    // Without an extent, cells are measured in the middle of the map, also if it shows the whole earth.
+    for (const int map : {3857, 3832}) {
+        width = height = 1;
+        ASSERT_TRUE(ProjectCellSize(width, height, degrees, SpatialReference::fromCode(map)));
+        EXPECT_NEAR(width, 111319, 1) << map;
+    }
 }
 
 // The cell size must not depend on where in the area the pole lies.
