@@ -23,6 +23,12 @@ template<class T> std::optional<T> exactValueOf(double value, ValueRange range) 
     }
 }
 
+// Rounds the value to a 32-bit float, if one is that close.
+double roundedTo32Bits(double value) {
+    const auto rounded = static_cast<double>(static_cast<float>(value));
+    return std::abs(rounded - value) <= std::abs(value) * std::numeric_limits<float>::epsilon() ? rounded : value;
+}
+
 // Clears the mask bits of matching elements, 64 at a time.
 template<class T, class Matches> void clearMatching(uint8_t* bits, const T* values, Matches matches, size_t words) {
     vectorized([=] {
@@ -75,8 +81,11 @@ void maskNoData(const Plane& plane, double noData) {
         const std::optional<T> wanted = exactValueOf<T>(noData, rangeOf(plane.type));
         if (!wanted) return;
         const bool complex = isComplex(plane.type);
-        if (*wanted == *wanted) maskMatching(view, complex, [value = *wanted](T pixel) { return pixel == value; });
-        else maskMatching(view, complex, [](T pixel) { return pixel != pixel; });
+        if (*wanted != *wanted) return maskMatching(view, complex, [](T pixel) { return pixel != pixel; });
+        const auto maskValue = [&](T value) { maskMatching(view, complex, [=](T pixel) { return pixel == value; }); };
+        maskValue(*wanted);
+        if constexpr (std::is_same_v<T, double>)
+            if (const double shorter = roundedTo32Bits(*wanted); shorter != *wanted) maskValue(shorter);
     });
 }
 

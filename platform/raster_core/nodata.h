@@ -1,6 +1,7 @@
 // Handles NoData values. A value that the pixel type can't represent has no effect, and not-a-number matches itself.
 // With 32-bit float pixels, the value is rounded to 32 bits before the comparison, since files give it with more
-// digits.
+// digits. With 64-bit ones, both the value and the rounded one match: rasters that were converted from 32 bits still
+// have the rounded one, while their header gives fewer digits.
 #pragma once
 
 #include "platform/com/variant.h"

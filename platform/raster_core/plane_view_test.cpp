@@ -158,6 +158,9 @@ TEST(NoData, MarksWhatEqualsIt) {
     EXPECT_EQ(maskedOf(std::vector<float>{-3.4028235e38f, 1}, PT_F32, -3.4028234663852886e38), 1u);
     EXPECT_EQ(maskedOf(std::vector<float>{-3.4028235e38f, 1}, PT_F32, -3.4028235e38), 1u);
     EXPECT_EQ(maskedOf(std::vector<float>{-std::numeric_limits<float>::infinity(), 1}, PT_F32, -1e300), 0u);
+    EXPECT_EQ(maskedOf(std::vector<double>{-3.4028234663852886e38, -3.4028235e38, 1}, PT_F64, -3.4028235e38), 2u)
+        << "the value of 32 bits that the header gives with fewer digits";
+    EXPECT_EQ(maskedOf(std::vector<double>{0, 1e-50, 1}, PT_F64, 1e-50), 1u) << "0 isn't near";
     std::vector<float> holes(100, 1.0f);
     holes[5] = holes[70] = static_cast<float>(nan);
     EXPECT_EQ(maskedOf(holes, PT_F32, nan), 2u);
