@@ -80,7 +80,7 @@ inline constexpr Guid FocalStatisticsFilter{"AA224ECD-AEC2-4872-8CD2-135AFC7F5E1
 inline constexpr Guid BackgroundFilter{"9CD915D3-B580-4EC3-BBAF-360FAC60F6C3"};
 // Answers IClipFilter2, IPixelFilter, IPixelFilter2.
 inline constexpr Guid ClipFilter{"DE8E0D02-0974-47D3-8A80-38ECB0069BE5"};
-// Answers IGammaFilter2, IPixelFilter.
+// Answers IGammaFilter2, IPixelFilter, IMultibandFilter.
 inline constexpr Guid GammaFilter{"13158699-C010-45E2-91A8-86F52B785EAD"};
 }  // namespace classes
 

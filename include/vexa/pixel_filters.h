@@ -216,9 +216,9 @@ namespace classes {
 inline constexpr Guid LutFilter{"E825FC58-151A-4BC6-8AB5-2CC1481FE403"};
 // Answers INoDataFilter, INoDataFilter2, IPixelFilter.
 inline constexpr Guid NoDataFilter{"57E02DB1-85BD-454A-ABB9-D16A7F8AE1D2"};
-// Answers IVEXARasterStretchFilter, IPixelFilter.
+// Answers IVEXARasterStretchFilter, IPixelFilter, IMultibandFilter.
 inline constexpr Guid VEXARasterStretchFilter{"AC99C939-FFE2-41EF-A988-7C879D51E9D1"};
-// Answers IHistogramSpecification, IPixelFilter.
+// Answers IHistogramSpecification, IPixelFilter, IMultibandFilter.
 inline constexpr Guid HistogramSpecification{"B66278B0-8352-499B-AD5C-5140C54EC52F"};
 // Answers IPansharpeningFilter2, IPixelFilter, IPixelFilter2, IPixelFilter3.
 inline constexpr Guid PansharpeningFilter{"B58B1271-E6FB-4B27-8417-2B8D62D654B0"};

@@ -7,6 +7,7 @@
 #include "platform/com/object.h"
 #include "platform/com/variant.h"
 #include "platform/com/safe_array.h"
+#include "platform/core/containers.h"
 
 #include <functional>
 #include <tuple>
@@ -186,6 +187,31 @@ TEST_F(FilteredRead, PansharpeningFollowsTheGridOfTheRead) {
     check(filter->put_SharpeningMethod(SharpenDifference));
     check(pan.query<IRasterProps>()->put_NoDataValue(Variant(-5).get()));
     EXPECT_GE(redOf(colours), 0);
+}
+
+// Statistics of one band read a raster that shows it alone.
+TEST_F(FilteredRead, ABandAloneLooksAsItDoesAmongTheOthers) {
+    const double lows[]{0, 5000, 100000}, highs[]{12000, 120000, 250000}, curves[]{1, 2, 3};
+    const auto low = newDoubleArray(lows), high = newDoubleArray(highs), curve = newDoubleArray(curves);
+    const auto gamma = create<IGammaFilter>(classes::GammaFilter);
+    const auto stretch = create<IVEXARasterStretchFilter>(classes::VEXARasterStretchFilter);
+    check(gamma->SetGammaByBand(low.get(), high.get(), curve.get()));
+    check(stretch->SetBandParameters(high.get(), curve.get()));
+    const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
+    check(chain->Add(stretch.query<IPixelFilter>().get()));
+    const Ref<IRaster> raster = full(make("a.tif", 3, PT_S32));
+    for (const auto& filter :
+         {gamma.query<IPixelFilter>(), stretch.query<IPixelFilter>(), chain.query<IPixelFilter>()}) {
+        check(raster.query<IPixelOperation>()->putref_PixelFilter(filter.get()));
+        const Ref<IPixelBlock> all = read(raster, 0, 0, columns, rows);
+        for (int32_t band = 0; band < 3; ++band) {
+            Ref<IRaster> alone;
+            check(raster.query<IRasterImpl>()->GetRaster(band, alone.out()));
+            const Ref<IPixelBlock> one = read(alone, 0, 0, columns, rows);
+            const auto shown = planeOf(one.get(), 0).as<int32_t>(), wanted = planeOf(all.get(), band).as<int32_t>();
+            EXPECT_TRUE(std::equal(shown.pixels, shown.pixels + shown.size(), wanted.pixels)) << band;
+        }
+    }
 }
 
 // A change of a filter shows with the next pixel, also inside a list of filters and in other rasters with the same

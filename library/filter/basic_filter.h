@@ -102,6 +102,23 @@ template<class Self> struct FilterOf : BasicFilter {
     }
 };
 
+// Base of filters that have something of their own for each band, which `ofBands` returns as a list. A raster that shows
+// a band alone gets a filter with the element of that band, as it would use the first one otherwise.
+template<class Self> struct FilterOfBands : FilterOf<Self>, IMultibandFilter {
+    using Interfaces = Answers<FilterOf<Self>, IMultibandFilter>;
+    HRESULT GetBandFilter(int32_t band, IPixelFilter** filter) override {
+        if (!filter) return E_POINTER;
+        return this->guarded([&] {
+            const Ref<Self> one = make<Self>(static_cast<const Self&>(*this));
+            auto& all = one->ofBands();
+            if (band >= 0 && band < std::ssize(all)) all = {all[static_cast<size_t>(band)]};
+            else all.clear();
+            one->changed();
+            return give(filter, one);
+        });
+    }
+};
+
 // Sets one of a filter's objects. Every `putref_` operation uses it.
 template<class I> HRESULT hold(Ref<I>& place, I* object) {
     place = Ref<I>(object);

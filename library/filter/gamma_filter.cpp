@@ -26,7 +26,7 @@ struct GammaState {
     void fields(auto& a) { a("Bands", bands, {.forms = inStream}); }
 };
 
-class GammaFilter final : public Object<GammaFilter, FilterOf<GammaFilter>, IGammaFilter2, StreamForm<GammaFilter>,
+class GammaFilter final : public Object<GammaFilter, FilterOfBands<GammaFilter>, IGammaFilter2, StreamForm<GammaFilter>,
                                         VersionForm<GammaFilter>> {
 public:
     static constexpr Guid clsid = classes::GammaFilter;
@@ -35,6 +35,7 @@ public:
     using State = GammaState;
     State state;
     void stateChanged() { changed(); }
+    std::vector<Band>& ofBands() { return state.bands; }
 
     HRESULT SetGamma(double minimum, double maximum, double gamma) override {
         return guarded([&] { state.bands = {{minimum, maximum, gamma, curveOf(gamma)}}, changed(); });

@@ -42,7 +42,7 @@ CountedValues countsOf(const Ref<IUnknown>& element) {
 }
 
 class HistogramSpecification final
-    : public Object<HistogramSpecification, FilterOf<HistogramSpecification>, IHistogramSpecification,
+    : public Object<HistogramSpecification, FilterOfBands<HistogramSpecification>, IHistogramSpecification,
                     StreamForm<HistogramSpecification>, VersionForm<HistogramSpecification>> {
 public:
     static constexpr Guid clsid = classes::HistogramSpecification;
@@ -55,6 +55,7 @@ public:
     };
     State state;
     void stateChanged() { tables_.clear(), changed(); }
+    std::vector<std::vector<int32_t>>& ofBands() { return tables_; }
 
     HRESULT putref_InputHistograms(IUnknown* histograms) override { return hold(input_, histograms); }
     HRESULT get_InputHistograms(IUnknown** histograms) override { return held(histograms, input_); }

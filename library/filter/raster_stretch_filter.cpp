@@ -18,7 +18,7 @@ struct Curve {
 };
 
 class VEXARasterStretchFilter final
-    : public Object<VEXARasterStretchFilter, FilterOf<VEXARasterStretchFilter>, IVEXARasterStretchFilter,
+    : public Object<VEXARasterStretchFilter, FilterOfBands<VEXARasterStretchFilter>, IVEXARasterStretchFilter,
                     StreamForm<VEXARasterStretchFilter>, VersionForm<VEXARasterStretchFilter>> {
 public:
     static constexpr Guid clsid = classes::VEXARasterStretchFilter;
@@ -44,6 +44,7 @@ public:
     };
     State state;
     void stateChanged() { changed(); }
+    std::vector<Curve>& ofBands() { return state.curves; }
 
     HRESULT SetParameters(double centre, double exponent) override {
         return guarded([&] { state.curves = {{centre, exponent}}, changed(); });
