@@ -45,9 +45,10 @@ PjPtr bestOperations(const SpatialReference& from, const SpatialReference& to) {
             writeTrace("geometry.projection", "No transformation from " + from.name() + " to " + to.name() +
                                                   " can be carried out: places are taken over without a shift.");
     }
-    if (!found)
-        fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
-                         " with the grids that are installed.");
+    if (!found) {  // PROJ's names include the heights, which is where grids are often missing
+        const std::string between = proj_get_name(from.handle()) + std::string(" to ") + proj_get_name(to.handle());
+        fail(E_FAIL, "There is no transformation from " + between + " with the grids that are installed.");
+    }
     return found;
 }
 
