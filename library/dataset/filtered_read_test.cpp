@@ -1,6 +1,7 @@
 // Pixel filters that are applied while rasters are read.
 #include <vexa/focal_filters.h>
 #include <vexa/pixel_filters.h>
+#include <vexa/statistics.h>
 
 #include "dataset/test_ramps.h"
 #include "filter/test_kernel.h"
@@ -170,6 +171,13 @@ TEST_F(FilteredRead, PansharpeningFollowsTheGridOfTheRead) {
                 }
             });
     }
+    // Statistics of one band are those of its sharpened pixels.
+    const auto blue = create<IStatsHistogram>(classes::StatsHistogram);
+    double least = 0;
+    check(create<IRasterCalcStatsHistogram>(classes::RasterCalcStatsHistogram)
+              ->ComputeFromRaster(colours.get(), 2, blue.get()));
+    check(blue->get_Minimum(&least));
+    EXPECT_EQ(least, (valueAt(3, 3, 2) + valueAt(3, 3)) / 2);
     // Changes of the panchromatic raster are seen, and each sharpened raster has its own resampling and grid.
     const Ref<IRaster> second = full(open("colours.tif"));
     check(second.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));

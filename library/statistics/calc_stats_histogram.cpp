@@ -168,7 +168,8 @@ private:
     Definition usualFor(rstPixelType type) const { return isWide(type) ? own_ : usualDefinition(type, own_.width); }
     void prepareForBlock(BandStatistics& band, rstPixelType type, const Job& job) const;
     void addRaster(IRaster* raster, const Bands& bands, Job job) const;
-    void addSlices(const std::vector<Ref<IRaster>>& slices, const Bands& bands, const Job& job) const;
+    void addSlices(const std::vector<Ref<IRaster>>& slices, const Bands& bands, const Job& job,
+                   std::optional<int32_t> only = {}) const;
     void addPlanes(std::span<const Plane> planes, const Bands& bands, const Job& job) const;
 
     VARIANT_BOOL accumulateOnly_ = VARIANT_FALSE;
@@ -220,14 +221,16 @@ void RasterCalcStatsHistogram::addRaster(IRaster* raster, const Bands& bands, Jo
     addSlices(rasters, bands, job);
 }
 
-void RasterCalcStatsHistogram::addSlices(const std::vector<Ref<IRaster>>& slices, const Bands& bands,
-                                         const Job& job) const {
+// With `only`, that band alone is measured.
+void RasterCalcStatsHistogram::addSlices(const std::vector<Ref<IRaster>>& slices, const Bands& bands, const Job& job,
+                                         std::optional<int32_t> only) const {
     if (slices.empty()) fail(E_FAIL, "There is no raster to read.");
     const auto properties = slices[0].query<IRasterImpl>();
     int32_t count = 0;
     rstPixelType type = PT_U8;
     check(properties->get_BandCount(&count));
     check(properties->get_PixelType(&type));
+    if (only) count = 1;
     const Trace trace(5, "RasterCalcStatsHistogram::ComputeAllFromRaster",
                       [&] { return "Statistics of " + std::to_string(count) + " bands."; });
     std::vector<SourceBands> sources;
@@ -253,6 +256,10 @@ void RasterCalcStatsHistogram::addSlices(const std::vector<Ref<IRaster>>& slices
         for (size_t i = 0; i < slices.size(); ++i) {
             Variant noData;
             check(slices[i].query<IRasterImpl>()->get_NoDataValue(noData.out()));
+            if (only) {
+                const std::optional<double> own = noDataOf(noData, *only);
+                noData = own ? Variant(*own) : Variant();
+            }
             const auto add = [&](const CellWindow&, std::span<const Plane> planes) {
                 if (!isInGroups) addBlock(planes, bands, noData, job);
                 else
@@ -260,8 +267,8 @@ void RasterCalcStatsHistogram::addSlices(const std::vector<Ref<IRaster>>& slices
                         addBlock(planes.subspan(band, 1), {bands[static_cast<size_t>(first) + band]}, noData, job);
                 status.FireSteps();
             };
-            TileReading how{.first = first + 1};
-            if (isInGroups) how.count = std::min(groupSize, count - first);
+            TileReading how{.first = first + only.value_or(0) + 1};
+            if (isInGroups || only) how.count = std::min(groupSize, count - first);
             readTiles(*sources[i].source, statisticsTileWidth, statisticsTileHeight, add, how);
         }
     if (!job.finish || bands.size() != static_cast<size_t>(count)) return;
@@ -276,9 +283,10 @@ HRESULT RasterCalcStatsHistogram::ComputeFromRaster(IRaster* raster, int32_t ban
         const Ref<IUnknown> held(target);
         int32_t count = 0;
         check(properties->get_BandCount(&count));
-        Ref<IRaster> one(raster);
-        if (count > 1) check(properties->GetRaster(band, one.out()));
-        addRaster(one.get(), {&statisticsOf(target)}, job());
+        if (count < 2) return addRaster(raster, {&statisticsOf(target)}, job());
+        if (band < 0 || band >= count) fail(E_INVALIDARG, "There is no such band.");
+        // Filters may mix the bands, so they are given all of them.
+        addSlices({Ref(raster)}, {&statisticsOf(target)}, job(), band);
     });
 }
 
