@@ -459,7 +459,7 @@ TEST_F(RasterCommands, CatalogsKeepTheirStatisticsAndTheirImagesPyramids) {
     ASSERT_EQ(run("CalculateStatistics", {{"Raster", catalog}}), S_OK);
     EXPECT_TRUE(known(catalog) && !known(image));
     ASSERT_EQ(run("CalculateStatistics", {{"Raster", catalog}, {"SkipMemberDatasets", false}}), S_OK);
-    EXPECT_TRUE(known(image));
+    EXPECT_TRUE(known(catalog) && known(image));
     check(city->AddItems(newStringArray(std::vector{later}).get(), nullptr, nullptr, nullptr));
     EXPECT_FALSE(known(catalog));
 
