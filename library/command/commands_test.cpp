@@ -182,6 +182,10 @@ TEST_F(RasterCommands, PyramidsAreThoseOfGdalAndOneWorkerBuildsThem) {
     ASSERT_EQ(shell("gdal_translate -oo OVERVIEW_LEVEL=1 " + path("gdal.tif") + " " + path("theirs.tif")), 0);
     EXPECT_EQ(pixelsIn(path("ours.tif")), pixelsIn(path("theirs.tif")));
 
+    ASSERT_EQ(shell("gdal_translate -of netCDF " + small + " " + path("a.nc")), 0);
+    const std::string variable = "NETCDF:\"" + path("a.nc") + "\":Band1";
+    EXPECT_EQ(run("CalculateStatistics", {{"Raster", variable}, {"Lock", "w3"}}), S_OK);
+
     std::ofstream(file + ".dead.ovr.lock") << "";
     Variant messages;
     ASSERT_EQ(

@@ -4,8 +4,8 @@
 #include "platform/com/text.h"
 #include "platform/core/containers.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/path_tests.h"
 
-#include <algorithm>
 #include <filesystem>
 
 namespace vexa {
@@ -21,11 +21,13 @@ std::string fileNameFor(IRasterDataset* dataset) {
     Ref<IStringArray> paths;
     if (const auto storage = queryAs<IRasterStorage>(dataset)) check(storage->get_Files(paths.out()));
     const std::vector<std::string> files = valuesOf(paths.get());
-    if (files.empty() || files.front() == whole || fileExists(whole)) return whole;
-    std::string part = whole.substr(std::min(whole.rfind(':') + 1, whole.size()));  // NETCDF:"a.nc":wind
+    const std::string file = files.empty() ? whole : ExtractFileName(files.front());
+    if (file == whole || fileExists(whole)) return whole;
+    std::string part = whole;  // NETCDF:"a.nc":wind, of which the file is left out, or the path of a catalog's image
+    if (const size_t at = part.find(file); at != std::string::npos) part.erase(at, file.size());
     for (char& c : part)
         if (!std::isalnum(static_cast<unsigned char>(c))) c = '_';
-    return files.front() + "_" + part;
+    return file + "_" + part;
 }
 
 DatasetLock::DatasetLock(IRasterDataset* dataset, const std::string& tag, const char* ending) {
