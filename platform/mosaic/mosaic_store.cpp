@@ -147,11 +147,12 @@ bool hasOtherExtent(const RasterInfo& before, const RasterInfo& now) {
 }
 
 // Tells whether an image still has the pixels and the description that its row had, whatever became of its statistics
-// and pyramids. False when in doubt: pixels or a mask in other files may have changed alone.
+// and pyramids. False when in doubt: pixels or a mask in other files may have changed alone, and a function may use the
+// statistics.
 bool showsTheSame(ItemRecord before, ItemRecord now) {
     const std::string& driver = now.raster.driver;
     const bool isHeader = driver == "VRT" || driver == "MRF" || driver == "ERS";
-    if (now.content == 0 || isHeader || fileExists(now.raster.path + ".msk")) return false;
+    if (now.content == 0 || isHeader || fileExists(now.raster.path + ".msk") || !now.showsImageItself()) return false;
     for (ItemRecord* const one : {&before, &now}) {
         one->stamp = 0;
         one->histograms.clear();
@@ -474,12 +475,12 @@ public:
     // Writes all rows in one transaction. With `forgets`, rows of missing files in the same folders are removed.
     Added write(bool forgets) {
         Transaction all(store_.base_);
-        const std::optional<std::string> statistics = store_.statistics();  // any change of a row deletes them
+        statistics_ = store_.statistics();
         if (!images_.empty()) readCatalog();
         if (!reference_.isKnown()) placeFirstTiles();
         for (NewImage& image : images_) added_.ids.push_back(writeRow(image));
         if (forgets) removeMissing();
-        if (!showsOthers_) store_.setStatistics(statistics);
+        store_.setStatistics(statistics_);  // the changes of rows have deleted them
         all.commit();
         return std::move(added_);
     }
@@ -547,7 +548,7 @@ private:
             updateRow(image, known->second, now);
             return known->second;
         }
-        showsOthers_ = true;
+        statistics_.reset();
         known->second = takeRowOfMovedImage(image.mark, now);
         if (known->second == 0) known->second = rows_.insert(image.row);
         else moveRow(image, known->second, now);
@@ -605,7 +606,7 @@ private:
         setRecord(row, now);
         const bool hasMoved = !liesIn(before, row.shape, reference_);
         if (hasMoved) changed.push_back(Table::shapePlace);
-        showsOthers_ = showsOthers_ || hasMoved || !showsTheSame(before, now);
+        if (statistics_ && (hasMoved || !showsTheSame(before, now))) statistics_.reset();
         rows_.update(row, changed);
     }
     void keepCorrection(Row& row, ItemRecord& now, const ItemRecord& before, std::vector<int>& changed) {
@@ -636,7 +637,7 @@ private:
             if (!folders.contains(splitPath(file).folder) || std::filesystem::is_symlink(file, none) || !isGone(path))
                 continue;
             rows_.remove(id);
-            showsOthers_ = true;
+            statistics_.reset();
             added_.changed.push_back({path, "is gone, so this catalog no longer shows it."});
         }
     }
@@ -649,7 +650,7 @@ private:
                  category_ = indexOf("Category");
     const int taken_ = rows_.schema().find("AcquisitionDate");  // -1: the catalog has no such field
     Added added_;
-    bool showsOthers_ = false;  // whether the catalog shows other pixels than before
+    std::optional<std::string> statistics_;  // of the whole catalog, while it shows the same pixels as before
     std::vector<NewImage> images_;
     std::map<std::string, int64_t> there_;    // the paths of all images of the catalog, with their rows
     std::multimap<Mark, MissingImage> gone_;  // missing images with the same marks as the new ones
