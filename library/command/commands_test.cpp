@@ -17,6 +17,7 @@
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
@@ -485,12 +486,14 @@ TEST_F(RasterCommands, CatalogsKnowTheStatisticsOfAllKindsOfImages) {
     check(computed.query<IFunctionRasterFile>()->Save(Bstr(path("b.qfr")), nullptr));
 
     MosaicStore catalog = MosaicStore::create(path("City.qmd"), SpatialReference::fromCode(32633));
-    for (const std::string& image : {file, path("two.ntf/1"), path("b.qfr")}) {
+    const std::string packed = "/vsizip/" + path("c.zip/c.tif");  // no lock can lie beside it
+    files::write(packed, files::read(file));
+    for (const std::string& image : {file, path("two.ntf/1"), path("b.qfr"), packed}) {
         SCOPED_TRACE(image);
         const auto added = catalog.add({image});
         ASSERT_EQ(added.ids.size(), 1u);
         const std::string item = path("City.qmd/Raster.OBJECTID=" + std::to_string(added.ids[0]));
-        EXPECT_EQ(run("CalculateStatistics", {{"Raster", item}, {"SkipExisting", true}}), S_OK);
+        EXPECT_EQ(run("CalculateStatistics", {{"Raster", item}, {"SkipExisting", true}, {"Lock", "w3"}}), S_OK);
         ItemRecord known = catalog.item(added.ids[0]);
         known.loadNewerStatistics();
         EXPECT_TRUE(known.hasStatistics());

@@ -2,7 +2,6 @@
 
 #include "platform/com/error.h"
 #include "platform/com/text.h"
-#include "platform/core/containers.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/path_tests.h"
 
@@ -16,28 +15,35 @@ std::string completeName(IRasterDataset* dataset) {
     return name.str();
 }
 
-std::string fileNameFor(IRasterDataset* dataset) {
-    const std::string whole = completeName(dataset);
-    Ref<IStringArray> paths;
-    if (const auto storage = queryAs<IRasterStorage>(dataset)) check(storage->get_Files(paths.out()));
-    const std::vector<std::string> files = valuesOf(paths.get());
-    const std::string file = files.empty() ? whole : ExtractFileName(files.front());
-    if (file == whole || fileExists(whole)) return whole;
-    std::string part = whole;  // NETCDF:"a.nc":wind, of which the file is left out, or the path of a catalog's image
-    if (const size_t at = part.find(file); at != std::string::npos) part.erase(at, file.size());
+std::string fileOf(std::string path) {
+    while (!path.empty() && !fileExists(path)) path = splitPath(path).folder;
+    return path;
+}
+
+namespace {
+
+// The path with which a lock's name begins. It is the raster's own, or, for a part of a file such as NETCDF:"a.nc":wind
+// or an image of a catalog, that of the file with the name of the part.
+std::string lockedPath(IRasterDataset* dataset) {
+    const std::string whole = completeName(dataset), file = fileOf(ExtractFileName(whole));
+    if (file == whole || !std::filesystem::is_regular_file(file)) return whole;
+    std::string part = whole;
+    part.replace(part.find(file), file.size(), "_");
     for (char& c : part)
         if (!std::isalnum(static_cast<unsigned char>(c))) c = '_';
-    return file + "_" + part;
+    return file + part;
 }
+
+}  // namespace
 
 DatasetLock::DatasetLock(IRasterDataset* dataset, const std::string& tag, const char* ending) {
     if (tag.empty()) return;
     if (tag.find_first_of("/\\") != std::string::npos) fail(E_INVALIDARG, "\"Lock\" is no part of a file name.");
-    lock_.emplace(fileNameFor(dataset) + "." + tag + ending, FileLock::claimed);
+    lock_.emplace(lockedPath(dataset) + "." + tag + ending, FileLock::claimed);
 }
 
 bool removeStaleLocks(IRasterDataset* dataset, const std::string& ending) {
-    const std::string folder = splitPath(fileNameFor(dataset)).folder;
+    const std::string folder = splitPath(lockedPath(dataset)).folder;
     bool all = true;
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator(folder.empty() ? "." : folder, error)) {

@@ -14,9 +14,8 @@ namespace vexa {
 
 std::string completeName(IRasterDataset* dataset);
 
-// The path on which the lock's name is based: the dataset's file, or for a subdataset the file's path with the
-// subdataset's name.
-std::string fileNameFor(IRasterDataset* dataset);
+// The existing file in which a path lies: for an image of a catalog, the catalog's file.
+std::string fileOf(std::string path);
 
 class DatasetLock {
 public:

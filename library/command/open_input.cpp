@@ -21,12 +21,6 @@
 namespace vexa {
 namespace {
 
-// The existing file in which a path lies: for an image of a catalog, the catalog's file.
-std::string fileOf(std::string path) {
-    while (!path.empty() && !fileExists(path)) path = splitPath(path).folder;
-    return path;
-}
-
 struct IKeptDataset : IUnknown {
     static constexpr Guid iid{"5D0A3A0E-7C61-4C0B-9A53-6C0F2F6E8B17"};
     virtual Ref<IDataset> current() const = 0;  // null when a newly opened dataset would have other contents
