@@ -163,12 +163,13 @@ void setPixels(const Ref<IRaster>& raster, const Options& options) {
     check(raster->put_ResampleMethod(method), "setting the resampling");
 }
 
-// Makes a rotated raster follow a new grid. It would keep its own cells, because a grid has no rotation; setting its own
-// transform once more changes that.
-void followGrid(const Ref<IRaster>& raster) {
+// Makes photos and rotated rasters follow a new grid. They would keep their own cells, because a grid has no rotation;
+// setting their own transform once more changes that. False for upright rasters, which have none.
+bool followGrid(const Ref<IRaster>& raster) {
     Ref<IGeodataXform> way;
     check(raster.query<IRaster2>()->get_GeodataXform(way.out()), "reading the way to the map");
     if (way) check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
+    return static_cast<bool>(way);
 }
 
 // Projects the raster and returns whether its reference is another one now.
@@ -235,8 +236,9 @@ void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, con
     setPixels(raster, options);
     if (!options.has("reference") && !options.has("extent") && !options.has("cellsize") && !options.has("dem")) return;
     placeOnGround(dataset, raster, options);
-    if (options.has("extent") || options.has("cellsize")) followGrid(raster);
-    const bool isProjected = options.has("reference") && project(raster, options.at("reference"));
+    const bool wasAslant = followGrid(raster),
+               isElsewhere = options.has("reference") && project(raster, options.at("reference"));
+    const bool isProjected = isElsewhere || (wasAslant && options.has("reference"));
     const CellSize cell = cellSizeFor(raster, options, isProjected);
 
     const auto properties = raster.query<IRasterProps>();

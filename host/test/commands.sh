@@ -378,6 +378,8 @@ expect "labels without their classes" 2 'needs classes: --class FIELD' "$vexa" c
 expect "labels of no known form" 1 'no labels of the format' "$vexa" chips ramp.tif fields.gpkg chips --format Nonsense
 expect "a tilted raster as it is" 0 '' "$vexa" copy tilted.vrt tilted.tif
 expect "its place" 0 '500000, 10, 2' bash -c 'gdalinfo tilted.tif | grep -A1 GeoTransform | tr -d "\n"'
+expect "a tilted raster in the map's grid" 0 '' "$vexa" copy tilted.vrt level.tif reference=EPSG:32633
+expect "its place" 0 'Origin = \(500000.0*,5500080.0*\)' gdalinfo level.tif
 expect "a tilted raster in other cells" 0 '' "$vexa" copy tilted.vrt upright.tif cellsize=5
 expect "its place" 0 'Origin = \(500000.0*,5500080.0*\)' gdalinfo upright.tif
 expect "a tilted raster projected" 0 '' "$vexa" copy tilted.vrt projected.tif reference=EPSG:4326
