@@ -106,7 +106,9 @@ void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raste
     check(dataset.query<IGeoDataset2>()->get_GeodataXform(way.out()), "reading the way to the map");
     const std::string sensor = sensorIn(way);
     if (!options.has("dem")) {
-        if (!sensor.empty())
+        Ref<IRaster> ground;
+        const auto model = modelIn(way).query<ISensorXform>();
+        if (model && (failed(model->get_DEM(ground.out())) || !ground))
             std::fprintf(stderr, "The image is placed by %s, on ground of one height; dem=RASTER tells all heights.\n",
                          sensor.c_str());
         return;
