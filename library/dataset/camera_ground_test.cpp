@@ -9,6 +9,8 @@
 #include "platform/core/xml.h"
 #include "platform/function_rasters/function_file.h"
 #include "platform/geometry/projection.h"
+#include "platform/raster_store/georeference/georeference_files.h"
+#include "platform/raster_store/raster_source.h"
 #include "xform/ground.h"
 
 #include <gtest/gtest.h>
@@ -240,6 +242,16 @@ TEST_F(CameraGround, StaysBelowStoredImages) {
                   ->get_GeodataXform(stored.out()));
         EXPECT_EQ(groundOf(stored), whole);
     }
+
+    std::filesystem::copy_file(path("dem.tif"), path("image.tif"));
+    const auto sensor = create<ISensorXform>(classes::FrameXform);
+    check(sensor->putref_DEM(dem.get()));
+    storeXform(*RasterSource::open(path("image.tif"))->info(), sensor.get());
+    std::filesystem::create_directory(path("moved"));
+    for (const std::string name : {"dem.tif", "image.tif", "image.tif.aux.xml"})
+        std::filesystem::rename(path(name), path("moved/" + name));
+    EXPECT_EQ(groundOf(storedXform(*RasterSource::open(path("moved/image.tif"))->info())), whole)
+        << "the folder was moved";
 }
 
 // An image whose pixels hold their longitude, read like any raster.

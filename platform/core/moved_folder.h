@@ -2,13 +2,16 @@
 // to the new folder while a document is read, for files that exist there.
 #pragma once
 
+#include <filesystem>
 #include <string>
+#include <utility>
 
 namespace vexa {
 
 class MovedFolder {
 public:
-    MovedFolder(std::string from, std::string to);  // applies to this thread while the object lives
+    // Applies to this thread while the object lives. `onlyLost`: files that still exist at their old path stay there.
+    MovedFolder(std::string from, std::string to, bool onlyLost = false);
     ~MovedFolder();
     MovedFolder(const MovedFolder&) = delete;
 
@@ -16,7 +19,12 @@ public:
 
 private:
     const std::string from_, to_;
+    const bool onlyLost_;
     const MovedFolder* const outer_;
 };
+
+// The uppermost folders that were moved along with a path: "/old" and "/new" for "/old/city/photos" and
+// "/new/city/photos".
+std::pair<std::string, std::string> uppermostMoved(std::filesystem::path from, std::filesystem::path to);
 
 }  // namespace vexa

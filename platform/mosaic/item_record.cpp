@@ -421,13 +421,9 @@ void ItemRecord::findGround(const std::string& catalog) {
 }
 
 void ItemRecord::moveTo(const std::string& path) {
-    std::filesystem::path from = ExtractFileName(raster.path), to = ExtractFileName(path);
+    const auto [from, to] = uppermostMoved(ExtractFileName(raster.path), ExtractFileName(path));
     raster.path = path;
-    while (from.has_relative_path() && from.filename() == to.filename()) {
-        from = from.parent_path();
-        to = to.parent_path();
-    }
-    followFolder(from.string(), to.string());
+    followFolder(from, to);
 }
 
 void ItemRecord::followFolder(const std::string& from, const std::string& to) {

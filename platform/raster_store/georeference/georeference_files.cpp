@@ -5,6 +5,7 @@
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/file_rights.h"
+#include "platform/core/moved_folder.h"
 #include "platform/core/path.h"
 #include "platform/core/xml.h"
 #include "platform/raster_store/aux_file.h"
@@ -25,8 +26,8 @@
 namespace vexa {
 namespace {
 
-// The element's name, and its attribute for the geotransform.
-constexpr auto xformName = "GeodataXform", beginning = "from";
+// The element's name, and its attributes for the geotransform and for the folder in which the raster lay.
+constexpr auto xformName = "GeodataXform", beginning = "from", home = "folder";
 
 // Reads the first of these files that exists.
 std::optional<std::string> textBeside(const std::string& raster, std::span<const char* const> endings) {
@@ -82,6 +83,7 @@ void storeXform(const RasterInfo& raster, IUnknown* xform) {
     for (const double number : raster.transform.value_or(std::array<double, 6>()))
         place += (place.empty() ? "" : " ") + numberText(number);
     element.append_attribute(beginning) = raster.transform ? place.c_str() : "";
+    element.append_attribute(home) = splitPath(raster.path).folder.c_str();
     std::ostringstream text;
     element.print(text, "", pugi::format_raw);
     setAuxElement(raster.path, xformName, text.str());
@@ -89,10 +91,8 @@ void storeXform(const RasterInfo& raster, IUnknown* xform) {
 
 namespace {
 
-bool beginsThere(const std::string& element, const RasterInfo& raster) {
-    pugi::xml_document document;
-    document.load_string(element.c_str());
-    const pugi::xml_attribute place = document.document_element().attribute(beginning);
+bool beginsThere(const pugi::xml_node& element, const RasterInfo& raster) {
+    const pugi::xml_attribute place = element.attribute(beginning);
     if (!place) return true;  // other programs don't store it
     const std::vector<double> numbers = numbersIn(place.value());
     RasterInfo before = raster;
@@ -106,7 +106,14 @@ bool beginsThere(const std::string& element, const RasterInfo& raster) {
 
 Ref<IUnknown> storedXform(const RasterInfo& raster) {
     const auto element = auxElement(raster.path, xformName);
-    return element && beginsThere(*element, raster) ? fromXml(*element) : Ref<IUnknown>();
+    pugi::xml_document document;
+    if (!element || !document.load_string(element->c_str()) || !beginsThere(document.document_element(), raster))
+        return {};
+    // An elevation model that the transform names may have been moved together with the raster.
+    const auto [from, to] =
+        uppermostMoved(document.document_element().attribute(home).value(), splitPath(raster.path).folder);
+    const MovedFolder moved(from, to, true);
+    return fromXml(*element);
 }
 
 std::string prjFileOf(const std::string& raster) {
