@@ -25,7 +25,8 @@ struct IElevation2 : IElevation {
     virtual HRESULT put_ZFactor(double factor) = 0;
 };
 
-// The elevation sources of a thread. GetZ uses the finest source that covers the place. Class ElevationManager.
+// The elevation sources of a thread. GetZ chooses the finest source that covers a place, and stays with it for the
+// places after that, as long as it covers them. Class ElevationManager.
 struct IElevationManager : IUnknown {
     static constexpr Guid iid{"F1737364-A9CF-4F3D-AAC8-D7CFC6AD438A"};
     virtual HRESULT get_Count(int32_t* count) = 0;
