@@ -250,8 +250,16 @@ TEST_F(CameraGround, StaysBelowStoredImages) {
     std::filesystem::create_directory(path("moved"));
     for (const std::string name : {"dem.tif", "image.tif", "image.tif.aux.xml"})
         std::filesystem::rename(path(name), path("moved/" + name));
-    EXPECT_EQ(groundOf(storedXform(*RasterSource::open(path("moved/image.tif"))->info())), whole)
-        << "the folder was moved";
+    const auto moved = [&] { return storedXform(*RasterSource::open(path("moved/image.tif"))->info()); };
+    EXPECT_EQ(groundOf(moved()), whole) << "the folder was moved";
+    std::filesystem::remove(path("moved/dem.tif"));
+    try {
+        double z = 0;
+        check(moved().query<IGeodataXform2>()->GetZ(west, 46.2, &z));
+        FAIL();
+    } catch (const Failure& failure) {
+        EXPECT_EQ(failure.text(), "There is no " + path("dem.tif") + ".");
+    }
 }
 
 // An image whose pixels hold their longitude, read like any raster.

@@ -235,8 +235,11 @@ private:
     Ref<IUnknown> openWorkspace() const {
         Ref<IUnknown> workspace;
         const auto name = state.workspace.template query<IName>();
-        if (!name || failed(name->Open(workspace.out())) || !workspace) fail(noWorkspace, errorMessage(noWorkspace));
-        return workspace;
+        if (name && succeeded(name->Open(workspace.out())) && workspace) return workspace;
+        Bstr folder;
+        if (state.workspace) vexa::check(state.workspace->get_PathName(folder.out()));
+        const std::string path = folder.str();
+        fail(noWorkspace, path.empty() ? errorMessage(noWorkspace) : path + " can't be opened.");
     }
     Ref<IUnknown> opened() {
         Ref<IUnknown> dataset;

@@ -88,6 +88,22 @@ Ref<IRaster> ownCopy(IRaster* dem) {
     return copy.query<IRaster>();
 }
 
+// Opening the raster's files once more tells which of them can't be opened, and why.
+[[noreturn]] void failWithoutCells(const Ref<IRaster>& dem) {
+    Ref<IArray> names;
+    int32_t count = 0;
+    if (const auto named = dem.query<IRasterBandCollection2>()) {
+        check(named->get_RasterBandCollectionNames(names.out()));
+        check(names->get_Count(&count));
+    }
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IUnknown> name, opened;
+        check(names->get_Element(i, name.out()));
+        if (const auto file = name.query<IName>()) check(file->Open(opened.out()));
+    }
+    fail(E_FAIL, "The elevation raster has no cells.");
+}
+
 }  // namespace
 
 std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, CellSize cell, ISpatialReference* map,
@@ -100,7 +116,7 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     check(props->get_Extent(extent.out()));
     check(props->get_SpatialReference(side.out()));
     const Box2 whole = boxOf(extent.get());
-    if (whole.isEmpty()) fail(E_FAIL, "The elevation raster has no cells, or its file can't be opened.");
+    if (whole.isEmpty()) failWithoutCells(raster);
     const CellSize own = cellOf(raster.get(), map);
     const auto ground = std::make_shared<Ground>();
     ground->own_ = own;
