@@ -93,6 +93,8 @@ struct FrameState : SensorState {
         if (a.json && a.reading) takePixelSize(a);
         if (a.text) groundField(a, dem);
         a("", correction, {.since = 11, .forms = inStream, .shared = true});
+        if (a.reading || correction)
+            a("FilmCorrection", correction, {.since = 11, .forms = inText, .type = "GeodataXform"});
         a("", custom, {.since = 11, .forms = inStream});
         a("DistortionDirection", distortionDirection, {.since = 11, .forms = inStream});
         a("CameraID", cameraId, {.since = 11});

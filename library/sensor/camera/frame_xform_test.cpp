@@ -283,6 +283,10 @@ TEST(FrameXform, KeepsWhatItWasGiven) {
     for (const vexaQuorinVersion document : {11, 329, 330})
         EXPECT_NEAR(moved(fromXml(toXml(camera.get(), document)).query<IFrameXform5>(), TransformForward, {1000, 0}).x,
                     1050, 1e-9);
+    WKSPoint film[]{{-200, -200}, {200, -200}, {200, 200}, {-200, 200}}, corrected[4];
+    for (size_t i = 0; i < 4; ++i) corrected[i] = {film[i].x + 1, film[i].y};
+    ASSERT_EQ(camera->DefineFilmCorrection(film, corrected, 4), S_OK);
+    EXPECT_NEAR(moved(fromXml(toXml(camera.get())).query<IFrameXform5>(), TransformForward, {1000, 0}).x, 1060, 1e-6);
 
     Ref<IClone> copy;
     ASSERT_EQ(camera.query<IClone>()->Clone(copy.out()), S_OK);
