@@ -82,8 +82,12 @@ public:
     explicit Sightings(double tolerance) : tolerance_(tolerance), cell_(tolerance > 0 ? tolerance : 1e-6) {}
 
     void add(const PointRow& row, size_t index) {
-        byPlace_[{row.image, cellOf(row.place.x), cellOf(row.place.y)}].push_back({row.place.x, row.place.y, index});
+        placesAround(row).push_back({row.place.x, row.place.y, index});
         byPoint_.try_emplace({row.image, row.point}, index);
+    }
+    void move(const PointRow& from, const PointRow& to, size_t index) {
+        std::erase_if(placesAround(from), [&](const Place& at) { return at.index == index; });
+        add(to, index);
     }
     std::optional<size_t> find(const PointRow& row) const {
         size_t first = SIZE_MAX;
@@ -106,6 +110,9 @@ private:
         double x, y;
         size_t index;
     };
+    std::vector<Place>& placesAround(const PointRow& row) {
+        return byPlace_[{row.image, cellOf(row.place.x), cellOf(row.place.y)}];
+    }
     const double tolerance_, cell_;
     std::map<std::tuple<int32_t, int64_t, int64_t>, std::vector<Place>> byPlace_;
     std::map<std::pair<int32_t, int32_t>, size_t> byPoint_;
@@ -339,7 +346,7 @@ private:
                 PointRow better = row;
                 better.point = known.point;
                 fill(state.entries[index].point.query<ITiePoint3>().get(), better, map);
-                seen_->add(better, index);
+                seen_->move(known, better, index);
             }
         };
         for (auto [a, b] : found.matches) {

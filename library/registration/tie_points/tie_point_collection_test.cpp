@@ -68,6 +68,13 @@ TEST_F(TiePointCollectionTest, JoinsWhatImagesShowAtOnePlace) {
     check(points.query<ITiePointCollection>()->RemoveAll());
     for (int i = 0; i < 5; ++i) add(1, {10.0 * i, 10}, 2, {10.0 * i, 11});
     EXPECT_EQ(saved(newPoints()).size(), 10u);
+
+    // A better sighting takes the place of the first one, where the image then shows nothing any more.
+    check(points.query<ITiePointCollection>()->RemoveAll());
+    add(1, {10, 10}, 2, {10, 11});
+    add(1, {10, 10}, 2, {10.4, 11}, 0.5);
+    add(2, {9.7, 11}, 3, {9.7, 12});
+    EXPECT_EQ(saved(newPoints()).size(), 4u);
 }
 
 TEST_F(TiePointCollectionTest, WritesAllTracksOrNone) {
