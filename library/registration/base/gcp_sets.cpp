@@ -204,12 +204,13 @@ HRESULT GCPSets::save(ITable* table) {
     if (state.items.empty()) return S_FALSE;
     PointTable rows(table, {"ImageID", "PointID", "Rays", "Type", "Status"});
     const SpatialReference& map = rows.table().schema().reference;
+    // From here on nobody else can add points, which would get the same ids.
+    TableChange change(rows);
     const std::vector<PointRow> known = rows.all({.where = "ImageID = 0 AND Type IN (0, 2, 3)"});
     const int64_t base = nextPointID(rows.table()) - 1;
     int64_t highest = base;
     std::set<int64_t> taken;
 
-    TableChange change(rows);
     std::vector<std::vector<PointRow>> all;
     for (const Ref<IGCPSet>& set : state.items) {
         if (!set) continue;

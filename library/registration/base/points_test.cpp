@@ -3,9 +3,12 @@
 
 #include "matching/feature_set.h"
 #include "platform/core/containers.h"
+#include "platform/core/in_order.h"
+#include "platform/core/scratch.h"
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "registration/base/test_photos.h"
 
 #include <cfloat>
 
@@ -154,6 +157,25 @@ TEST(GroundPoints, OfFilesCountInAnyLetters) {
     EXPECT_EQ(id, 7);
     EXPECT_EQ(z, 0.1);
     EXPECT_EQ(objectsOf<ITiePoint3>(seen.get()).size(), 1u);
+}
+
+TEST(GroundPoints, SavedAtOnceGetIdsOfTheirOwn) {
+    ScratchFileHelper scratch;
+    const std::string path = scratch.add(temporaryPath(GetUniqueName("points_"), "gpkg"));
+    newTestTable(RegistrationTable::tiePoints, "Points", newWorkspace(Database::ofThread(path, Database::create)));
+    constexpr size_t count = 40;
+    inOrder(
+        count, 8,
+        [&](size_t i) {
+            const auto points = create<IGCPSets>(classes::GCPSets);
+            check(points->FromJSON(Bstr(R"([{"pointID":1,"x":)" + std::to_string(i * 10) + R"(,"y":0}])")));
+            check(points->SaveToTable(newTable(Database::ofThread(path).table("Points")).get()));
+            return 0;
+        },
+        [](size_t, int) {});
+    std::set<int32_t> ids;
+    for (const PointRow& row : PointTable(Database::ofThread(path).table("Points")).all()) ids.insert(row.point);
+    EXPECT_EQ(ids.size(), count);
 }
 
 }  // namespace
