@@ -206,7 +206,7 @@ HRESULT GCPSets::save(ITable* table) {
     const SpatialReference& map = rows.table().schema().reference;
     // From here on nobody else can add points, which would get the same ids.
     TableChange change(rows);
-    const std::vector<PointRow> known = rows.all({.where = "ImageID = 0 AND Type IN (0, 2, 3)"});
+    std::vector<PointRow> known = rows.all({.where = "ImageID = 0 AND Type IN (0, 2, 3)"});
     const int64_t base = nextPointID(rows.table()) - 1;
     int64_t highest = base;
     std::set<int64_t> taken;
@@ -221,9 +221,10 @@ HRESULT GCPSets::save(ITable* table) {
 
         const PointRow* const nearest = nearestTo(ground, known, map);
         int64_t id = base + ground.point;
-        if (nearest && nearest->point > 0 && !taken.contains(nearest->point)) {
+        if (nearest && nearest->point > 0) {
             id = nearest->point;
             rows.table().remove(ofPoint(id));
+            std::erase_if(known, [&](const PointRow& one) { return one.point == id; });
         } else if (ground.point < 1 || taken.contains(id)) {
             id = highest + 1;
         }

@@ -159,6 +159,21 @@ TEST(GroundPoints, OfFilesCountInAnyLetters) {
     EXPECT_EQ(objectsOf<ITiePoint3>(seen.get()).size(), 1u);
 }
 
+// The foot and the top of a mast lie on one another.
+TEST(GroundPoints, ReplaceThemselvesInTheirTable) {
+    const auto table = newTestTable(RegistrationTable::tiePoints);
+    const auto points = create<IGCPSets>(classes::GCPSets);
+    check(points->FromJSON(Bstr(R"([{"pointID":1,"x":500000,"y":0,"z":10,"spatialReference":{"code":32633},)"
+                                R"("imagePoints":[{"imageID":3,"x":500000,"y":0}]},)"
+                                R"({"pointID":2,"x":500000,"y":0,"z":20,"spatialReference":{"code":32633}}])")));
+    for (int time = 0; time < 2; ++time) check(points->SaveToTable(table.get()));
+    const std::vector<PointRow> rows = PointTable(table.get()).all({.orderBy = "PointID"});
+    ASSERT_EQ(rows.size(), 3u);
+    EXPECT_EQ(rows[2].point, 2);
+    EXPECT_EQ(rows[2].place.z, 20);
+    for (const PointRow& row : rows) EXPECT_NEAR(row.place.x, 500000, 1e-3);
+}
+
 TEST(GroundPoints, SavedAtOnceGetIdsOfTheirOwn) {
     ScratchFileHelper scratch;
     const std::string path = scratch.add(temporaryPath(GetUniqueName("points_"), "gpkg"));
