@@ -214,7 +214,8 @@ GCPSet::State GCPSet::read(Json& json, IPropertySet* options, State state) {
         const auto x = numberIn(item, "x"), y = numberIn(item, "y"), u = numberIn(item, "u"), v = numberIn(item, "v");
         if (x && y) {
             if (state.places == unspecified) state.places = inImageTopUp;
-            location = newPoint({*x, *y}, numberIn(item, "z").value_or(-9999));
+            location = newPoint({*x, *y}, numberIn(item, "z").value_or(-9999),
+                                state.places == inReference ? state.imageReference.get() : nullptr);
         }
         if (u && v) {
             check(point->PutImageCoords(*u, *v));

@@ -159,12 +159,13 @@ TEST(GroundPoints, OfFilesCountInAnyLetters) {
     EXPECT_EQ(objectsOf<ITiePoint3>(seen.get()).size(), 1u);
 }
 
-// The foot and the top of a mast lie on one another.
+// The foot and the top of a mast lie on one another. Their places in photos are in another reference than the table.
 TEST(GroundPoints, ReplaceThemselvesInTheirTable) {
     const auto table = newTestTable(RegistrationTable::tiePoints);
     const auto points = create<IGCPSets>(classes::GCPSets);
     check(points->FromJSON(Bstr(R"([{"pointID":1,"x":500000,"y":0,"z":10,"spatialReference":{"code":32633},)"
-                                R"("imagePoints":[{"imageID":3,"x":500000,"y":0}]},)"
+                                R"("imagePointSpatialReference":{"code":4326},)"
+                                R"("imagePoints":[{"imageID":3,"x":15,"y":0}]},)"
                                 R"({"pointID":2,"x":500000,"y":0,"z":20,"spatialReference":{"code":32633}}])")));
     for (int time = 0; time < 2; ++time) check(points->SaveToTable(table.get()));
     const std::vector<PointRow> rows = PointTable(table.get()).all({.orderBy = "PointID"});
