@@ -166,6 +166,10 @@ PointRow groundRowOf(IGCPSet& set, const SpatialReference& map) {
     for (double* accuracy : {&ground.v1, &ground.v2})  // maps have no heights, and no accuracy of them
         if (!(*accuracy < DBL_MAX)) *accuracy = NAN;
     ground.place = placeOf(place.get(), map);
+    double x = NAN, y = NAN;
+    if (place) check(place->QueryCoords(&x, &y));
+    if (std::isfinite(x + y) && std::isnan(ground.place.x))
+        fail(E_INVALIDARG, "Point " + numberText(ground.point) + " lies nowhere on the map of the table.");
     ground.tag = tag.str();
     return ground;
 }

@@ -173,6 +173,9 @@ TEST(GroundPoints, ReplaceThemselvesInTheirTable) {
     EXPECT_EQ(rows[2].point, 2);
     EXPECT_EQ(rows[2].place.z, 20);
     for (const PointRow& row : rows) EXPECT_NEAR(row.place.x, 500000, 1e-3);
+
+    check(points->FromJSON(Bstr(R"([{"x":500000,"y":0,"spatialReference":{"code":4326}}])")));
+    EXPECT_EQ(points->SaveToTable(table.get()), E_INVALIDARG) << "it would lose its place";
 }
 
 TEST(GroundPoints, SavedAtOnceGetIdsOfTheirOwn) {
