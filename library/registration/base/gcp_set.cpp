@@ -42,8 +42,9 @@ std::optional<double> numberIn(const Json& json, const char* name) {
     return found != json.end() && found->is_number() ? std::optional(found->get<double>()) : std::nullopt;
 }
 
-class GCPSet final
-    : public Object<GCPSet, IGCPSet, StreamForm<GCPSet>, VersionForm<GCPSet>, XmlForm<GCPSet>, IJSONRasterSerialize> {
+// The stored forms have no tag and no reference of places in images. Copies have them by `CloneForm`.
+class GCPSet final : public Object<GCPSet, IGCPSet, StreamForm<GCPSet>, CloneForm<GCPSet>, VersionForm<GCPSet>,
+                                   XmlForm<GCPSet>, IJSONRasterSerialize> {
 public:
     static constexpr Guid clsid = classes::GCPSet;
     static constexpr auto className = "GCPSet";

@@ -122,6 +122,7 @@ TEST(GroundPoints, TellInJsonWhatTheyWereGiven) {
     const std::string text = toJson(tagged.get());
     EXPECT_EQ(text, R"({"type":"GCPSet","pointID":0,"tag":"church","photos":[1,2]})");
     EXPECT_EQ(jsonAgain(text), text);
+    EXPECT_EQ(toJson(copyOf(tagged).get()), text);
 
     // Places in images may be given in the image's own space alone, or in both spaces.
     const char* seen =
