@@ -57,6 +57,7 @@ public:
             if (equalNoCase(name_, matchingCommand)) name_ = matchingCommand;
             pattern_ = copyOfValues(pattern);
             plan_.reset();
+            waiting_.clear();
             sets_.reset();
             status_.Reset();
             const Trace trace(100, "TiePointCommands.Init", [&] { return "Initialize " + name_ + " commands."; });

@@ -327,6 +327,17 @@ TEST_F(TiePointRun, ComparesBlocksOfTheMap) {
         EXPECT_GT(close, seen * 95 / 100);
         EXPECT_GT(exact, seen * (isRefined ? 98 : 80) / 100);
     }
+
+    // Commands for the other images of a block don't outlast their catalog.
+    Ref<IFeatureClass> images;
+    check(city->get_Catalog(images.out()));
+    const auto commands = create<ITiePointCommands>(classes::TiePointCommands);
+    Ref<IRasterCommand> command;
+    for (const auto& [where, expected] : {std::pair("", S_OK), {"OBJECTID > 6", S_FALSE}}) {
+        check(commands->Init(Bstr("ExtractFeaturePoints"), nullptr, images.get(), newQueryFilter(where).get(), nullptr,
+                             nullptr));
+        EXPECT_EQ(commands->Next(command.out()), expected);
+    }
 }
 
 TEST_F(TiePointRun, LooksAtTheBandThatAnImageNames) {
