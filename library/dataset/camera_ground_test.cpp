@@ -152,8 +152,10 @@ TEST_F(CameraGround, IsUnderPhotos) {
         check(camera->put_FocalLength(100));
         check(camera->PutOrientationAngles(0, 0, 0, VARIANT_TRUE));
         check(camera->putref_SensorPosition(newPoint({place.x + east, place.y}, 3000).get()));
-        check(camera->putref_SpatialReference(newReference(map).get()));
         check(camera.query<ISensorXform>()->putref_DEM(dem.get()));
+        WKSPoint early{};  // asked before the camera knows its map, where it finds no ground
+        check(camera->Transform(TransformForward, 1, &early));
+        check(camera->putref_SpatialReference(newReference(map).get()));
         return camera;
     };
     const SpatialReference utm = SpatialReference::fromCode(32632);

@@ -34,6 +34,13 @@ template<class Self, class Lead>
 struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISensorXform2 {
     OBJECT_PART(BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISensorXform2);
 
+    // Drops what was computed for the old reference, such as the ground that was read.
+    HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+        Self& self = this->self();
+        self.state.reference = Ref(reference);
+        if constexpr (requires { self.stateChanged(); }) self.stateChanged();
+        return forgetGround();
+    }
     // The cell size is measured on level ground, as a single slope in the middle of the image isn't typical of its
     // cells.
     HRESULT TransformCellsize(vexaTransformDirection direction, double* width, double* height,

@@ -272,9 +272,6 @@ public:
         });
     }
     HRESULT Finish() override { return depths_.store(nullptr), SensorXform::Finish(); }
-    HRESULT putref_SpatialReference(ISpatialReference* reference) override {
-        return prepared_.store(nullptr), SensorXform::putref_SpatialReference(reference);
-    }
     HRESULT Resect(IPointCollection* image, IPointCollection* map) override {
         if (!image || !map) return E_POINTER;
         return guarded([&] {

@@ -118,6 +118,7 @@ TEST(RDXform, ChangedPropertiesChangeTheAnswer) {
 
     // In a projected reference the place leads to the same pixel.
     ASSERT_EQ(xform->put_PixelTimeOrdering(Bstr("Increasing")), S_OK);
+    EXPECT_NEAR(pixelOf().x, before.x, 1e-6);
     const SpatialReference zone = SpatialReference::fromCode(32738);
     ASSERT_EQ(xform->putref_SpatialReference(newReference(zone).get()), S_OK);
     Coord there{place.x, place.y};

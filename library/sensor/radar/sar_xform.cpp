@@ -21,8 +21,7 @@ public:
         if (!reference) return E_INVALIDARG;
         return guarded([&] {
             if (!systemOf(reference).isKnown()) fail(E_FAIL, "A radar image can't lead into an unknown reference.");
-            state.reference = Ref(reference);
-            stateChanged();
+            return SarPart::putref_SpatialReference(reference);
         });
     }
 

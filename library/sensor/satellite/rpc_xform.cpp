@@ -63,7 +63,7 @@ public:
         return guarded([&] {
             if (!systemOf(reference).isGeographic())
                 fail(E_INVALIDARG, "The reference is projected, but rational polynomials lead to degrees.");
-            state.reference = Ref(reference);
+            check(SensorXform::putref_SpatialReference(reference));
             if (state.forward) check(state.forward->putref_SpatialReference(reference));
         });
     }
