@@ -8,6 +8,7 @@
 #include "platform/geometry/projection.h"
 #include "sensor/satellite/frame_matrix.h"
 #include "sensor/satellite/test_flight.h"
+#include "xform/through.h"
 
 #include <gtest/gtest.h>
 
@@ -107,6 +108,14 @@ TEST(EpipolarXform, BringsTheRowsOfSatelliteImagesTogether) {
     ASSERT_EQ(heights->get_MinimumZ(&low), S_OK);
     EXPECT_EQ(low, 123);
     checkPersisted(pair.second);
+    // Loaded planes show the ground at one height, too, and not that of the sensor's elevation model.
+    for (const Ref<IUnknown>& loaded : {fromRecord(recordOf(pair.first.get())), fromXml(toXml(pair.first.get()))}) {
+        Ref<IGeodataXform> sensor;
+        ASSERT_EQ(loaded.query<IEpipolarXform>()->get_GeodataXform(sensor.out()), S_OK);
+        VARIANT_BOOL followsGround = VARIANT_TRUE;
+        ASSERT_EQ(innerXform<ISensorXform>(sensor.get()).query<IRasterXform3>()->get_ApplyDEM(&followsGround), S_OK);
+        EXPECT_FALSE(followsGround);
+    }
 }
 
 TEST(EpipolarXform, TurnsCamerasUntilTheirRowsMatch) {

@@ -16,6 +16,12 @@
 namespace vexa {
 namespace {
 
+// The sensor of a chain, to switch its elevation model on and off. Coordinate transforms answer IRasterXform3, too, but
+// have no such model.
+Ref<IRasterXform3> sensorOnGround(IGeodataXform* xform) {
+    return innerXform<ISensorXform>(xform).query<IRasterXform3>();
+}
+
 struct EpipolarState : SensorState {
     EpipolarSide model;
 
@@ -37,6 +43,9 @@ struct EpipolarState : SensorState {
         };
         part("SpatialReference", reference);
         part("GeodataXform", model.sensor);
+        // The stored form of a sensor doesn't say that its elevation model is switched off, as in every stereo pair.
+        if (const auto sensor = sensorOnGround(model.sensor.get()); a.reading && sensor)
+            check(sensor->put_ApplyDEM(VARIANT_FALSE));
         part("EpipolarAffineTransform", model.plane);
         part("EpipolarDomain", domains);
         if (!a.text) {
@@ -57,7 +66,7 @@ struct EpipolarState : SensorState {
 // Makes a sensor use its DEM for the lifetime of this object, whatever its setting is.
 class WithGround {
 public:
-    explicit WithGround(IGeodataXform* xform) : sensor_(innerXform<IRasterXform3>(xform)) {
+    explicit WithGround(IGeodataXform* xform) : sensor_(sensorOnGround(xform)) {
         if (sensor_) {
             check(sensor_->get_ApplyDEM(&before_));
             check(sensor_->put_ApplyDEM(VARIANT_TRUE));
