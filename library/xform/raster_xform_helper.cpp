@@ -14,8 +14,9 @@
 namespace vexa {
 namespace {
 
-Box2 areaOf(IEnvelope* envelope) {
-    const Box2 area = boxOf(envelope);
+// The area on the map of a transform; the envelope may lie in another reference.
+Box2 areaOf(IEnvelope* envelope, IGeodataXform& xform) {
+    const Box2 area = boxIn(envelope, referenceBehind(xform, TransformForward).get());
     if (!(area.width() > 0) || !(area.height() > 0)) fail(E_INVALIDARG, "The area is empty.");
     return area;
 }
@@ -44,6 +45,7 @@ void sample(IGeodataXform& xform, IEnvelope* area, std::vector<Coord> points, IP
     const auto* data = reinterpret_cast<const WKSPoint*>(points.data());
     Ref<ISpatialReference> reference;
     check(area->get_SpatialReference(reference.out()));
+    if (const auto own = referenceBehind(xform, TransformForward); own && reference) reference = own;
     setReference(map, reference.get());
     check(map->AddPoints(size, data));
     moveThrough(xform, TransformReverse, points);
@@ -91,7 +93,7 @@ public:
     HRESULT SamplePoints(IGeodataXform* xform, IEnvelope* area, int32_t count, IPointCollection* image,
                          IPointCollection* map) override {
         if (!xform || !area || !image || !map || count < 1) return E_INVALIDARG;
-        return guarded([&] { sample(*xform, area, places(areaOf(area), count), image, map); });
+        return guarded([&] { sample(*xform, area, places(areaOf(area, *xform), count), image, map); });
     }
     HRESULT ApproximatePolynomial(IGeodataXform* xform, IEnvelope* area, int32_t order,
                                   IGeodataXform** simpler) override {
@@ -115,9 +117,10 @@ public:
         if (!xform || !area) return E_INVALIDARG;
         if (!simpler) return E_POINTER;
         return guarded([&] {
-            const Box2 map = areaOf(area);
+            const Box2 map = areaOf(area, *xform);
             const auto affine = create<IPlanarAffine>(classes::PlanarAffine);
-            check(affine->DefineFromEnvelopes(newEnvelope(boxThrough(*xform, TransformReverse, map)).get(), area));
+            check(affine->DefineFromEnvelopes(newEnvelope(boxThrough(*xform, TransformReverse, map)).get(),
+                                              newEnvelope(map).get()));
             const auto made = create<IGeometricXform>(classes::GeometricXform);
             check(made->putref_SpatialReference(referenceBehind(*xform, TransformForward).get()));
             check(made->putref_Transformation(affine.get()));
@@ -130,7 +133,7 @@ public:
         if (!high || !area || count < 1) return E_INVALIDARG;
         if (!simpler) return E_POINTER;
         return guarded([&] {
-            const Box2 box = areaOf(area);
+            const Box2 box = areaOf(area, *xform);
             const double step = std::sqrt(box.width() * box.height() / count);
             const int32_t columns = std::max(1, static_cast<int32_t>(box.width() / step + 0.5)),
                           rows = std::max(1, static_cast<int32_t>(box.height() / step + 0.5));
@@ -177,7 +180,7 @@ private:
         return guarded([&] {
             const auto image = create<IPointCollection>(classes::Multipoint),
                        map = create<IPointCollection>(classes::Multipoint);
-            sample(*xform, area, places(areaOf(area), count, leastLines), image.get(), map.get());
+            sample(*xform, area, places(areaOf(area, *xform), count, leastLines), image.get(), map.get());
             const auto made = create<I>(classId);
             check(fit(*made, image.get(), map.get()));
             return give(simpler, Ref<IGeodataXform>(made));

@@ -74,8 +74,14 @@ TEST(RDXform, PlacesTheTiePointsOfAProductAndLeadsBack) {
 
         WKSPoint flat{1000, -1000};
         EXPECT_EQ(xform->Transform(TransformForward, 1, &flat), E_PENDING);
-        ASSERT_EQ(xform->DefineForwardXform(newEnvelope(extent).get()), S_OK);
+        const Ref<IEnvelope> area = newEnvelope(extent, newReference(SpatialReference::fromCode(4326)).get());
+        check(area->Project(newReference(SpatialReference::fromCode(3857)).get()));  // the map of the host
+        ASSERT_EQ(xform->DefineForwardXform(area.get()), S_OK);
         ASSERT_EQ(high->Transform3D(TransformForward, count, moved.data()), S_OK);
+        Ref<IGeodataXform> guess;
+        ASSERT_EQ(xform->get_ForwardXform(guess.out()), S_OK);
+        ASSERT_EQ(guess->Transform(TransformForward, 1, &flat), S_OK);
+        EXPECT_TRUE(extent.grown(1, 1).contains({flat.x, flat.y}));
         for (size_t i = 0; i < moved.size(); ++i) {
             EXPECT_NEAR(moved[i].x, places[i].x, 1e-6);
             EXPECT_NEAR(moved[i].y, places[i].y, 1e-6);
