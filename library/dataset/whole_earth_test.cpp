@@ -1,6 +1,7 @@
 // Rasters of the whole earth and of its borders (poles, date line), in maps that end elsewhere. Each cell holds its own
 // longitude and latitude. In any map the cells must lie where these belong, fill the map, and appear nowhere else.
 #include <vexa/raster_geometry.h>
+#include <vexa/xforms.h>
 
 #include "dataset/test_ramps.h"
 #include "platform/geometry/horizon.h"
@@ -179,6 +180,27 @@ TEST_F(WholeEarthTest, CellsAreWhereTheirPlacesLie) {
                 EXPECT_EQ(outside, 0);
             }
         }
+}
+
+TEST_F(WholeEarthTest, ProjectionsMayTurnItsLongitudes) {
+    for (const double from : {-180, 0}) {
+        const double to = -180 - from;
+        make("earth.tif", {"", "EPSG:4326", {from, -90, from + 360, 90}, 4}, down);
+        const auto turned = create<ICoordinateXform>(classes::CoordinateXform);
+        const auto reference = [](double left) {
+            const auto made = newReference(degrees);
+            check(made->put_LeftLongitude(left));
+            return made;
+        };
+        check(turned->putref_InputSpatialReference(reference(from).get()));
+        check(turned->putref_SpatialReference(reference(to).get()));
+        const Ref<IRaster> raster = full(open("earth.tif"));
+        ASSERT_EQ(raster.query<IRaster2>()->put_GeodataXform(turned.get()), S_OK);
+        const GridGeometry grid = gridOf(raster.get());
+        EXPECT_EQ(grid.extent(), (Box2{to, -90, to + 360, 90}));
+        const Ref<IPixelBlock> corner = read(raster, 0, 0, 1, 1);
+        EXPECT_NEAR(std::remainder(planeOf(corner.get(), 0).as<double>().pixels[0] - (to + 2), 360), 0, 1e-9);
+    }
 }
 
 }  // namespace

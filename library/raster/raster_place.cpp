@@ -28,7 +28,10 @@ BandTransforms transformsOf(Ref<IGeodataXform> whole, const SpatialReference& ow
     const TransformChain before{{chain.steps.begin(), chain.steps.end() - 1}, nullptr};
     const Ref<IGeodataXform> xform = before.steps.empty() ? nullptr : before.whole();
     const SpatialReference side = referenceBehind(xform.get(), own);
-    const bool isPlain = !movesHeights && !output.query<IImageCoordinateSystem>() &&
+    // A plain reference doesn't tell in which turn its longitudes lie, so such a projection has to stay a transform.
+    const bool turns =
+        reference.isGeographic() && referenceOf(input.get()).leftLongitude != referenceOf(output.get()).leftLongitude;
+    const bool isPlain = !movesHeights && !turns && !output.query<IImageCoordinateSystem>() &&
                          (!chosen || sameObject(chosen.get(), transformations)) && systemOf(input.get()).sameAs(side);
     return isPlain ? BandTransforms{whole, xform, side, reference} : BandTransforms{whole, whole, reference, reference};
 }
