@@ -57,16 +57,7 @@ public:
 
     HRESULT DefineFromControlPoints(IPointCollection* from, IPointCollection* to) override {
         if (!from || !to) return E_INVALIDARG;
-        return guarded([&] {
-            int32_t count = 0;
-            check(from->get_PointCount(&count));
-            const int32_t order = state.order >= 1 ? state.order : count >= 20 ? 3 : count >= 10 ? 2 : 1;
-            const auto fresh = create<IPolynomialXform>(classes::PolynomialXform);
-            check(fresh->DefineFromControlPoints(from, to, order));
-            check(fresh->putref_SpatialReference(state.reference.get()));
-            state.polynomial = fresh;
-            stateChanged();
-        });
+        return guarded([&] { define(from, to, state.order); });
     }
     HRESULT GetControlPoints(IPointCollection** from, IPointCollection** to) override {
         return state.polynomial ? state.polynomial->GetControlPoints(from, to) : E_PENDING;
@@ -74,13 +65,9 @@ public:
     PROPERTY(VARIANT_BOOL, NaturalNeighbor, state.natural);
     HRESULT get_PolynomialApproximation(int32_t* order) override { return give(order, state.order); }
     HRESULT put_PolynomialApproximation(int32_t order) override {
-        const int32_t before = std::exchange(state.order, order);
-        if (!state.polynomial || before == order) return S_OK;
-        return guarded([&] {
-            Ref<IPointCollection> from, to;
-            check(GetControlPoints(from.out(), to.out()));
-            check(DefineFromControlPoints(from.get(), to.get()));
-        });
+        Ref<IPointCollection> from, to;
+        if (GetControlPoints(from.out(), to.out()) != S_OK) return state.order = order, S_OK;
+        return guarded([&] { define(from.get(), to.get(), order); });
     }
     HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
         return state.polynomial ? BasicXform::TransformExtent(direction, extent) : E_PENDING;
@@ -99,6 +86,16 @@ public:
     }
 
 private:
+    void define(IPointCollection* from, IPointCollection* to, int32_t order) {
+        int32_t count = 0;
+        check(from->get_PointCount(&count));
+        const auto fresh = create<IPolynomialXform>(classes::PolynomialXform);
+        check(fresh->DefineFromControlPoints(from, to, order >= 1 ? order : count >= 20 ? 3 : count >= 10 ? 2 : 1));
+        check(fresh->putref_SpatialReference(state.reference.get()));
+        state.polynomial = fresh;
+        state.order = order;
+        stateChanged();
+    }
     void byPolynomial(vexaTransformDirection direction, std::span<Coord> points) const {
         if (state.order != 0) moveThrough(*state.polynomial, direction, points);
     }

@@ -160,6 +160,9 @@ TEST(AdjustXform, MovesControlPointsOntoTheirPartners) {
                 EXPECT_LT(distance(moved(*xform, TransformReverse, points.to[i]), points.from[i]), 1e-6) << order;
             }
         }
+    const Coord before = moved(*xform, TransformForward, {500, 500});
+    EXPECT_EQ(xform->put_PolynomialApproximation(7), E_INVALIDARG);
+    EXPECT_EQ(moved(*xform, TransformForward, {500, 500}), before) << "a refused order changes nothing";
     // A linear transform is reproduced exactly between the points.
     for (size_t i = 0; i < points.size(); ++i)
         points.to[i] = {points.from[i].x + 0.1 * points.from[i].y, points.from[i].y - 0.2 * points.from[i].x};
