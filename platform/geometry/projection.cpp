@@ -45,10 +45,9 @@ PjPtr bestOperations(const SpatialReference& from, const SpatialReference& to) {
             writeTrace("geometry.projection", "No transformation from " + from.name() + " to " + to.name() +
                                                   " can be carried out: places are taken over without a shift.");
     }
-    if (!found) {  // PROJ's names include the heights, which is where grids are often missing
-        const std::string between = proj_get_name(from.handle()) + std::string(" to ") + proj_get_name(to.handle());
-        fail(E_FAIL, "There is no transformation from " + between + " with the grids that are installed.");
-    }
+    if (!found)
+        fail(E_FAIL, "There is no transformation from " + from.name() + " to " + to.name() +
+                         " with the grids that are installed.");
     return found;
 }
 
@@ -487,11 +486,9 @@ private:
 
 // The centre of the projection's area of use, for callers without an extent.
 Coord centreOfAreaOfUse(const SpatialReference& from, const SpatialReference& to) {
-    Coord place{};
-    if (const auto area = (from.isProjected() ? from : to).areaOfUse()) {
-        place = area->centre();
-        if (area->xMin > area->xMax) place.x = wrappedLongitude(place.x + 180);
-    }
+    const auto area = (from.isProjected() ? from : to).areaOfUse();
+    Coord place = area ? area->centre() : Coord();
+    if (area && area->xMax < area->xMin) place.x = wrappedLongitude(place.x + 180);  // across the date line
     return Projection(from.geographic().inDegrees(), from.withVertical(0)).apply(place);
 }
 

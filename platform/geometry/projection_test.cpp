@@ -309,6 +309,8 @@ TEST(Projection, MeasuresCellsAroundPolesAlike) {
         {"the other pole", 3031, 4326, 30000, {-1.5e6, -1.5e6, 4.5e6, 4.5e6}, 0.4, 1.1},
         {"torn where longitudes end", 4326, 3857, 1, {0, -60, 360, 60}, 111319, 111322},
         {"across the date line", 32601, 4326, 1000, {1e5, 0, 2.5e5, 2e5}, 0.0089, 0.0092},
+        {"anywhere in a map of the world", 3857, 4326, 100, {}, 0.00089, 0.0009},
+        {"anywhere in a map across the date line", 2193, 4326, 1000, {}, 0.0089, 0.0125},
     };
     for (const auto& one : cases) {
         double width = one.cell, height = one.cell;
