@@ -365,7 +365,9 @@ Shape projected(const Shape& shape, const Projection& projection, double leftLon
 Box2 projected(const Box2& box, const Projection& projection, double leftLongitude) {
     if (projection.isIdentity() || box.isEmpty()) return box;
     if (!isInDegrees(projection)) return projectedInDegrees(box, projection, leftLongitude);
-    if (mayLeaveHorizon(box, projection)) return extentOf(projected(polygonOf(box), projection));
+    // Points and lines have no area that could be cut at the horizon.
+    if (box.width() > 0 && box.height() > 0 && mayLeaveHorizon(box, projection))
+        return extentOf(projected(polygonOf(box), projection));
     constexpr size_t steps = 20, row = steps + 1;
     std::vector<Coord> grid;
     for (size_t i = 0; i <= steps; ++i)

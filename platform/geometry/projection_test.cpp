@@ -224,6 +224,9 @@ TEST(Projection, FollowsBentEdges) {
     // The lowest point of the projected parallel is in its middle.
     EXPECT_NEAR(extent.yMin, projection.apply({10, 50}).y, 1);
     EXPECT_TRUE(extent.grown(1, 1).contains({extentOf(bent).xMin, extentOf(bent).yMin}));
+    // A point far beside its UTM zone has an extent, too.
+    const Projection zone(SpatialReference::fromCode(4326), SpatialReference::fromCode(32633));
+    EXPECT_NEAR(projected(Box2{5, 50, 5, 50}, zone).xMin, zone.apply({5, 50}).x, 1e-6);
     double width = 0.001, height = 0.001;
     ASSERT_TRUE(ProjectCellSize(width, height, SpatialReference::fromCode(4326), SpatialReference::fromCode(32633),
                                 {14, 49, 16, 51}));
