@@ -486,12 +486,16 @@ private:
     const double width_, height_;
 };
 
-// The centre of the projection's area of use, for callers without an extent.
-Coord centreOfAreaOfUse(const SpatialReference& from, const SpatialReference& to) {
-    const auto area = (from.isProjected() ? from : to).areaOfUse();
-    Coord place = area ? area->centre() : Coord();
-    if (area && area->xMax < area->xMin) place.x = wrappedLongitude(place.x + 180);  // across the date line
-    return Projection(from.geographic().inDegrees(), from.withVertical(0)).apply(place);
+// The centre of the smaller area of use, for callers without an extent. Both references are valid there, as a rule.
+Coord placeInBoth(const SpatialReference& from, const SpatialReference& to) {
+    Box2 least;
+    for (const SpatialReference& system : {from, to}) {
+        Box2 area = system.areaOfUse().value_or(Box2{-180, -90, 180, 90});
+        if (area.xMax < area.xMin) area.xMax += 360;  // across the date line
+        if (least.isEmpty() || area.width() * area.height() < least.width() * least.height()) least = area;
+    }
+    const Coord centre{wrappedLongitude(least.centre().x), least.centre().y};
+    return Projection(from.geographic().inDegrees(), from.withVertical(0)).apply(centre);
 }
 
 // Sample places for cell sizes: a grid over a projected map; for geographic extents a row at the middle latitude, which
@@ -522,7 +526,7 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
     try {
         const Projection projection(from.withVertical(0), to.withVertical(0));
         const ProjectedCells cells(projection, width, height);
-        const Coord middle = extent.isEmpty() ? centreOfAreaOfUse(from, to) : extent.centre();
+        const Coord middle = extent.isEmpty() ? placeInBoth(from, to) : extent.centre();
         const auto [first, isWhole] = cells.at(middle);
         Coord size = first;
         if (!extent.isEmpty()) {

@@ -314,6 +314,7 @@ TEST(Projection, MeasuresCellsAroundPolesAlike) {
         {"across the date line", 32601, 4326, 1000, {1e5, 0, 2.5e5, 2e5}, 0.0089, 0.0092},
         {"anywhere in a map of the world", 3857, 4326, 100, {}, 0.00089, 0.0009},
         {"anywhere in a map across the date line", 2193, 4326, 1000, {}, 0.0089, 0.0125},
+        {"in a small part of the world", 3857, 2193, 100, {}, 70, 80},
     };
     for (const auto& one : cases) {
         double width = one.cell, height = one.cell;
