@@ -192,10 +192,23 @@ Shape finitePart(const Shape& shape) {
     return kept;
 }
 
+// The extent of a point, or of a line along an axis, is a polygon without area. GEOS would take it for nothing.
+Shape pointOrLine(const Box2& flat) {
+    const Coord ends[] = {{flat.xMin, flat.yMin}, {flat.xMax, flat.yMax}};
+    if (ends[0] == ends[1]) return {.kind = ShapeKind::point, .points = {ends[0]}};
+    Shape line{.kind = ShapeKind::line};
+    line.addPart(ends);
+    return line;
+}
+
 Geometry toGeos(const Shape& shape) {
     if (!std::all_of(shape.points.begin(), shape.points.end(), isFinite)) return toGeos(finitePart(shape));
     GEOSContextHandle_t geos = context().handle;
-    if (shape.kind == ShapeKind::polygon) return areaOfRings(shape);
+    if (shape.kind == ShapeKind::polygon) {
+        const Box2 extent = extentOf(shape);
+        const bool isFlat = !extent.isEmpty() && (extent.width() == 0 || extent.height() == 0);
+        return isFlat ? toGeos(pointOrLine(extent)) : areaOfRings(shape);
+    }
     std::vector<Geometry> parts;
     if (shape.kind == ShapeKind::line) {
         for (size_t i = 0; i < shape.partCount(); ++i)

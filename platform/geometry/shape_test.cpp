@@ -82,6 +82,9 @@ TEST(Shape, RelatesAndCombinesAsGeosDoes) {
     GEOSWKTReader_destroy_r(geos, reader);
     GEOS_finish_r(geos);
     EXPECT_THROW(related(nasty[0].shape, "T*T***T*; DROP", nasty[1].shape), Failure);
+    // The extents of a point and of two lines.
+    for (const Box2& flat : {Box2{5, 5, 5, 5}, {2, 5, 8, 5}, {5, 2, 5, 8}})
+        EXPECT_TRUE(related(polygonOf({0, 0, 10, 10}), Relation::contains, polygonOf(flat)));
 }
 
 TEST(Shape, MeasuresWithHoles) {
