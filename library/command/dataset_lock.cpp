@@ -27,8 +27,8 @@ namespace {
 std::string lockedPath(IRasterDataset* dataset) {
     const std::string whole = completeName(dataset), file = fileOf(ExtractFileName(whole));
     if (file == whole || !std::filesystem::is_regular_file(file)) return whole;
-    std::string part = whole;
-    part.replace(part.find(file), file.size(), "_");
+    const size_t at = whole.find(file);
+    std::string part = whole.substr(0, at) + "_" + whole.substr(at + file.size());
     for (char& c : part)
         if (!std::isalnum(static_cast<unsigned char>(c))) c = '_';
     return file + part;
