@@ -201,21 +201,26 @@ RpcModel RpcModel::fitPlain(std::span<const WKSPointZ> ground, std::span<const C
         termsOf(longitude(from[i].x), latitude(from[i].y), height(from[i].z), term);
         for (Eigen::Index k = 0; k < all.cols(); ++k) all(static_cast<Eigen::Index>(i), k) = term[k];
     }
-    const auto solve = [&](const Scaling& scaling, double Coord::*part, double* coefficients) {
+    const auto solve = [&](const Scaling& scaling, double Coord::*part, double error, double* coefficients) {
         Eigen::VectorXd ratios(rows);
         for (size_t i = 0; i < count; ++i) ratios[static_cast<Eigen::Index>(i)] = scaling(to[i].*part);
-        // The damping corresponds to an error of a pixel at each point.
-        fitRatio(all, ratios, std::sqrt(static_cast<double>(count)) / scaling.scale, coefficients);
+        fitRatio(all, ratios, error * std::sqrt(static_cast<double>(count)) / scaling.scale, coefficients);
     };
-    solve(line, &Coord::y, model.values.data() + 10);
-    solve(sample, &Coord::x, model.values.data() + 50);
-
-    std::vector<WKSPointZ> moved = from;
-    model.toImage(moved);
-    double squares = 0;
-    for (size_t i = 0; i < count; ++i) squares += std::pow(moved[i].x - to[i].x, 2) + std::pow(moved[i].y + to[i].y, 2);
-    if (!(std::sqrt(squares / static_cast<double>(count)) <= 5))
-        fail(E_FAIL, "No rational polynomial model comes close to these control points.");
+    // The points are expected to be right within a pixel. If they aren't, as in radar images where the scale of ranges
+    // changes, the damping has to allow for larger errors.
+    double missed = INFINITY;
+    for (const double error : {1, 10}) {
+        solve(line, &Coord::y, error, model.values.data() + 10);
+        solve(sample, &Coord::x, error, model.values.data() + 50);
+        std::vector<WKSPointZ> moved = from;
+        model.toImage(moved);
+        double squares = 0;
+        for (size_t i = 0; i < count; ++i)
+            squares += std::pow(moved[i].x - to[i].x, 2) + std::pow(moved[i].y + to[i].y, 2);
+        missed = std::sqrt(squares / static_cast<double>(count));
+        if (missed <= 1) break;
+    }
+    if (!(missed <= 5)) fail(E_FAIL, "No rational polynomial model comes close to these control points.");
     return model;
 }
 

@@ -71,13 +71,16 @@ TEST(RpcModel, FitsAScannerAndLeadsBack) {
     const Pairs given = pairs(7, 4, 1000);
     EXPECT_LT(worstOff(RpcModel::fit(given.ground, given.image), between), 2e-3);
 
-    // With measurement errors of a pixel, the model may be off by a pixel as well, also between the points.
-    Pairs measured = pairs(18, 7, 500);
-    for (size_t i = 0; i < measured.image.size(); ++i) {
-        measured.image[i].x += std::sin(i * 7.3);
-        measured.image[i].y += std::sin(i * 3.7);
+    // With measurement errors, the model may be off by as much between the points, too.
+    for (const double error : {1, 3}) {
+        Pairs measured = error > 1 ? pairs(5, 2, 500) : pairs(18, 7, 500);
+        for (size_t i = 0; i < measured.image.size(); ++i) {
+            measured.image[i].x += error * std::sin(i * 7.3);
+            measured.image[i].y += error * std::sin(i * 3.7);
+        }
+        const Pairs beside = pairs(12, 2, 500);
+        EXPECT_LT(worstOff(RpcModel::fit(measured.ground, measured.image), beside), 3 * error) << error;
     }
-    EXPECT_LT(worstOff(RpcModel::fit(measured.ground, measured.image), between), 3);
 }
 
 TEST(RpcModel, RefusesWhatSettlesNoModel) {
