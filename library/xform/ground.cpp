@@ -123,9 +123,10 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     ground->finest_ = chosen(cell, own);
     // The area is limited to the raster: rays at a low angle ask for places far beyond it, and the cells would have to
     // be huge.
-    const SpatialReference told = systemOf(side.get());
-    if (const SpatialReference to = systemOf(map); to.isProjected() && told.isKnown())
-        ground->whole_ = projected(whole, Projection(told.withVertical(0), to.withVertical(0)));
+    const SpatialReference told = systemOf(side.get()), to = systemOf(map);
+    const bool isPlaced = told.isKnown() && to.isKnown();
+    const Box2 there = isPlaced ? projected(whole, Projection(told.withVertical(0), to.withVertical(0))) : whole;
+    if (isPlaced && to.isProjected()) ground->whole_ = there;
     const Box2 part = ground->partOf(wanted), area = part.isEmpty() ? wanted : part;
     const double width = std::max(ground->finest_.width, area.width() / mostAcross),
                  height = std::max(ground->finest_.height, area.height() / mostAcross);
@@ -179,6 +180,9 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     if (lowest <= highest) {
         ground->lowest_ = lowest;
         ground->highest_ = highest;
+    } else if (there.common(grid.extent()).isEmpty()) {
+        const Coord near{std::clamp(middle.x, there.xMin, there.xMax), std::clamp(middle.y, there.yMin, there.yMax)};
+        ground->beside_ = read(dem, {near.x, near.y, near.x, near.y}, cell, map, scale)->lowest();
     }
     return ground;
 }

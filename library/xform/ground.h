@@ -38,6 +38,8 @@ public:
     void lift(std::span<WKSPointZ> points) const;
     double lowest() const { return lowest_; }  // noHeight when no cell has a height
     double highest() const { return highest_; }
+    // For an area beside the raster, the height at the place in the raster that is nearest to it; otherwise noHeight.
+    double heightBeside() const { return beside_; }
     std::pair<double, double> heightsIn(const Box2& area) const;  // the lowest and the highest cell
     const GridGeometry& grid() const { return grid_; }
     bool reaches(const Box2& area) const;  // the raster has no more data for the area than were read
@@ -54,7 +56,7 @@ private:
     GridGeometry grid_;
     std::unique_ptr<const OwnedPlane> plane_;
     const float* heights_ = nullptr;  // the pixels of plane_
-    double lowest_ = noHeight, highest_ = noHeight;
+    double lowest_ = noHeight, highest_ = noHeight, beside_ = noHeight;
     CellSize own_{}, finest_{};  // cell size of the raster, and the smallest that any area gets
     Box2 whole_;                 // extent of the raster; empty if it isn't known in this reference
 };

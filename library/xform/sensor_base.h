@@ -199,11 +199,21 @@ protected:
                 model.move(direction, rays);
                 joinTurns(rays, around);
             };
-            std::vector<WKSPointZ> moved(points.begin(), points.end());
-            for (WKSPointZ& p : moved)
-                if (!isHeight(p.z)) p.z = state().constantZ;
-            toHeight(moved);
-            auto ground = groundUnder(moved, 1 / 16.0);  // elevations will move the points
+            std::vector<WKSPointZ> moved;
+            const auto groundAtLevel = [&](double height) {
+                moved.assign(points.begin(), points.end());
+                for (WKSPointZ& p : moved)
+                    if (!isHeight(p.z)) p.z = height;
+                toHeight(moved);
+                return groundUnder(moved, 1 / 16.0);  // elevations will move the points
+            };
+            auto ground = groundAtLevel(state().constantZ);
+            // Rays that meet the raster's ground may seem to miss it when the constant height is far from the true one.
+            if (ground && isHeight(ground->heightBeside())) {
+                const std::vector<WKSPointZ> level = moved;
+                ground = groundAtLevel(ground->heightBeside());
+                if (!ground || !isHeight(ground->lowest())) moved = level;
+            }
             for (int reads = 0; ground && isHeight(ground->lowest()) && reads < 8; ++reads) {
                 moved.assign(points.begin(), points.end());
                 double sensorHeight = INFINITY;

@@ -184,6 +184,10 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
     xform->leaning = 0.5;
     EXPECT_EQ(dem->extent, (Box2{0, 0, 1000, 1000})) << "the caller's raster stays as it was";
 
+    ASSERT_EQ(xform->put_ConstantZ(-5000), S_OK);  // at this height the ray is far beyond the raster
+    EXPECT_NEAR(moved(TransformForward, {300.5 + 0.5 * groundAt(300.5), 50, noHeight}).x, 300.5, 0.1);
+    ASSERT_EQ(xform->put_ConstantZ(40), S_OK);
+
     dem->isHole = true;
     ASSERT_EQ(xform->putref_DEM(dem.get()), S_OK);
     EXPECT_EQ(moved(TransformForward, {120, 50, noHeight}).x, 100) << "level, where there are no heights at all";
