@@ -180,7 +180,7 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     if (lowest <= highest) {
         ground->lowest_ = lowest;
         ground->highest_ = highest;
-    } else if (there.common(grid.extent()).isEmpty()) {
+    } else if (!there.isEmpty() && there.common(grid.extent()).isEmpty()) {
         const Coord near{std::clamp(middle.x, there.xMin, there.xMax), std::clamp(middle.y, there.yMin, there.yMax)};
         ground->beside_ = read(dem, {near.x, near.y, near.x, near.y}, cell, map, scale)->lowest();
     }
