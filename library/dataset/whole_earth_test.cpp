@@ -183,23 +183,32 @@ TEST_F(WholeEarthTest, CellsAreWhereTheirPlacesLie) {
 }
 
 TEST_F(WholeEarthTest, ProjectionsMayTurnItsLongitudes) {
+    const auto projectedRaster = [&](const char* name, const SpatialReference& map, double from, double to) {
+        const auto turned = create<ICoordinateXform>(classes::CoordinateXform);
+        const auto input = newReference(map), output = newReference(degrees);
+        check(input->put_LeftLongitude(from));
+        check(output->put_LeftLongitude(to));
+        check(turned->putref_InputSpatialReference(input.get()));
+        check(turned->putref_SpatialReference(output.get()));
+        const Ref<IRaster> raster = full(open(name));
+        EXPECT_EQ(raster.query<IRaster2>()->put_GeodataXform(turned.get()), S_OK);
+        return raster;
+    };
+    make("pacific.tif", {"", "EPSG:32602", {450000, 0, 470000, 30000}, 1000}, down);
     for (const double from : {-180, 0}) {
         const double to = -180 - from;
         make("earth.tif", {"", "EPSG:4326", {from, -90, from + 360, 90}, 4}, down);
-        const auto turned = create<ICoordinateXform>(classes::CoordinateXform);
-        const auto reference = [](double left) {
-            const auto made = newReference(degrees);
-            check(made->put_LeftLongitude(left));
-            return made;
-        };
-        check(turned->putref_InputSpatialReference(reference(from).get()));
-        check(turned->putref_SpatialReference(reference(to).get()));
-        const Ref<IRaster> raster = full(open("earth.tif"));
-        ASSERT_EQ(raster.query<IRaster2>()->put_GeodataXform(turned.get()), S_OK);
+        const Ref<IRaster> raster = projectedRaster("earth.tif", degrees, from, to);
         const GridGeometry grid = gridOf(raster.get());
         EXPECT_EQ(grid.extent(), (Box2{to, -90, to + 360, 90}));
         const Ref<IPixelBlock> corner = read(raster, 0, 0, 1, 1);
         EXPECT_NEAR(std::remainder(planeOf(corner.get(), 0).as<double>().pixels[0] - (to + 2), 360), 0, 1e-9);
+
+        // The left longitude of a projected map's reference has no meaning.
+        for (const double own : {-180, 0}) {
+            const Ref<IRaster> pacific = projectedRaster("pacific.tif", SpatialReference::fromCode(32602), own, to);
+            EXPECT_NEAR(gridOf(pacific.get()).extent().centre().x, to < 0 ? -171.36 : 188.64, 0.01) << own;
+        }
     }
 }
 

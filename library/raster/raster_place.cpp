@@ -29,8 +29,9 @@ BandTransforms transformsOf(Ref<IGeodataXform> whole, const SpatialReference& ow
     const Ref<IGeodataXform> xform = before.steps.empty() ? nullptr : before.whole();
     const SpatialReference side = referenceBehind(xform.get(), own);
     // A plain reference doesn't tell in which turn its longitudes lie, so such a projection has to stay a transform.
-    const bool turns =
-        reference.isGeographic() && referenceOf(input.get()).leftLongitude != referenceOf(output.get()).leftLongitude;
+    // Projected maps lead to longitudes from -180 on, whatever their own reference says.
+    const double left = side.isGeographic() ? referenceOf(input.get()).leftLongitude : -180;
+    const bool turns = reference.isGeographic() && left != referenceOf(output.get()).leftLongitude;
     const bool isPlain = !movesHeights && !turns && !output.query<IImageCoordinateSystem>() &&
                          (!chosen || sameObject(chosen.get(), transformations)) && systemOf(input.get()).sameAs(side);
     return isPlain ? BandTransforms{whole, xform, side, reference} : BandTransforms{whole, whole, reference, reference};
