@@ -32,7 +32,21 @@ struct Arrow {
 };
 
 TEST_F(Orientation, ComesOfTiePointsAlone) {
-    const std::vector<std::string> photos = writeTestPhotos(path(""));
+    const CameraOfImage cameraOf = [](int image) {  // the film of every other strip is seen from the other side
+        const auto camera = testCamera(image);
+        if (image / TestBlock::frames == 1) return camera;
+        Rotation rotation{};
+        Ref<IGeodataXform> interior;
+        check(camera->QueryExteriorOrientation(rotation.data()));
+        rotation = lookingForward(rotation);
+        check(camera->get_InteriorOrientation(interior.out()));
+        for (const auto direction : {TransformForward, TransformReverse})
+            check(interior.query<IPolynomialXform>()->Scale(direction, 1, -1));
+        check(camera->put_Polarity(1));
+        check(camera->put_ExteriorOrientation(Variant(std::vector<double>(rotation.begin(), rotation.end()))));
+        return camera;
+    };
+    const std::vector<std::string> photos = writeTestPhotos(path(""), TestBlock::images, cameraOf);
     const auto city = catalogOfPhotos(path("City.qmd"), photos, testMap());
     const auto points = tableOf(RegistrationTable::tiePoints, "Points"),
                orientations = tableOf(RegistrationTable::orientation, "Orientations");

@@ -35,6 +35,7 @@ Shape lineOf(std::vector<Coord> points, const SpatialReference& map, const Spati
 struct Seen {
     int32_t image;
     PlaneXform film;
+    double up;  // -1: the film's y axis points down, as it is seen from the other side
 };
 
 // Finds by how many quarter turns the cameras were mounted against the direction of flight. Between neighbours the
@@ -42,7 +43,7 @@ struct Seen {
 int quarterTurnsOf(const std::vector<Seen>& images, const PointTable& tiePoints) {
     std::array<int, 4> votes{};
     std::map<int32_t, Coord> before;
-    for (const auto& [image, film] : images) {
+    for (const auto& [image, film, up] : images) {
         std::map<int32_t, Coord> now;
         double x = 0, y = 0;
         int shared = 0;
@@ -50,6 +51,7 @@ int quarterTurnsOf(const std::vector<Seen>& images, const PointTable& tiePoints)
             if (!std::isfinite(row.v1 + row.v2)) continue;
             std::array<Coord, 1> at{{{row.v1, row.v2}}};
             film.apply(TransformForward, at);
+            at[0].y *= up;
             now[row.point] = at[0];
             if (const auto found = before.find(row.point); found != before.end()) {
                 x += at[0].x - found->second.x;
@@ -86,8 +88,10 @@ void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, 
             const auto pose = view.pose();
             if (!pose) continue;
             Ref<IGeodataXform> interior;
+            int32_t polarity = -1;
             check(view.frame()->get_InteriorOrientation(interior.out()));
-            images.push_back({image.id, PlaneXform(interior.get())});
+            check(view.frame()->get_Polarity(&polarity));
+            images.push_back({image.id, PlaneXform(interior.get()), polarity > 0 ? -1.0 : 1.0});
             places.push_back({pose->centre[0], pose->centre[1]});
         }
     }
