@@ -197,7 +197,7 @@ The programs are found beside the library, or on PATH.
      "make an elevation model from laser points, or from the tie points of photos", &host::makeSurface,
      R"(  POINTS                        a LAS file, a folder of LAS files, or an adjusted mosaic dataset
   method=METHOD                 how heights between points are interpolated: triangles (default), natural
-                                (neighbours) or distances
+                                (neighbours) or, for tie points, distances
   fill=RASTER                   an elevation model with the heights where there are no points, and around them.
                                 They are in the unit of its vertical reference, or else of its map
   ground=yes                    use only laser points that are classified as ground

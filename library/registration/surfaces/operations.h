@@ -50,7 +50,7 @@ struct SurfaceToMake {
     IEnvelope* extent;          // null: that of the points
     IUnknown* fill;             // a surface for areas between and around the points
     bool isTerrain;             // uses only points on the ground
-    std::string interpolation;  // "IDW" or "NATURAL_NEIGHBOR"; any other text: triangles
+    std::string interpolation;  // "NATURAL_NEIGHBOR", or "IDW" for adjusted points; any other text: triangles
     int32_t filter = noFilter;  // a ConvolutionKernel that is applied in the end
     IUnknown* mask = nullptr;
     static constexpr int32_t noFilter = 255;

@@ -323,7 +323,8 @@ Pixels surfaceOf(const SurfaceToMake& asked, const Cloud& cloud, vexaSurfaceMeth
 }
 
 Pixels laserSurface(const SurfaceToMake& asked, vexaSurfaceMethod method, RasterStatusHelper& status) {
-    const bool isDrawn = method == SurfaceTriangles;
+    // The cells have heights of their own. Inverse distances would pull them to the mean of millions of others.
+    const bool isDrawn = method != SurfaceNaturalNeighbor;
     const LaserCloud laser = laserPoints(asked, isDrawn, status);
     if (!isDrawn) {
         Cloud cloud{.map = laser.map, .extent = laser.extent};

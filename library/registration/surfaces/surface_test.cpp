@@ -166,6 +166,7 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     writeLas("points2.las", east, 32632);
     terms.mask = nullptr;
     terms.name = path("zones.tif");
+    terms.interpolation = "IDW";  // also keeps the heights of the points
     const Read zones = read(interpolateSurface(job, terms));
     ASSERT_EQ(zones.grid.columns, 100);
     int common = 0;
