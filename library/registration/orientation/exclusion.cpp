@@ -27,6 +27,11 @@ struct InStrip {
     void fields(auto& a) { a("ImageID", image), a("StripID", strip); }
 };
 
+std::vector<std::string> setAside(const Job& job, const CatalogImages& images, const std::vector<int32_t>& ids) {
+    if (RasterStatusHelper(job.cancel).IsCancelled()) fail(E_CANCELLED);
+    return images.setAside(ids);
+}
+
 }  // namespace
 
 std::vector<std::string> excludeOverlapping(const Job& job, IUnknown* source, IQueryFilter* filter, double overlap) {
@@ -62,10 +67,10 @@ std::vector<std::string> excludeOverlapping(const Job& job, IUnknown* source, IQ
             if (size / area >= overlap && before < after) exclude(b);
         }
     }
-    return images.setAside(excluded);
+    return setAside(job, images, excluded);
 }
 
-std::vector<std::string> excludePoorlyAdjusted(const Job&, IUnknown* source, IQueryFilter* filter, double mostRMS,
+std::vector<std::string> excludePoorlyAdjusted(const Job& job, IUnknown* source, IQueryFilter* filter, double mostRMS,
                                                ITable* solution) {
     const CatalogImages images(source, filter);
     if (!solution) fail(E_INVALIDARG, "There is no solution.");
@@ -74,11 +79,11 @@ std::vector<std::string> excludePoorlyAdjusted(const Job&, IUnknown* source, IQu
     std::vector<int32_t> excluded;
     for (const auto& [image, rms] : last)
         if (rms > mostRMS || rms < 0) excluded.push_back(image);
-    return images.setAside(excluded);
+    return setAside(job, images, excluded);
 }
 
-std::vector<std::string> excludePoorlyCovered(const Job&, IUnknown* source, IQueryFilter* filter, double leastCoverage,
-                                              ITable* coverage, ITable* orientations) {
+std::vector<std::string> excludePoorlyCovered(const Job& job, IUnknown* source, IQueryFilter* filter,
+                                              double leastCoverage, ITable* coverage, ITable* orientations) {
     const CatalogImages images(source, filter);
     std::set<int32_t> excluded;
     if (coverage && leastCoverage > 0)
@@ -89,7 +94,7 @@ std::vector<std::string> excludePoorlyCovered(const Job&, IUnknown* source, IQue
         if (const Records<InStrip> rows(orientations); rows.has("ImageID") && rows.has("StripID"))
             for (const InStrip& row : rows.all())
                 if (row.image > 0 && row.strip && *row.strip <= 0) excluded.insert(row.image);
-    return images.setAside({excluded.begin(), excluded.end()});
+    return setAside(job, images, {excluded.begin(), excluded.end()});
 }
 
 }  // namespace vexa

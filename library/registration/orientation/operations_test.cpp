@@ -115,6 +115,9 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
                                      orientations.get()),
                  Failure);
     EXPECT_EQ(orientationsOf(orientations.get())[5].kappa, rows[5].kappa);
+    EXPECT_THROW(excludePoorlyCovered(Job(job, job.parameters, impatient.get()), city.get(), nullptr, 0, nullptr,
+                                      orientations.get()),
+                 Failure);
 
     EXPECT_EQ(
         estimateOrientation(job, city.get(), 2, newQueryFilter("OBJECTID < 4").get(), points.get(), orientations.get()),
