@@ -121,4 +121,17 @@ const Ref<IFeatureClass>& CatalogImages::catalog() const { return table_->object
 Table CatalogImages::table() const { return table_->table; }
 const SpatialReference& CatalogImages::reference() const { return table_->table.schema().reference; }
 
+double heightUnitOf(const CatalogImages& images) {
+    // Only the first images are opened. If none of them has a sensor model, the catalog holds orthophotos, perhaps
+    // thousands, which need no heights.
+    constexpr size_t enough = 100;
+    for (size_t i = 0; i < std::min(images.size(), enough); ++i) try {
+            const auto dataset = images[i].dataset();
+            if (!dataset) continue;
+            if (const SensorView view(dataset.get()); view.model()) return view.heightUnit();
+        } catch (const Failure&) {  // another image tells it as well
+        }
+    return 1;
+}
+
 }  // namespace vexa

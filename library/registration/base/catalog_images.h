@@ -67,4 +67,8 @@ private:
     std::vector<size_t> order_;  // indices into images_, sorted by id
 };
 
+// How many metres a unit of height is. Heights keep the unit of the images' sensors on their way between maps, whatever
+// the unit of the catalog's map.
+double heightUnitOf(const CatalogImages& images);
+
 }  // namespace vexa

@@ -249,19 +249,6 @@ Ref<IArray> locateAnchorPoint(const Job& job, const std::vector<Ref<IUnknown>>& 
     return records;
 }
 
-double heightUnitOf(const CatalogImages& images) {
-    // Only the first images are opened. If none of them has a sensor model, the catalog holds orthophotos, perhaps
-    // thousands, which need no heights.
-    constexpr size_t enough = 100;
-    for (size_t i = 0; i < std::min(images.size(), enough); ++i) try {
-            const auto dataset = images[i].dataset();
-            if (!dataset) continue;
-            if (const SensorView view(dataset.get()); view.model()) return view.heightUnit();
-        } catch (const Failure&) {  // another image tells it as well
-        }
-    return 1;
-}
-
 namespace {
 
 // Whether a point comes from a table of these images, whose heights have the images' own unit. Such points have their

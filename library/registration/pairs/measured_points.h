@@ -7,10 +7,6 @@
 
 namespace vexa {
 
-// How many metres a unit of height is. Heights keep the unit of the images' sensors on their way between maps, whatever
-// the unit of the catalog's map.
-double heightUnitOf(const CatalogImages& images);
-
 // The place in this map, with its height in the given unit. NaN without a place, and noHeight when the height isn't
 // known. Places without a reference are degrees. Raises E_INVALIDARG for a place that isn't on the map.
 WKSPointZ measuredGround(IGCPSet* point, const SpatialReference& map, double heightUnit);

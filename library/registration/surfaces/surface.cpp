@@ -1,5 +1,6 @@
 // Makes a raster of heights between the points of an adjustment or a laser scanner.
 #include <vexa/data_elements.h>
+#include <vexa/mosaic.h>
 #include <vexa/pixel_filters.h>
 
 #include "platform/com/activation.h"
@@ -22,6 +23,7 @@
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/value_scale.h"
+#include "registration/base/catalog_images.h"
 #include "registration/base/ground_units.h"
 #include "registration/base/point_surface.h"
 #include "registration/base/point_table.h"
@@ -221,7 +223,8 @@ Shape maskOf(IUnknown* features, const SpatialReference& map) {
 // moved up or down as a whole, by the mean difference where both have heights.
 class FilledSurface final : public CellSource {
 public:
-    FilledSurface(Pixels surface, IUnknown* fill) : surface_(std::move(surface)) {
+    // `unit` is that of the surface's heights, in metres.
+    FilledSurface(Pixels surface, double unit, IUnknown* fill) : surface_(std::move(surface)) {
         SourceShape shape = *surface_->shape();
         const GridGeometry inner = shape.grid;
         left_ = inner.columns / 2;
@@ -240,7 +243,7 @@ public:
         ground_ = Ground::read(other.get(), shape.grid.extent(), {inner.cellWidth, inner.cellHeight},
                                newReference(shape.reference).get(), {.unit = metresPerHeight(own)});
         // Without a reference, the other surface has the unit of this one.
-        if (own.isKnown()) scale_ = metresPerHeight(own) / metresPerHeight(shape.reference);
+        if (own.isKnown()) scale_ = metresPerHeight(own) / unit;
         compare(inner);
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
@@ -301,6 +304,18 @@ std::string folderOf(IWorkspace* workspace) {
     Bstr path;
     check(workspace->get_PathName(path.out()));
     return path.str();
+}
+
+// The unit of the surface's heights, in metres. Those of photos don't depend on the map. A mosaic dataset has the photos
+// beside the table of their points.
+double unitOfHeights(IUnknown* points, const SpatialReference& map) {
+    Ref<IWorkspace> home;
+    if (const auto table = queryAs<IDataset>(points)) table->get_Workspace(home.out());
+    const std::string path = folderOf(home.get());
+    if (!hasExtension(path, ".qmd")) return metresPerHeight(map);
+    const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
+    check(mosaic->Open(Bstr(path)));
+    return heightUnitOf(CatalogImages(mosaic.get()));
 }
 
 struct Height {
@@ -369,7 +384,10 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& asked) {
     const bool isLaser = !queryAs<IFeatureClass>(asked.points);
     Pixels pixels = isLaser ? laserSurface(asked, method, status) : surfaceOf(asked, adjustedPoints(asked), method);
     const GridGeometry grid = pixels->shape()->grid;
-    if (asked.fill) pixels = std::make_shared<FilledSurface>(pixels, asked.fill);
+    if (asked.fill) {
+        const double unit = unitOfHeights(asked.points, pixels->shape()->reference);
+        pixels = std::make_shared<FilledSurface>(pixels, unit, asked.fill);
+    }
     if (asked.filter != SurfaceToMake::noFilter) pixels = filtered(pixels, asked.filter);
 
     SourceShape shape = *pixels->shape();  // other programs must see holes as NoData, and not as a height of 0

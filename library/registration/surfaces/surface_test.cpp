@@ -7,8 +7,10 @@
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
+#include "registration/base/catalog_images.h"
 #include "registration/base/point_table.h"
 #include "registration/base/registration_tables.h"
+#include "registration/base/test_photos.h"
 #include "registration/surfaces/agreeing_points.h"
 #include "registration/surfaces/cell_means.h"
 #include "registration/surfaces/las_file.h"
@@ -341,7 +343,8 @@ TEST_F(SurfaceTest, AFillThatLiesTooLowJoinsWithoutAStep) {
     EXPECT_EQ(listing(), (std::set<std::string>{"fill.tif", "filled.tif"}));
 }
 
-// Heights are in the unit that the fill's own reference tells, or else in that of its map.
+// The fill's heights are in the unit that its own reference tells, or else in that of its map. Photos have heights in
+// metres on any map.
 TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
     constexpr double foot = 0.3048;
     const SpatialReference feet = SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs");
@@ -350,8 +353,12 @@ TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
         std::string name;
         SpatialReference told;
         double unit;
-    } cases[]{{"untold", feet, 1}, {"told", feet.withVertical(5703), foot}, {"nowhere", {}, 1}};
-    for (const auto& [name, told, unit] : cases) {
+        bool ofPhotos = false;
+    } cases[]{{"untold", feet, 1},
+              {"told", feet.withVertical(5703), foot},
+              {"nowhere", {}, 1},
+              {"photos", feet.withVertical(5703), 1, true}};
+    for (const auto& [name, told, unit, ofPhotos] : cases) {
         const OwnedPlane model(300, 300, PT_F32);
         model.plane().valid.fill(0, model.plane().size(), true);
         for (int32_t y = 0; y < 300; ++y)
@@ -364,9 +371,13 @@ TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
             {.columns = 300, .rows = 300, .type = PT_F32, .transform = transformOf(grid), .reference = told});
         writer.write(0, 0, {&model.plane(), 1});
         writer.finish();
+        Ref<IWorkspace> home = newWorkspace(Database::inMemory()).query<IWorkspace>();
+        if (ofPhotos) {
+            const CatalogImages images(writeTestCatalog(path(""), 1, testCamera, feet).get());
+            check(images.catalog().query<IDataset>()->get_Workspace(home.out()));
+        }
         const auto points =
-            createRegistrationTable(RegistrationTable::solutionPoints, newWorkspace(Database::inMemory()).get(),
-                                    "Points", newReference(feet).get());
+            createRegistrationTable(RegistrationTable::solutionPoints, home.get(), "Points", newReference(feet).get());
         SolutionPointTable rows(points.get());
         int32_t id = 0;
         for (const WKSPointZ& p : pointsOn(planeAt, 500)) rows.insert({.point = ++id, .place = p, .residual = 0.1});
