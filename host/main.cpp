@@ -19,7 +19,8 @@ const host::Command commands[] = {
      "move the images of a mosaic dataset to their places on the ground, by their tie points", &host::adjustMosaic,
      R"(  --heights RASTER              an elevation model of the ground, for example made by `vexa surface`. Without
                                 it, the ground is taken as level below each photo. Photos are only shown
-                                where the model has heights; `vexa surface` can extend it by fill=RASTER
+                                where the model has heights; `vexa surface` can extend it by fill=RASTER. Its
+                                heights are in metres, unless its vertical reference tells another unit
   --undo                        move the images back to where they were before the first adjustment
 Run `vexa tiepoints` first. Control points are used as well, if the dataset has some.
 Photos whose place can't be computed are hidden until the next adjustment, or until --undo.
