@@ -5,6 +5,8 @@
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 
@@ -53,19 +55,9 @@ HRESULT calibrateCameras(const Job& job, IUnknown* source, int32_t mode, IQueryF
     if (mode != 0) return S_OK;
     Block& block = input.block;
 
-    // Cameras with a known lens keep it, and those with few images have too little to calibrate by.
-    std::vector<size_t> counts(block.cameras.size());
-    for (const BlockImage& image : block.images) ++counts[static_cast<size_t>(image.camera)];
-    std::vector<BundleOptions::Freedom> freedom(block.cameras.size());
-    bool some = false;
-    for (size_t c = 0; c < freedom.size(); ++c) {
-        if (block.cameras[c].lens[1] != 0 || (counts[c] < 50 && 50 * counts[c] < block.images.size())) continue;
-        some = true;
-        for (const InteriorPart& part : {focalLengthPart, principalPointPart, radialPart})
-            release(part, block.cameras[c], freedom[c]);
-    }
+    const std::vector<BundleOptions::Freedom> freedom = withoutLens(block);
     std::string unsettled;
-    if (some) {
+    if (std::ranges::any_of(freedom, [](const auto& camera) { return camera != BundleOptions::Freedom{}; })) {
         const std::vector<BlockCamera> told = block.cameras;
         if (buildNetwork(job, block, message::calibratingCameras, freedom) < 4)
             return reportNothingDone("The images don't share enough points: no network came of them.");

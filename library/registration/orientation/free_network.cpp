@@ -1,5 +1,6 @@
 #include "registration/orientation/free_network.h"
 
+#include "adjustment_engine/calibration.h"
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
 
@@ -18,6 +19,17 @@ size_t buildNetwork(const Job& job, Block& block, int32_t message, std::vector<B
                                         if (!lastRound) lastRound = checkpointOf(job, message);
                                         lastRound();
                                     }});
+}
+
+std::vector<BundleOptions::Freedom> withoutLens(const Block& block) {
+    std::vector<size_t> counts(block.cameras.size());
+    for (const BlockImage& image : block.images) ++counts[static_cast<size_t>(image.camera)];
+    std::vector<BundleOptions::Freedom> freedom(block.cameras.size());
+    for (size_t c = 0; c < freedom.size(); ++c)
+        if (block.cameras[c].lens[1] == 0 && (counts[c] >= 50 || 50 * counts[c] >= block.images.size()))
+            for (const InteriorPart& part : {focalLengthPart, principalPointPart, radialPart})
+                release(part, block.cameras[c], freedom[c]);
+    return freedom;
 }
 
 std::function<void()> checkpointOf(const Job& job, int32_t message) {

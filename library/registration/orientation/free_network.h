@@ -10,6 +10,10 @@ namespace vexa {
 // text beside the progress bar.
 size_t buildNetwork(const Job& job, Block& block, int32_t message, std::vector<BundleOptions::Freedom> cameras = {});
 
+// Frees all cameras whose lens isn't known yet: what bends the pictures would also bend the network. Cameras with few
+// images have too little to calibrate by.
+std::vector<BundleOptions::Freedom> withoutLens(const Block& block);
+
 // The checkpoint of a further adjustment, which moves the progress bar in each of its rounds.
 std::function<void()> checkpointOf(const Job& job, int32_t message);
 

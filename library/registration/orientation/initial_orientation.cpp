@@ -31,7 +31,8 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
     NetworkInput input(job, source, filter, PointTable(tiePoints, {"ImageID", "PointID", "V1", "V2", "Type", "Status"}),
                        [](const PointRow&) { return true; });
     const std::vector<BlockImage> known = input.block.images;
-    if (buildNetwork(job, input.block, message::estimatingInitialOrientation) < 4)
+    const std::vector<BundleOptions::Freedom> freedom = withoutLens(input.block);
+    if (buildNetwork(job, input.block, message::estimatingInitialOrientation, freedom) < 4)
         return reportNothingDone("The images don't share enough points: no network came of them.");
     if (!fitToPlaces(input.block, known))
         return reportNothingDone("The places of the images say nothing of how their network lies.");
@@ -46,7 +47,7 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
                     ++count;
                 }
         const double off = std::sqrt(squares / count);
-        BundleOptions options;
+        BundleOptions options{.cameras = freedom};
         for (size_t i = 0; i < known.size() && off > 0; ++i)
             if (input.block.images[i].placed)
                 options.centres.push_back({static_cast<int32_t>(i), known[i].centre, {off, off, off}});

@@ -74,6 +74,21 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
     }
     EXPECT_EQ(numberOf(CatalogImages(city.get()).find(9)->value("StripID")), 2);
 
+    constexpr double bend = -0.2;  // of a lens that nobody has told
+    {
+        PointTable table(points.get());
+        TableChange all(table);
+        PointRow row;
+        for (auto seen = table.search({.where = "ImageID > 0"}); seen.next(row);) {
+            const double x = row.v1 - (TestBlock::columns - 1) / 2.0, y = row.v2 + (TestBlock::rows - 1) / 2.0,
+                         more = bend * (x * x + y * y) / std::pow(TestBlock::focalLength, 2);
+            row.v1 += more * x;
+            row.v2 += more * y;
+            table.update(seen.id(), row);
+        }
+        all.commit();
+    }
+
     for (const auto& [code, mode] : {std::pair(32633, adjustWithPositions),
                                      {32633, takeNetworkPositions},
                                      {3857, adjustWithPositions},
@@ -126,7 +141,7 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
     EXPECT_EQ(calibrateCameras(job, city.get(), 0, nullptr, points.get(), orientations.get()), S_OK);
     rows = orientationsOf(orientations.get());
     EXPECT_NEAR(rows[3].focalLength, TestBlock::focalLength * 5, 10);
-    EXPECT_NEAR(rows[3].distortion[0] * std::pow(rows[3].focalLength, 2), 0, 1e-3);
+    EXPECT_NEAR(rows[3].distortion[0] * std::pow(rows[3].focalLength, 2), bend, 1e-2);
     EXPECT_EQ(rows[3].camera, "Test 3.5mm");
 }
 

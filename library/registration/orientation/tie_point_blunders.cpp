@@ -26,7 +26,7 @@ HRESULT detectBlunders(const Job& job, IUnknown* source, IQueryFilter* filter, I
     for (auto rows = table.search({.where = "Type > 1 AND Status > 0"}); rows.next(row);) control.insert(row.point);
     NetworkInput input(job, source, filter, table, [&](const PointRow& one) { return !control.contains(one.point); });
     if (input.points.empty()) return S_OK;
-    if (buildNetwork(job, input.block, message::estimatingInitialOrientation) < 4)
+    if (buildNetwork(job, input.block, message::estimatingInitialOrientation, withoutLens(input.block)) < 4)
         return reportNothingDone("The images don't share enough points: no network came of them.");
     const Judgement judgement = judgeSights(input.block);
 
