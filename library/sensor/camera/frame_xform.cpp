@@ -202,9 +202,13 @@ public:
 
     void stateChanged() { prepared_.store(nullptr), depths_.store(nullptr), state.domains = nullptr; }
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
+        constexpr size_t atOnce = 4096;  // their rays fit into the processor's cache
         const auto camera = prepared();
-        if (direction == TransformForward) camera->toMap(points);
-        else camera->toImage(points);
+        for (; !points.empty(); points = points.subspan(std::min(atOnce, points.size()))) {
+            const auto some = points.first(std::min(atOnce, points.size()));
+            if (direction == TransformForward) camera->toMap(some);
+            else camera->toImage(some);
+        }
     }
     // Metres per unit of height. Collinearity needs the same unit in x, y and z.
     double metresPerHeight() const {
