@@ -64,6 +64,14 @@ TEST_F(CameraGround, IsMetWhereARayFirstMeetsIt) {
     EXPECT_LT(steep.x, ridge - 5 * size);
     EXPECT_NEAR(steep.z, 100, 1e-3);
 
+    // Rays at a low angle ask for wide areas, of which only the raster's own is read, also beyond 180 degrees.
+    for (const double turn : {0, 360}) {
+        const auto ground = Ground::read(dem.get(), {turn - 20, 40, turn + 40, 50}, {},
+                                         newReference(SpatialReference::fromCode(4326)).get(), {});
+        EXPECT_LT(ground->grid().columns, 2 * across);
+        EXPECT_NEAR(ground->at({turn + west + 0.1, 46.2}), 100, 1e-3);
+    }
+
     // The area of ground that is read follows the platform.
     const Ref<IEnvelope> area = newEnvelope({west + 0.05, 46.1, west + 0.35, 46.3});
     ASSERT_EQ(camera.query<IRasterXform>()->Prepare(0, 0, 0, area.get()), S_OK);

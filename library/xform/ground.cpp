@@ -126,7 +126,8 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     const SpatialReference told = systemOf(side.get()), to = systemOf(map);
     const bool isPlaced = told.isKnown() && to.isKnown();
     const Box2 there = isPlaced ? projected(whole, Projection(told.withVertical(0), to.withVertical(0))) : whole;
-    if (isPlaced && to.isProjected()) ground->whole_ = there;
+    if (isPlaced) ground->whole_ = there;
+    ground->isRound_ = to.isGeographic();
     const Box2 part = ground->partOf(wanted), area = part.isEmpty() ? wanted : part;
     const double width = std::max(ground->finest_.width, area.width() / mostAcross),
                  height = std::max(ground->finest_.height, area.height() / mostAcross);
@@ -185,6 +186,18 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
         ground->beside_ = read(dem, {near.x, near.y, near.x, near.y}, cell, map, scale)->lowest();
     }
     return ground;
+}
+
+Box2 Ground::partOf(const Box2& area) const {
+    if (whole_.isEmpty()) return area;
+    if (!isRound_) return whole_.common(area);
+    // Longitudes may count on beyond 180 degrees. A raster of nearly the whole earth could cover the area from both sides.
+    Box2 whole = whole_;
+    const double turns = 360 * std::round((area.centre().x - whole.centre().x) / 360);
+    const bool isWide = whole.width() + area.width() >= 360;
+    whole.xMin = isWide ? area.xMin : whole.xMin + turns;
+    whole.xMax = isWide ? area.xMax : whole.xMax + turns;
+    return whole.common(area);
 }
 
 bool Ground::reaches(const Box2& area) const {

@@ -51,7 +51,7 @@ public:
     Box2 nextFor(const Box2& area, CellSize cell) const;
 
 private:
-    Box2 partOf(const Box2& area) const { return whole_.isEmpty() ? area : whole_.common(area); }
+    Box2 partOf(const Box2& area) const;  // the part that the raster may cover
 
     GridGeometry grid_;
     std::unique_ptr<const OwnedPlane> plane_;
@@ -59,6 +59,7 @@ private:
     double lowest_ = noHeight, highest_ = noHeight, beside_ = noHeight;
     CellSize own_{}, finest_{};  // cell size of the raster, and the smallest that any area gets
     Box2 whole_;                 // extent of the raster; empty if it isn't known in this reference
+    bool isRound_ = false;       // the extent is in degrees
 };
 
 // A cache of the areas that were read last. Threads that read different parts of an image each find their own part
