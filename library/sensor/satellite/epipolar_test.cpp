@@ -12,6 +12,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 namespace vexa {
 namespace {
 
@@ -174,9 +177,31 @@ TEST(EpipolarXform, FitsMatricesOverAreas) {
     expectFit([&](VARIANT* m, double* rms) {
         return pair.first->ComputePairFrameMatrix(area.get(), pair.second.get(), area.get(), m, rms);
     });
-    const Ref<IEnvelope> elsewhere = newEnvelope({0, 0, 10, 10});
     Variant none;
     double rms = 0;
+
+    // Other threads go on moving points at the pair's one height.
+    Ref<IGeodataXform> sensor;
+    ASSERT_EQ(pair.first->get_GeodataXform(sensor.out()), S_OK);
+    const auto model = innerXform<ISensorXform>(sensor.get()).query<IRasterXform3>();
+    std::atomic<bool> end = false;
+    int onGround = 0;
+    std::thread viewer([&] {
+        while (!end) {
+            VARIANT_BOOL followsGround = VARIANT_FALSE;
+            EXPECT_EQ(model->get_ApplyDEM(&followsGround), S_OK);
+            onGround += followsGround ? 1 : 0;
+        }
+    });
+    for (int i = 0; i < 50; ++i) {
+        Variant matrix;
+        EXPECT_EQ(pair.first->ComputeExtentFrameMatrix(area.get(), matrix.out(), &rms), S_OK);
+    }
+    end = true;
+    viewer.join();
+    EXPECT_EQ(onGround, 0);
+
+    const Ref<IEnvelope> elsewhere = newEnvelope({0, 0, 10, 10});
     EXPECT_EQ(pair.first->ComputePairFrameMatrix(elsewhere.get(), pair.second.get(), area.get(), none.out(), &rms),
               E_FAIL);
     EXPECT_EQ(rms, -1);

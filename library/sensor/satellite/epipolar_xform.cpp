@@ -8,6 +8,7 @@
 #include "pixel/sensor_heights.h"
 #include "platform/com/activation.h"
 #include "platform/com/variant.h"
+#include "platform/core/record.h"
 #include "platform/geometry/projection.h"
 #include "sensor/satellite/epipolar_setup.h"
 #include "xform/control_points.h"
@@ -63,25 +64,13 @@ struct EpipolarState : SensorState {
     }
 };
 
-// Makes a sensor use its DEM for the lifetime of this object, whatever its setting is.
-class WithGround {
-public:
-    explicit WithGround(IGeodataXform* xform) : sensor_(sensorOnGround(xform)) {
-        if (sensor_) {
-            check(sensor_->get_ApplyDEM(&before_));
-            check(sensor_->put_ApplyDEM(VARIANT_TRUE));
-        }
-    }
-    ~WithGround() {
-        if (sensor_) sensor_->put_ApplyDEM(before_);
-    }
-    WithGround(const WithGround&) = delete;
-    WithGround& operator=(const WithGround&) = delete;
-
-private:
-    Ref<IRasterXform3> sensor_;
-    VARIANT_BOOL before_ = VARIANT_FALSE;
-};
+// A copy of the sensor that knows the height of the ground. Stereo pairs switch the elevation model of their own sensor
+// off, and other threads may move points through it at the same time.
+Ref<IGeodataXform> withGround(const Ref<IGeodataXform>& sensor) {
+    const auto copy = copyOf(sensor);
+    if (const auto model = sensorOnGround(copy.get())) check(model->put_ApplyDEM(VARIANT_TRUE));
+    return copy;
+}
 
 double groundAt(IGeodataXform& xform, Coord place) {
     double z = noHeight;
@@ -223,13 +212,14 @@ public:
             const Box2 given = areaOf(extent);
             const double wider = std::max(1.0, 400 * state.model.resolution / given.width());
             const Box2 area = given.grown((wider - 1) / 2 * given.width(), (wider - 1) / 2 * given.height());
+            const Ref<IGeodataXform> ground = withGround(state.model.sensor);
             double height = 0;
             for (const Coord p : {Coord{area.xMin, area.yMin},
                                   {area.xMin, area.yMax},
                                   {area.xMax, area.yMin},
                                   {area.xMax, area.yMax},
                                   area.centre()})
-                height += groundBehind(p) / 5;
+                height += groundBehind(p, *ground) / 5;
             const double step = std::min(500.0, 0.3 * std::min(area.width(), area.height()));
             return samples(*this, area, 7, {height - step, height, height + step}, {});
         });
@@ -247,9 +237,6 @@ public:
                                    double* rmse) override {
         if (!other) return E_INVALIDARG;
         return fit(matrix, rmse, [&] {
-            Ref<IGeodataXform> otherSensor;
-            check(other->get_GeodataXform(otherSensor.out()));
-            const WithGround theirs(otherSensor.get());
             const Box2 area = areaOf(extent), from = areaOf(otherExtent);
             const auto [height, step] = heightsOver(*other, from);
             // Finds the height at which this image shows most of the other image's area. If several heights are equal,
@@ -348,7 +335,6 @@ private:
         if (!matrix || !rmse) return E_POINTER;
         return guarded([&] {
             if (!state.model.sensor || !state.model.plane) fail(E_PENDING, "The transform has no stereo pair yet.");
-            const WithGround own(state.model.sensor.get());
             const Samples found = sample();
             try {
                 const FittedMatrix fitted = fitFrameMatrix(found.ground, found.image);
@@ -399,16 +385,16 @@ private:
         const HeightRange range = heightsOf(sensor.get());
         std::vector<WKSPointZ> middle{{area.centre().x, area.centre().y, range.middle()}};
         moveThrough(xform, TransformReverse, middle);
-        const double known = groundAt(xform, {middle[0].x, middle[0].y});
+        const double known = groundAt(*withGround(sensor), {middle[0].x, middle[0].y});
         return {isHeight(known) ? known : range.middle(), std::max(50.0, (range.highest - range.lowest) / 4)};
     }
     // Intersects the ray of a point in the plane with the ground, by iteration.
-    double groundBehind(Coord place) {
+    double groundBehind(Coord place, IGeodataXform& sensor) {
         double z = state.constantZ;
         for (int round = 0; round < 7; ++round) {
             std::vector<WKSPointZ> at{{place.x, place.y, z}};
             move(TransformReverse, at);
-            const double ground = groundAt(*this, {at[0].x, at[0].y});
+            const double ground = groundAt(sensor, {at[0].x, at[0].y});
             if (!isHeight(ground) || std::fabs(ground - z) > 2000) break;
             if (std::fabs(ground - z) <= 10) return ground;
             z = ground;
