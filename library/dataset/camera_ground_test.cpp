@@ -5,6 +5,7 @@
 
 #include "dataset/test_ramps.h"
 #include "platform/core/containers.h"
+#include "platform/core/record.h"
 #include "platform/core/stream.h"
 #include "platform/core/xml.h"
 #include "platform/function_rasters/function_file.h"
@@ -63,6 +64,15 @@ TEST_F(CameraGround, IsMetWhereARayFirstMeetsIt) {
     ASSERT_EQ(sensor->ImageToMap(1, &steep), S_OK);
     EXPECT_LT(steep.x, ridge - 5 * size);
     EXPECT_NEAR(steep.z, 100, 1e-3);
+
+    // The constant height may be above the camera, or so low that rays reach it only beyond the raster.
+    for (const double constant : {5000, -9000}) {
+        const auto fresh = copyOf(sensor);
+        ASSERT_EQ(fresh->put_ConstantZ(constant), S_OK);
+        WKSPointZ again{500, -500, -9999};
+        ASSERT_EQ(fresh->ImageToMap(1, &again), S_OK);
+        EXPECT_NEAR(again.x, middle.x, 1e-6) << constant;
+    }
 
     // Rays at a low angle ask for wide areas, of which only the raster's own is read, also beyond 180 degrees.
     for (const double turn : {0, 360}) {

@@ -214,10 +214,19 @@ protected:
                 ground = groundAtLevel(ground->heightBeside());
                 if (!ground || !isHeight(ground->lowest())) moved = level;
             }
+            double sensorHeight = INFINITY;
+            if constexpr (requires { model.sensorHeight(); }) sensorHeight = model.sensorHeight();
+            if (std::isfinite(sensorHeight) && !(ground && isHeight(ground->lowest()))) {
+                // The constant height is above the sensor, or the rays reach it only beyond the edge of the elevation
+                // raster. The ground is looked for all the way from the sensor.
+                std::vector<WKSPointZ> starts(points.begin(), points.end());
+                for (WKSPointZ& p : starts) p.z = sensorHeight - 1;
+                toHeight(starts);
+                starts.insert(starts.end(), moved.begin(), moved.end());
+                ground = groundUnder(starts);
+            }
             for (int reads = 0; ground && isHeight(ground->lowest()) && reads < 8; ++reads) {
                 moved.assign(points.begin(), points.end());
-                double sensorHeight = INFINITY;
-                if constexpr (requires { model.sensorHeight(); }) sensorHeight = model.sensorHeight();
                 Box2 area = followToGround(moved, *ground, toHeight, sensorHeight);
                 if (area.isEmpty()) break;
                 area.add(ground->grid().extent());

@@ -189,9 +189,11 @@ void PreparedCamera::toMap(std::span<WKSPointZ> points) const {
         }
         if (most <= 1e-3) break;
     }
+    // Rays above the horizon never come down to their height.
     for (size_t i = 0; i < points.size(); ++i) {
-        points[i].x = moved[i].x;
-        points[i].y = moved[i].y;
+        const bool isThere = std::fabs(points[i].z - moved[i].z) < 1;
+        points[i].x = isThere ? moved[i].x : NAN;
+        points[i].y = isThere ? moved[i].y : NAN;
     }
 }
 
