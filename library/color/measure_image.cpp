@@ -212,11 +212,9 @@ std::optional<LevelMap> preStretchOf(const ImageColors& image, const MosaicColor
                                      const ColorSettings& settings) {
     if (settings.preStretch == NoPreStretch) return {};
     LevelMap map(mosaic.type, mosaic.bands());
-    ValueRange all{image.bands[0].minimum, image.bands[0].maximum};
     for (int32_t band = 0; band < map.bands; ++band) {
         const BandColors& own = image.bands[static_cast<size_t>(band)];
         if (mosaic.tellsOpacity[static_cast<size_t>(band)]) continue;
-        all = {std::min(all.least, own.minimum), std::max(all.greatest, own.maximum)};
         const bool isByDeviation = settings.preStretch == StretchByDeviation;
         if (settings.preStretch == StretchByPercent) clipInto(map, band, own, mosaic);
         else
@@ -227,8 +225,8 @@ std::optional<LevelMap> preStretchOf(const ImageColors& image, const MosaicColor
     }
     if (settings.gamma == 1 || settings.preStretch == StretchByPercent) return map;
     LevelMap bent(mosaic.type, mosaic.bands());
-    bent.applyGamma(settings.gamma, all, all);
-    return bent.then(map);
+    bent.applyGamma(settings.gamma, mosaic.range, mosaic.range);
+    return map.then(bent);
 }
 
 ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <numeric>
 #include <random>
 
@@ -139,6 +140,14 @@ TEST(SurveyOfColors, BrightPixelsOfAGroupStayBright) {
     const auto [images, mosaic] = survey.finish();
     const LevelMap map = preStretchOf(images[1], mosaic, {.preStretch = StretchByPercent}).value();
     for (int level = 1; level < 256; ++level) EXPECT_GE(map(0, level), map(0, level - 1)) << level;
+
+    // A gamma brightens what was stretched, but makes no more pixels white.
+    ImageColors plain = images[2];
+    plain.bands[0].deviation = 5;
+    const LevelMap bright = preStretchOf(plain, mosaic, {.preStretch = StretchByDeviation, .gamma = 1.9}).value();
+    EXPECT_NEAR(bright(0, 110), 255 * std::pow(0.5, 1 / 1.9), 5);
+    EXPECT_LT(bright(0, 117), 250);
+    EXPECT_EQ(bright(0, 120), 255);
 }
 
 TEST(SurveyOfColors, TellsWhichImageDoesNotFit) {
