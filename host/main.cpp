@@ -147,6 +147,7 @@ Other commands accept the same names.
                                 wrong places; for points
   --search                      find each place in every photo, if there is no elevation model; for points
   --new                         correct only images that have no correction yet, and fit them to the others
+Photos have to be adjusted first (`vexa adjust`): blots appear where two of them show different ground.
 Clouds are excluded by the method points while they cover less than a sixth of the images.
 `vexa balance --undo` shows the original colours again.
 )"},

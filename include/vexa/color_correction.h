@@ -144,7 +144,8 @@ struct IRasterColorCorrection : IUnknown {
     // Only pixels that are valid in `mask` count. `ids` is an ILongArray of the images that this applies to; null: all.
     // Images without any such pixel keep their colours. This is for local balancing alone.
     virtual HRESULT putref_SourceMask(IUnknown* ids, IRaster* mask) { return E_NOTIMPL; }
-    virtual HRESULT put_LowClipFraction(double value) { return E_NOTIMPL; }  // 0 to below 1
+    // Parts of the pixels that are clipped at both ends, 0 to below 1. Each run chooses them anew.
+    virtual HRESULT put_LowClipFraction(double value) { return E_NOTIMPL; }
     virtual HRESULT get_LowClipFraction(double* value) { return E_NOTIMPL; }
     virtual HRESULT put_HighClipFraction(double value) { return E_NOTIMPL; }
     virtual HRESULT get_HighClipFraction(double* value) { return E_NOTIMPL; }
