@@ -636,7 +636,7 @@ private:
             // The disk that a symbolic link leads to may just be disconnected.
             if (!folders.contains(splitPath(file).folder) || std::filesystem::is_symlink(file, none) || !isGone(path))
                 continue;
-            rows_.remove(id);
+            store_.remove({id});
             statistics_.reset();
             added_.changed.push_back({path, "is gone, so this catalog no longer shows it."});
         }
@@ -666,7 +666,7 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
 std::vector<std::string> MosaicStore::removeMissing() {
     std::vector<std::string> removed;
     std::vector<int64_t> rows;
-    Table images = catalog();
+    const Table images = catalog();
     const auto raster = static_cast<size_t>(images.schema().findRaster());
     Cursor items = images.search({.fields = "Raster"});
     for (Row row; items.next(row);)
@@ -675,10 +675,19 @@ std::vector<std::string> MosaicStore::removeMissing() {
                 removed.push_back(path);
                 rows.push_back(row.id);
             }
-    Transaction all(base_);
-    for (const int64_t row : rows) images.remove(row);
-    all.commit();
+    remove(rows);
     return removed;
+}
+
+void MosaicStore::remove(const std::vector<int64_t>& images) {
+    Table rows = catalog();
+    std::optional<Table> corrections = colorCorrection();
+    Transaction all(base_);
+    for (const int64_t image : images) {
+        rows.remove(image);
+        if (corrections) corrections->remove({.where = "ASSOCOBJECTID = " + std::to_string(image)});
+    }
+    all.commit();
 }
 
 std::vector<std::string> MosaicStore::dropOldCorrections(const std::vector<int64_t>& images) {

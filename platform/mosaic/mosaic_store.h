@@ -58,7 +58,8 @@ public:
 
     std::vector<std::string> images() const;  // the paths of all images
 
-    std::vector<std::string> removeMissing();  // removes images whose files are gone, and returns their paths
+    void remove(const std::vector<int64_t>& images);  // with their colour corrections
+    std::vector<std::string> removeMissing();         // removes images whose files are gone, and returns their paths
 
     // Updates the rows of images whose files have changed since they were described, for example by a later alignment.
     // False when another writer is busy and `waits` is false.

@@ -396,8 +396,14 @@ TEST_F(MosaicStoreTest, ShowsNoOtherFileInPlaceOfOneThatIsGone) {
     std::filesystem::rename(path("away"), path("disk"));
     std::filesystem::remove(near);
     EXPECT_EQ(city.images(), (std::vector{near, other}));
+    city.createColorCorrection();
+    Table corrections = city.colorCorrection().value();
+    Row correction = corrections.newRow();
+    correction.values[static_cast<size_t>(corrections.schema().find("ASSOCOBJECTID"))] = int64_t{1};
+    corrections.insert(correction);
     EXPECT_EQ(city.removeMissing(), std::vector{near});
     EXPECT_EQ(city.images(), std::vector{other});
+    EXPECT_EQ(corrections.count({}), 0) << "corrections of images that are gone pile up";
 }
 
 // The first tile has the geotransform that GDAL returns for rasters without georeference.
