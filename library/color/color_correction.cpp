@@ -156,11 +156,11 @@ public:
             return S_OK;
         });
     }
-    HRESULT IsUpdateNeeded(IUnknown* mosaic, ISelectionSet* selection, IQueryFilter* filter, VARIANT_BOOL balance,
-                           VARIANT_BOOL match, VARIANT_BOOL* needed) override {
+    HRESULT IsUpdateNeeded(IUnknown* mosaic, ISelectionSet* selection, IQueryFilter* filter, VARIANT_BOOL skip,
+                           VARIANT_BOOL skipToo, VARIANT_BOOL* needed) override {
         if (!mosaic || !needed) return E_POINTER;
         *needed = VARIANT_FALSE;
-        if (balance || match) return S_OK;
+        if (skip || skipToo) return S_OK;
         return guarded([&] {
             if (lackCorrections(Ref(mosaic), selection, filter)) *needed = VARIANT_TRUE;
         });

@@ -425,9 +425,18 @@ TEST_F(ColorCorrectionTest, KnowsWhatTheTableTells) {
     }
 
     const auto fresh = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    const auto lacksSome = [&](IQueryFilter* images, VARIANT_BOOL skip) {
+        VARIANT_BOOL needed = VARIANT_FALSE;
+        check(fresh->IsUpdateNeeded(city.get(), nullptr, images, VARIANT_FALSE, skip, &needed));
+        return needed != VARIANT_FALSE;
+    };
+    EXPECT_TRUE(lacksSome(nullptr, VARIANT_FALSE));
+    EXPECT_FALSE(lacksSome(nullptr, VARIANT_TRUE));
+    EXPECT_FALSE(lacksSome(newQueryFilter("OBJECTID < 3").get(), VARIANT_FALSE));
     check(fresh->put_Incremental(VARIANT_TRUE));
     EXPECT_EQ(fresh->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
     EXPECT_EQ(viewer->LoadItem(table.get(), full(open("i2.tif")).get(), 3), S_OK);
+    EXPECT_FALSE(lacksSome(nullptr, VARIANT_FALSE));
 }
 
 TEST_F(ColorCorrectionTest, RowsTellWhenTheirImagesWereCorrected) {
