@@ -8,6 +8,7 @@
 #include "dataset/test_ramps.h"
 #include "platform/com/numbers.h"
 #include "platform/core/path.h"
+#include "platform/mosaic/mosaic_store.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
 
@@ -423,6 +424,15 @@ TEST_F(PlacedReadTest, SatellitesImagesComeBackToTheirPlaceAndLeaveIt) {
     const Box2 pixels = extentOf(raster);
     ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
     EXPECT_EQ(extentOf(full(open("scene.tif"))), pixels);
+}
+
+// The images' own references are in degrees, so a catalog might resample them twice.
+TEST_F(PlacedReadTest, CatalogsInAnyReferenceShowSatellitesImagesExactly) {
+    const std::string file = image("scene.tif", [&](GDALDataset& made) {
+        for (const auto& [name, value] : suppliersModel()) made.SetMetadataItem(name.c_str(), value.c_str(), "RPC");
+    });
+    MosaicStore::create(path("Scenes.qmd"), SpatialReference::fromCode(32633)).add({file});
+    compare(full(open("Scenes.qmd")), file, "-rpc -to RPC_HEIGHT=300 -r");
 }
 
 TEST_F(PlacedReadTest, SatellitesImagesLieOnTheGroundBelow) {

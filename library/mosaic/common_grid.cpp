@@ -65,17 +65,22 @@ void bringIntoOneTurn(const SpatialReference& reference, std::span<const SourceB
 SourceBands resampledInto(const GridGeometry& grid, const CellWindow& part, const SpatialReference& reference,
                           const SourceBands& image, rstResamplingTypes method) {
     const auto shape = image.source->shape();
+    // An image that a transform places in the map is read from its own cells. From those of its view in the map, it
+    // would be resampled a second time.
+    const auto* const placed = dynamic_cast<const RasterView*>(image.source.get());
+    const Ref<IGeodataXform> xform = placed ? placed->xform() : nullptr;
     std::vector<BandOfRaster> bands;
     rstPixelType type = shape->bands.at(static_cast<size_t>(image.first - 1)).type;
     for (int32_t band = image.first; band < image.first + image.count; ++band) {
-        bands.push_back({SourceBands{image.source, band, 1}, std::nullopt, nullptr, shape});
+        const Origin own = xform ? placed->originOf(band) : Origin{image.source, band};
+        bands.push_back({SourceBands{own.source, own.band, 1}, std::nullopt, nullptr});
         type = typeHolding(type, shape->bands.at(static_cast<size_t>(band - 1)).type);
     }
     const Box2 there = grid.extentOf(part);
     const View view{{there.xMin, there.yMax, grid.cellWidth, grid.cellHeight, static_cast<int32_t>(part.columns),
                      static_cast<int32_t>(part.rows)},
                     reference,
-                    nullptr,
+                    xform,
                     method,
                     nullptr,
                     false,

@@ -24,7 +24,7 @@ std::vector<double> levelsOf(const ViewedBands& part, const View& view) {
 
 }  // namespace
 
-RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPixelType type) {
+RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPixelType type) : xform_(view.xform) {
     SourceShape shape{
         view.grid, view.reference, {}, {}, std::min(view.grid.columns, 512), std::min(view.grid.rows, 512)};
     for (const BandOfRaster& band : bands) shown_.push_back({band.pixels.source, band.pixels.first, 1});

@@ -38,6 +38,7 @@ public:
         const SourceBands& shown = shown_.at(static_cast<size_t>(band - 1));
         return {shown.source, shown.first};
     }
+    const Ref<IGeodataXform>& xform() const { return xform_; }  // that of the whole view, not those of single bands
 
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override;
 
@@ -48,6 +49,7 @@ private:
 
     std::vector<std::unique_ptr<const ViewedBands>> parts_;  // successive bands of a source are read together
     std::vector<SourceBands> shown_;                         // the source of each band
+    const Ref<IGeodataXform> xform_;
     std::shared_ptr<const SourceShape> shape_;
     bool mixes_ = false;
 };
