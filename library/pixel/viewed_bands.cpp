@@ -243,7 +243,8 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
 void ViewedBands::readAround(int32_t first, const CellWindow& window, int64_t columns, const Steps& steps,
                              std::span<const Plane> planes) const {
     const Coord step = steps.step;
-    const Resampling how = step.x > 1 || step.y > 1 ? methodOfSources(steps.method) : Resampling::nearest;
+    // Sources may resample, too: by the nearest cell, they would break lines that are interpolated here.
+    const Resampling how = methodOfSources(steps.method);
     const auto read = [&](int64_t from, int64_t count, std::span<const Plane> into) {
         bands_.source->read(bands_.first + first - 1,
                             {static_cast<double>(from) * step.x, static_cast<double>(window.row) * step.y,

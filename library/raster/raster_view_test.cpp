@@ -306,6 +306,19 @@ TEST(RasterView, MixesPixelsForWhoeverAsks) {
         EXPECT_EQ(read(ResampleNearest, Resampling::bilinear), mixed) << target;
         EXPECT_NE(read(ResampleNearest, Resampling::nearest), mixed) << target;
     }
+    // So do views of a view: a catalog that resamples its images, shown in another reference.
+    const SpatialReference other = SpatialReference::fromText("EPSG:32632");
+    const Box2 there = projected(grid.extent(), Projection(source->shape()->reference, other));
+    const auto inner =
+        std::make_shared<RasterView>(View{GridGeometry::divided(there, 60, 60), other}, onlyBandOf(source), PT_F32);
+    const RasterView back({grid, source->shape()->reference, nullptr, ResampleBilinear}, onlyBandOf(inner), PT_F32);
+    const OwnedPlane plane(40, 40, PT_F32);
+    back.readFrom(1, 10, 10, {&plane.plane(), 1});
+    double most = 0;
+    for (int32_t y = 0; y < 40; ++y)
+        for (int32_t x = 0; x < 40; ++x)
+            most = std::max(most, std::abs(plane.plane().as<float>().at(x, y) - ramp(x + 10, y + 10)));
+    EXPECT_LT(most, 0.5);
 }
 
 // Alpha that is interpolated beyond the edge of the colours would show as a black rim.
