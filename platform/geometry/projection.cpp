@@ -486,12 +486,24 @@ private:
     const double width_, height_;
 };
 
+// The area in which a reference is used, in degrees; xMax may be above 180. Maps that users define don't tell it: for
+// them it is a place around the origin of their coordinates.
+Box2 usedArea(const SpatialReference& system) {
+    constexpr Box2 earth{-180, -90, 180, 90};
+    if (auto area = system.areaOfUse()) {
+        if (area->xMax < area->xMin) area->xMax += 360;
+        return *area;
+    }
+    if (!system.isProjected()) return earth;
+    const Coord at = Projection(system.withVertical(0), system.geographic().inDegrees()).apply(Coord{});
+    return std::isfinite(at.x + at.y) ? Box2{at.x - 1, at.y - 1, at.x + 1, at.y + 1} : earth;
+}
+
 // The centre of the smaller area of use, for callers without an extent. Both references are valid there, as a rule.
 Coord placeInBoth(const SpatialReference& from, const SpatialReference& to) {
     Box2 least;
     for (const SpatialReference& system : {from, to}) {
-        Box2 area = system.areaOfUse().value_or(Box2{-180, -90, 180, 90});
-        if (area.xMax < area.xMin) area.xMax += 360;  // across the date line
+        const Box2 area = usedArea(system);
         if (least.isEmpty() || area.width() * area.height() < least.width() * least.height()) least = area;
     }
     const Coord centre{wrappedLongitude(least.centre().x), least.centre().y};

@@ -294,6 +294,11 @@ TEST(Projection, MeasuresCellsWhereTheyAreWhole) {
         ASSERT_TRUE(ProjectCellSize(width, height, degrees, SpatialReference::fromCode(map)));
         EXPECT_NEAR(width, 111319, 1) << map;
     }
+    // A map that a user has defined is measured around the origin of its coordinates.
+    width = height = 100;
+    const SpatialReference own = SpatialReference::fromText("+proj=tmerc +lon_0=150 +datum=WGS84 +type=crs");
+    ASSERT_TRUE(ProjectCellSize(width, height, SpatialReference::fromCode(3857), own));
+    EXPECT_NEAR(width, 100, 1);
 }
 
 // The cell size must not depend on where in the area the pole lies.
