@@ -499,6 +499,13 @@ TEST_F(RasterCommands, CatalogsKnowTheStatisticsOfAllKindsOfImages) {
         EXPECT_TRUE(known.hasStatistics());
     }
     EXPECT_TRUE(RasterSource::open(file)->info()->bands[0].statistics) << "files keep their own";
+
+    // The file of a function raster stays as it was when the pixels below it change.
+    ASSERT_EQ(run("CalculateStatistics", {{"Raster", path("City.qmd")}}), S_OK);
+    EXPECT_TRUE(catalog.statistics());
+    ASSERT_EQ(shell("gdal_translate -q -scale 0 1 7 8 " + file + " " + path("b.tif")), 0);
+    catalog.add({path("b.qfr")});
+    EXPECT_FALSE(catalog.statistics());
 }
 
 TEST_F(RasterCommands, AFullDiskIsTheCommandsFailure) {

@@ -147,12 +147,12 @@ bool hasOtherExtent(const RasterInfo& before, const RasterInfo& now) {
 }
 
 // Tells whether an image still has the pixels and the description that its row had, whatever became of its statistics
-// and pyramids. False when in doubt: pixels or a mask in other files may have changed alone, and a function may use the
-// statistics.
+// and pyramids. False when in doubt: in most formats, pixels in other files may have changed alone, as may a mask, and a
+// function may use the statistics.
 bool showsTheSame(ItemRecord before, ItemRecord now) {
-    const std::string& driver = now.raster.driver;
-    const bool isHeader = driver == "VRT" || driver == "MRF" || driver == "ERS";
-    if (now.content == 0 || isHeader || fileExists(now.raster.path + ".msk") || !now.showsImageItself()) return false;
+    constexpr std::string_view singleFiles[] = {"GTiff", "JP2OpenJPEG", "JPEG", "PNG"};
+    if (std::ranges::find(singleFiles, now.raster.driver) == std::end(singleFiles)) return false;
+    if (now.content == 0 || fileExists(now.raster.path + ".msk") || !now.showsImageItself()) return false;
     for (ItemRecord* const one : {&before, &now}) {
         one->stamp = 0;
         one->histograms.clear();
