@@ -166,12 +166,15 @@ void setPixels(const Ref<IRaster>& raster, const Options& options) {
 }
 
 // Makes photos and rotated rasters follow a new grid. They would keep their own cells, because a grid has no rotation;
-// setting their own transform once more changes that. False for upright rasters, which have none.
+// setting their own transform once more changes that. False for upright rasters, which lie in a grid already.
 bool followGrid(const Ref<IRaster>& raster) {
+    VARIANT_BOOL isUpright = VARIANT_FALSE;
+    check(raster.query<IRasterPrivate>()->get_IsPixelToMapTransSimple(&isUpright), "reading the way to the map");
+    if (isUpright) return false;
     Ref<IGeodataXform> way;
     check(raster.query<IRaster2>()->get_GeodataXform(way.out()), "reading the way to the map");
-    if (way) check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
-    return static_cast<bool>(way);
+    check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
+    return true;
 }
 
 // Projects the raster and returns whether its reference is another one now.

@@ -380,6 +380,9 @@ expect "a tilted raster as it is" 0 '' "$vexa" copy tilted.vrt tilted.tif
 expect "its place" 0 '500000, 10, 2' bash -c 'gdalinfo tilted.tif | grep -A1 GeoTransform | tr -d "\n"'
 expect "a tilted raster in the map's grid" 0 '' "$vexa" copy tilted.vrt level.tif reference=EPSG:32633
 expect "its place" 0 'Origin = \(500000.0*,5500080.0*\)' gdalinfo level.tif
+gdal_translate -q -a_ullr 500000 5500600 500400 5500000 ramp.tif flat.tif
+expect "cells that aren't square, in their own reference" 0 '' "$vexa" copy flat.tif kept.tif reference=EPSG:32633
+expect "their size" 0 'Pixel Size = \(10.0*,-20.0*\)' gdalinfo kept.tif
 expect "a tilted raster in other cells" 0 '' "$vexa" copy tilted.vrt upright.tif cellsize=5
 expect "its place" 0 'Origin = \(500000.0*,5500080.0*\)' gdalinfo upright.tif
 expect "a tilted raster projected" 0 '' "$vexa" copy tilted.vrt projected.tif reference=EPSG:4326
