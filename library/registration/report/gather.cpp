@@ -172,7 +172,7 @@ private:
         if (now.model() && !rise_) rise_ = rise(now);
         const auto pose = now.pose();
         if (!pose) return;
-        data_.isFrame = true;
+        if (!std::exchange(data_.isFrame, true)) cameraUnit_ = SensorView(now.frame().get()).heightUnit();
         if (const std::string path = imagePathOf(dataset.get()); !path.empty()) {
             const auto told = RasterSource::open(path)->metadata();
             const auto text = [&](const char* name) {
@@ -214,6 +214,7 @@ private:
             else rows[found->second] = row;
         }
         for (auto& range : data_.deviations) range = {NAN, NAN};
+        const double length = data_.map.isProjected() ? cameraUnit_ / data_.map.unitFactor() : cameraUnit_;
         size_t oblique = 0;
         for (const Solved& solved : rows) {
             const auto place = places_.find(solved.image);
@@ -226,7 +227,7 @@ private:
             data_.adjusted.push_back(place->second);
             oblique += solved.obliqueness > 30;
             for (size_t i = 0; i < solved.deviations.size(); ++i)
-                if (const double d = solved.deviations[i]; d >= 0) {
+                if (const double d = solved.deviations[i] * (i < 3 ? length : 1); d >= 0) {
                     auto& [least, most] = data_.deviations[i];
                     least = std::fmin(least, d);
                     most = std::fmax(most, d);
@@ -406,6 +407,7 @@ private:
     std::unordered_map<int32_t, size_t> places_;  // indices of images, by id
     std::unordered_map<int32_t, Known> points_;   // by id
     size_t tiePoints_ = 0;
+    double cameraUnit_ = 1;       // the unit of the cameras' own map, in metres; their deviations have it, too
     std::optional<double> rise_;  // the unit of heights in tables, in units of the report's map
 };
 

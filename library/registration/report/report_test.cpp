@@ -35,6 +35,7 @@ protected:
         survey_ = newTestTable(RegistrationTable::tiePoints, "Survey", home_);
         solution_ = newTestTable(RegistrationTable::solution, "Solution", home_);
         points_ = newTestTable(RegistrationTable::solutionPoints, "SolutionPoints", home_);
+        addField(solution_.get(), {.name = "StdPerspectiveX", .type = FieldType::real});
     }
 
     struct Name {
@@ -61,7 +62,10 @@ protected:
 
         SolutionTable solution(solution_.get());
         for (int image = images; image > 0; --image)
-            solution.insert({.image = image, .rms = image == 2 ? noPlaceRMS : errorOf(image), .quality = 1});
+            solution.insert({.image = image,
+                             .rms = image == 2 ? noPlaceRMS : errorOf(image),
+                             .quality = 1,
+                             .centreDeviations = {0.3, 0.3, 0.3}});
         solution.insert({.image = 5, .rms = errorOf(5), .quality = 1});  // a second one counts in place of the first
 
         PointTable survey(survey_.get());
@@ -262,6 +266,7 @@ TEST_F(ReportTest, TellsHeightsAsItsMapCounts) {
     };
     EXPECT_NEAR(height(told), height(metres) / 0.3048, 1e-4);
     EXPECT_NEAR(told["m_GCPRMSEY"], 0.1 / 0.3048, 1e-5);
+    EXPECT_NEAR(told["max_std_X"], 0.3 / 0.3048, 1e-5);
     const auto& [from, to] =
         std::pair(metres["ControlID_AdjCoords"][0]["Coords"], told["ControlID_AdjCoords"][0]["Coords"]);
     EXPECT_NEAR(to["z"], from["z"].get<double>() / 0.3048, 1e-4);
