@@ -398,7 +398,8 @@ TEST_F(AdjustmentTest, ChoosesPointsAndImages) {
     SolutionPointTable solved(solutionPoints_.get());
     for (const PointRow& row : PointTable(points).all({.where = "ImageID > 0"}))
         if (row.point != 8) solved.insert({.image = row.image, .point = row.point, .status = row.point == 9 ? 0 : 1});
-    const int64_t left = points.count({.where = "ImageID > 0 AND PointID IN (8, 9)"});
+    solved.table().remove({.where = "ImageID = 4"});  // an image that wasn't adjusted, and keeps its points
+    const int64_t left = points.count({.where = "ImageID > 0 AND ImageID <> 4 AND PointID IN (8, 9)"});
     ASSERT_GT(left, 3);
     applyAdjustment(job(), {.catalog = city.get(),
                             .solution = solution_.get(),

@@ -36,21 +36,26 @@ void setStatus(ITable* table, ITrackCancel* cancel, auto&& left) {
 void adjustPointStatus(ITable* solutionPoints, ITable* tiePoints, ITrackCancel* cancel) {
     if (!solutionPoints)
         fail(E_INVALIDARG, "The solution points are missing, which tell what points the adjustment used.");
-    const StatusTable solution(solutionPoints, {"ImageID", "PointID"});
     std::vector<std::pair<int32_t, int32_t>> used;
+    std::set<int32_t> images;
     {
-        auto rows = solution.search({.where = solution.has("Status") ? inUse : "PointID > 0 AND ImageID > 0"});
+        auto rows =
+            StatusTable(solutionPoints, {"ImageID", "PointID"}).search({.where = "PointID > 0 AND ImageID > 0"});
         if (std::cmp_greater(rows.size() * sizeof used[0], usableMemory() / 2))
             fail(E_OUTOFMEMORY, filledText("Skip adjusting point status: Too many solution points (%ld)",
                                            std::array{std::string_view(numberText(rows.size()))}));
         used.reserve(rows.size());
         RasterStatusHelper progress(cancel);
         progress.FireStart(static_cast<int64_t>(rows.size()), adjustingStatus);
-        for (Status row; rows.next(row); progress.FireSteps()) used.emplace_back(row.point, row.image);
+        for (Status row; rows.next(row); progress.FireSteps()) {
+            images.insert(row.image);
+            if (row.status > 0) used.emplace_back(row.point, row.image);
+        }
     }
     std::ranges::sort(used);
     setStatus(tiePoints, cancel, [&](const Status& row) {
-        return std::ranges::binary_search(used, std::pair(row.point, row.image)) ? row.status : 0;
+        const bool isUsed = std::ranges::binary_search(used, std::pair(row.point, row.image));
+        return isUsed || !images.contains(row.image) ? row.status : 0;
     });
 }
 

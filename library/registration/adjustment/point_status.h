@@ -13,8 +13,8 @@ namespace vexa {
 // The caller must have a transaction open. If these functions opened one inside of it, each row would take longer than
 // the one before.
 
-// Puts the points out of use that the solution doesn't use. Raises E_OUTOFMEMORY, and changes nothing, when the
-// solution has more points than fit into memory.
+// Puts the points out of use that the solution doesn't use. Images without any point in the solution weren't adjusted,
+// and keep theirs. Raises E_OUTOFMEMORY, and changes nothing, when the solution has more points than fit into memory.
 void adjustPointStatus(ITable* solutionPoints, ITable* tiePoints, ITrackCancel* cancel);
 // Gives all points in use the status of ordinary ones.
 void resetPointStatus(ITable* tiePoints, ITrackCancel* cancel);
