@@ -237,10 +237,13 @@ TEST_F(Orientation, ImagesAreJudgedByWhatTiesThem) {
     EXPECT_EQ(Records<Row>(pairs.get()).all({.where = "ID = '1.2.3'"}).size(), 1u);
     EXPECT_EQ(Records<Row>(pairs.get()).all({.where = "Count > 3"}).size(), 0u);
 
-    const auto links = tableOf(RegistrationTable::links, "Links");
+    // Links lie in the map of their own table.
+    const auto degrees = newReference(SpatialReference::fromCode(4326));
+    const auto links = createRegistrationTable(RegistrationTable::links, workspace.get(), "Links", degrees.get());
     linkTiePoints(job, points.get(), nullptr, links.get());
-    EXPECT_EQ(static_cast<size_t>(Records<Row>(links.get()).table().count()),
-              PointTable(points.get()).all({.where = "ImageID > 0"}).size());
+    rows = Records<Row>(links.get()).all();
+    EXPECT_EQ(rows.size(), PointTable(points.get()).all({.where = "ImageID > 0"}).size());
+    EXPECT_NEAR(rows[0].shape.points[0].x, 13.85, 0.01);
 
     selectCandidates(job, city.get(), nullptr, 2);
     for (const CatalogImage& image : CatalogImages(city.get()))

@@ -153,6 +153,9 @@ void linkTiePoints(const Job& job, ITable* tiePoints, IQueryFilter* filter, ITab
             ++place.count;
         }
     }
+    const SpatialReference &own = points.table().schema().reference, &map = table.table().schema().reference;
+    std::optional<Projection> way;
+    if (own.isKnown() && map.isKnown()) way.emplace(own.withVertical(0), map);
     TableChange all(table);
     for (auto rows = points.search(used); rows.next(row);) {
         status.FireSteps();
@@ -163,6 +166,7 @@ void linkTiePoints(const Job& job, ITable* tiePoints, IQueryFilter* filter, ITab
         Link link{row.image, row.point, row.score, rows.id(), {.kind = ShapeKind::line}};
         link.line.addPart(std::array<Coord, 2>{{{row.place.x, row.place.y}, {sum.x / count, sum.y / count}}});
         link.line.z = {std::isfinite(row.place.z) ? row.place.z : 0, sum.z};
+        if (way) projectPoints(link.line, *way);
         table.insert(link);
     }
     all.commit();
