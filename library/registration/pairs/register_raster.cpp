@@ -104,6 +104,15 @@ void removeWrong(const Job& job, Links& links, int32_t order, double tolerance, 
     remove(findBlunders(links, order, job.args().number("Sigma", 3.3), tolerance));
     if (isLimit) remove(findWorst(links, order, tolerance));
 }
+Coord meanShift(const Links& links) {
+    Coord sum{};
+    for (size_t i = 0; i < links.size(); ++i) {
+        sum.x += links.to[i].x - links.from[i].x;
+        sum.y += links.to[i].y - links.from[i].y;
+    }
+    const auto count = static_cast<double>(links.size());
+    return {sum.x / count, sum.y / count};
+}
 bool isFitted(int32_t order) { return order == -3 || order == -2 || (order >= 1 && order <= 3); }
 
 // Links of a scan without a place count its pixels. Once the scan has a place, they would move it by thousands of
@@ -268,10 +277,13 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
     const Ref<IPointCollection> from = newPoints(ends.from), to = collectionOf(ends, map),
                                 own = moved(from, VARIANT_FALSE);
     constexpr int32_t shift = -2, similarity = -4;
-    if (links.size() > 2) check(proc->Warp(own.get(), to.get(), options.order, raster.get()));
-    else if (links.size() == 2) check(proc->Warp(own.get(), to.get(), similarity, raster.get()));
-    else if (!isFittedAlready) check(proc->Warp(own.get(), to.get(), shift, raster.get()));
-    else check(proc->Shift(links.to[0].x - links.from[0].x, links.to[0].y - links.from[0].y, raster.get()));
+    const int32_t kind = links.size() > 2 ? options.order : links.size() == 2 ? similarity : shift;
+    if (kind == shift && isFittedAlready) {  // a shift alone would lose the cell size that the earlier fit gave
+        const Coord by = meanShift(links);
+        check(proc->Shift(by.x, by.y, raster.get()));
+    } else {
+        check(proc->Warp(own.get(), to.get(), kind, raster.get()));
+    }
     if (!options.residualFile.empty())
         writeLinkFile(options.residualFile, links, pointsOf(moved(own, VARIANT_TRUE).get()));
     if (!equalNoCase(options.mode, "CREATE_LINKS")) store();

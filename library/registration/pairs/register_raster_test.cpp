@@ -168,14 +168,14 @@ TEST_F(Registering, TwoLinksAreObeyed) {
     const GridGeometry grid{400000, 5000000, 2, 2, 500, 400};
     const auto image = write(
         "image.tif", 500, 400, [](Coord p) { return p; }, &grid);
-    const auto fit = [&](const std::vector<std::pair<Coord, Coord>>& links) {
+    const auto fit = [&](const std::vector<std::pair<Coord, Coord>>& links, int32_t order = 1) {
         std::string text;
         for (const auto& [from, to] : links)
             text += numberText(from.x) + '\t' + numberText(from.y) + '\t' + numberText(to.x) + '\t' + numberText(to.y) +
                     '\n';
         replaceFile(path("links.txt"), text);
         check(image->OpenFromFile(Bstr(path("image.tif"))));
-        registerRaster(Job({}, newPropertySet(), nullptr), full(image), nullptr, {"", 1, path("links.txt"), ""});
+        registerRaster(Job({}, newPropertySet(), nullptr), full(image), nullptr, {"", order, path("links.txt"), ""});
         check(image->OpenFromFile(Bstr(path("image.tif"))));
     };
     // Fits are taken back one by one, until nothing is left to take back.
@@ -207,6 +207,11 @@ TEST_F(Registering, TwoLinksAreObeyed) {
     SensorView(image.get(), testMap()).toMap(pixels);
     for (size_t i = 0; i < 2; ++i)
         EXPECT_LT(std::hypot(pixels[i].x - two[i].second.x, pixels[i].y - two[i].second.y), 1e-5);
+    // A shift leaves the rest of that fit as it is.
+    const Coord fitted = middle(), moved{fitted.x + 5, fitted.y};
+    fit({{fitted, moved}, {{fitted.x + 90, fitted.y}, {moved.x + 90, moved.y}}, {at, {at.x + 5, at.y}}}, -2);
+    EXPECT_NEAR(middle().x, moved.x, 1e-6);
+    EXPECT_EQ(reset(), fitted);
     EXPECT_EQ(reset(), first);
     EXPECT_EQ(reset(), first);
 
