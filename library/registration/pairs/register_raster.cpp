@@ -71,15 +71,18 @@ std::optional<Table> tableAt(const std::string& path) {
     return Database::ofThread(path.substr(0, end), Database::read).table(path.substr(end + 1));
 }
 
-Links linksInTable(const Table& table, int32_t image, bool isMeasuredInImage) {
+// The links' places are in `map`, whatever the table's own reference.
+Links linksInTable(const Table& table, int32_t image, bool isMeasuredInImage, const SpatialReference& map) {
     const PointTable points(table, {"PointID", "V1", "V2"});
+    const SpatialReference& own = table.schema().reference;
+    const Projection way(own.isKnown() && map.isKnown() ? own : map, map);
     Links links;
     for (const PointRow& row : points.all({.where = "ImageID = " + numberText(image) + " AND Status > 0"})) {
         const auto ground =
             points.first({.where = "PointID = " + numberText(row.point) + " AND ImageID = 0 AND Status > 0"});
-        const Coord from = isMeasuredInImage ? Coord{row.v1, row.v2} : Coord{row.place.x, row.place.y};
+        const Coord from = isMeasuredInImage ? Coord{row.v1, row.v2} : way.apply(Coord{row.place.x, row.place.y});
         if (ground && row.point >= 0 && std::isfinite(from.x + from.y + ground->place.x))
-            links.add(from, {ground->place.x, ground->place.y}, ground->place.z);
+            links.add(from, way.apply(Coord{ground->place.x, ground->place.y}), ground->place.z);
     }
     return links;
 }
@@ -238,7 +241,8 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
     Links links;
     if (!options.linkSource.empty()) {
         const auto table = args.has("IMAGEID") ? tableAt(options.linkSource) : std::nullopt;
-        links = table ? linksInTable(*table, args.number("IMAGEID", 0), resects) : readLinkFile(options.linkSource);
+        links =
+            table ? linksInTable(*table, args.number("IMAGEID", 0), resects, map) : readLinkFile(options.linkSource);
         if (!table && !resects) checkBeginOn(raster, links);
     } else {
         const FoundLinks found = linksBetween(job, raster.get(), reference.get());

@@ -212,6 +212,22 @@ TEST_F(Registering, TwoLinksAreObeyed) {
     fit({{fitted, moved}, {{fitted.x + 90, fitted.y}, {moved.x + 90, moved.y}}, {at, {at.x + 5, at.y}}}, -2);
     EXPECT_NEAR(middle().x, moved.x, 1e-6);
     EXPECT_EQ(reset(), fitted);
+
+    // Links in a table lie in the map of that table.
+    const SpatialReference degrees = SpatialReference::fromCode(4326);
+    const auto home = newWorkspace(Database::open(path("links.gpkg"), Database::create));
+    PointTable table(
+        createRegistrationTable(RegistrationTable::tiePoints, home.get(), "Points", newReference(degrees).get()).get());
+    for (const auto& [id, place] : {std::pair(7, fitted), std::pair(0, moved)}) {
+        const Coord at = Projection(testMap(), degrees).apply(place);
+        table.insert({.image = id, .point = 1, .place = {at.x, at.y, 0}});
+    }
+    const Job ofImage({}, newPropertySet(), nullptr);
+    setProperty(ofImage.parameters.get(), "IMAGEID", 7);
+    registerRaster(ofImage, full(image), nullptr, {"", 1, path("links.gpkg/Points"), ""});
+    check(image->OpenFromFile(Bstr(path("image.tif"))));
+    EXPECT_NEAR(middle().x, moved.x, 1e-5);
+    EXPECT_EQ(reset(), fitted);
     EXPECT_EQ(reset(), first);
     EXPECT_EQ(reset(), first);
 
