@@ -252,7 +252,10 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
     if (resects) {
         if (links.size() < 3)
             fail(E_INVALIDARG, "There are fewer than three links, which the place of a sensor needs.");
-        return resectImage(dataset.get(), newPoints(links.from).get(), collectionOf(links, map).get());
+        resectImage(dataset.get(), newPoints(links.from).get(), collectionOf(links, map).get());
+        if (const auto item = dataset.query<IMemberDatasets>(); item && !equalNoCase(options.mode, "CREATE_LINKS"))
+            check(item->Save());
+        return;
     }
 
     Ref<IPnt> size;

@@ -476,7 +476,7 @@ TEST_F(Registering, SensorsTakeTheirPlaceFromPoints) {
     setProperty(job.parameters.get(), "IMAGEID", 1);
     registerRaster(job, full(item), nullptr, {"", -5, path("City.qmd/Points"), ""});
     std::vector<WKSPointZ> middle{{319.5, 239.5, TestBlock::level}};
-    SensorView(item.get(), testMap()).toMap(middle);
+    CatalogImages(catalog.get())[0].view().toMap(middle);
     std::vector<WKSPointZ> truth{{319.5, 239.5, TestBlock::level}};
     SensorView(testCamera(0).get(), testMap()).toMap(truth);
     EXPECT_LT(std::hypot(middle[0].x - truth[0].x, middle[0].y - truth[0].y), 0.01);
