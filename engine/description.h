@@ -3,6 +3,7 @@
 #pragma once
 
 #include "adjustment_engine/block.h"
+#include "platform/core/settings.h"
 
 #include <map>
 #include <string>
@@ -46,7 +47,7 @@ struct BlockDescription {
     };
 
     std::string type, unit;
-    std::map<std::string, std::string> options;
+    std::map<std::string, std::string, NoCaseLess> options;
     std::vector<Image> images;
     std::map<std::string, Camera> cameras;
     std::vector<ControlPoint> controlPoints;

@@ -148,7 +148,7 @@ TEST(Engine, AdjustsFrames) {
         const char* warning;
     } cases[]{
         {{}, 0.12, 7, ""},
-        {{.options = {{"CalibrateF", "1"}}, .focalLength = 714}, 0.12, 7, ""},
+        {{.options = {{"calibratef", "1"}}, .focalLength = 714}, 0.12, 7, ""},
         {{.options = {{"CameraCalibration", "1"}}, .lens = {0, -1.5e-3, 2e-5}}, 0.3, 7, ""},
         {{.angles = false}, 0.12, 7, "The angles that images tell contradict what they show, and were found anew"},
         {{.movedBefore = true}, 0.12, 7, ""},
