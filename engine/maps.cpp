@@ -17,6 +17,7 @@
 
 #include <cmath>
 #include <algorithm>
+#include <map>
 
 namespace vexa {
 namespace {
@@ -212,16 +213,24 @@ private:
     }
 
     // Solves for the coefficients of all polynomials, with the points eliminated. x and y have the same equations.
+    // What all points add to the equations of two images. A list of single entries would need gigabytes.
+    using PairBlocks = std::map<std::pair<int32_t, int32_t>, Eigen::MatrixXd>;
+
     void solvePolynomials(int round) {
         const Eigen::Index size = shifts_.rows();
         std::vector<Eigen::Triplet<double>> entries;
+        PairBlocks blocks;
         Eigen::MatrixXd values(size, 2);
         for (Eigen::Index i = 0; i < size; ++i) {
             const double by = dampingOf(static_cast<int>(i % terms_), round);
             values.row(i) = by * shifts_.row(i);
             entries.emplace_back(i, i, by);
         }
-        eachPoint([&](size_t point, size_t from, size_t to) { addPoint(point, from, to, entries, values); });
+        eachPoint([&](size_t point, size_t from, size_t to) { addPoint(point, from, to, blocks, values); });
+        for (const auto& [pair, block] : blocks)
+            for (int a = 0; a < terms_; ++a)
+                for (int b = 0; b < terms_; ++b)
+                    entries.emplace_back(pair.first * terms_ + a, pair.second * terms_ + b, block(a, b));
         Eigen::SparseMatrix<double> matrix(size, size);
         matrix.setFromTriplets(entries.begin(), entries.end());
         const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(matrix);
@@ -238,8 +247,7 @@ private:
                                  std::pow(10.0, -2 * std::max(round - 2, 0));
         return term == 0 ? 1e-6 : term < plane ? 1e-3 : std::max(stiffness, 1e-3);
     }
-    void addPoint(size_t point, size_t from, size_t to, std::vector<Eigen::Triplet<double>>& entries,
-                  Eigen::MatrixXd& values) const {
+    void addPoint(size_t point, size_t from, size_t to, PairBlocks& blocks, Eigen::MatrixXd& values) const {
         const ControlPlace& control = known_[point];
         double all = control.weight;
         Eigen::RowVector2d mean = control.weight * Eigen::RowVector2d(control.place.x, control.place.y);
@@ -256,9 +264,9 @@ private:
             for (size_t k = from; k < to; ++k) {
                 const Eigen::VectorXd second = row(sights_[k].image, ground_[point]);
                 const double weight = (i == k ? sights_[i].weight : 0) - sights_[i].weight * sights_[k].weight / all;
-                for (int a = 0; a < terms_; ++a)
-                    for (int b = 0; b < terms_; ++b)
-                        entries.emplace_back(at + a, sights_[k].image * terms_ + b, weight * first[a] * second[b]);
+                const std::pair images(sights_[i].image, sights_[k].image);
+                blocks.try_emplace(images, Eigen::MatrixXd::Zero(terms_, terms_)).first->second +=
+                    weight * first * second.transpose();
             }
         }
     }
