@@ -223,6 +223,12 @@ TEST(FrameXform, ReckonsInMetresWhereItsPlaceIsInDegrees) {
     ASSERT_EQ(same.query<IGeodataXform2>()->Transform3D(TransformReverse, 12, map.data()), S_OK);
     for (size_t i = 0; i < image.size(); ++i)
         EXPECT_NEAR(std::hypot(map[i].x - image[i].x, map[i].y - image[i].y), 0, 1e-3);
+
+    // From an orbit, the ground near the horizon lies hundreds of kilometres below the plane under the camera.
+    ASSERT_EQ(same->putref_SensorPosition(newPoint({15, 30}, 400e3).get()), S_OK);
+    ASSERT_EQ(same->PutOrientationAngles(69, 0, 0, VARIANT_TRUE), S_OK);
+    const WKSPoint middle = moved(same, TransformReverse, moved(same, TransformForward, {0, 0}));
+    EXPECT_NEAR(std::hypot(middle.x, middle.y), 0, 1e-3);
 }
 
 TEST(FrameXform, TakesDistancesFromItsDepths) {

@@ -167,27 +167,32 @@ void PreparedCamera::toMap(std::span<WKSPointZ> points) const {
         return;
     }
     // A height of the map differs from that in the local frame, whose origin may be the camera. The loop corrects the
-    // local heights until the points come out at the wanted heights. The first guess is the height straight below the
-    // camera.
-    std::vector<double> heights(points.size());
+    // local heights by the secant method until the points come out at the wanted heights. The first guess is the height
+    // straight below the camera.
+    struct Correction {
+        double height, step, off;
+    };
+    std::vector<Correction> corrections(points.size());
     std::vector<WKSPointZ> moved(points.size());
     WKSPointZ above{camera.position[0], camera.position[1], camera.position[2]};
     check(frame->Transform3D(TransformForward, 1, &above));
     for (size_t i = 0; i < points.size(); ++i) moved[i] = {above.x, above.y, points[i].z};
     check(frame->Transform3D(TransformReverse, static_cast<int32_t>(moved.size()), moved.data()));
-    for (size_t i = 0; i < points.size(); ++i) heights[i] = moved[i].z;
-    for (int round = 0; round < 8; ++round) {
-        for (size_t i = 0; i < points.size(); ++i) moved[i] = place(i, heights[i]);
+    for (size_t i = 0; i < points.size(); ++i) corrections[i].height = moved[i].z;
+    for (int round = 0; round < 12; ++round) {
+        for (size_t i = 0; i < points.size(); ++i) moved[i] = place(i, corrections[i].height);
         check(frame->Transform3D(TransformForward, static_cast<int32_t>(moved.size()), moved.data()));
-        double most = 0;
+        bool isExact = true;
         for (size_t i = 0; i < points.size(); ++i) {
             const double off = points[i].z - moved[i].z;
-            if (std::isfinite(off)) {
-                heights[i] += off;
-                most = std::max(most, std::fabs(off));
-            }
+            if (!(std::fabs(off) > 1e-4)) continue;
+            auto& [height, step, before] = corrections[i];
+            step = round == 0 ? off : step * off / (before - off);
+            height += step;
+            before = off;
+            isExact = false;
         }
-        if (most <= 1e-3) break;
+        if (isExact) break;
     }
     // Rays above the horizon never come down to their height.
     for (size_t i = 0; i < points.size(); ++i) {
