@@ -179,7 +179,10 @@ public:
     // Target image, whose colours the others take
     HRESULT putref_TargetRasterDataset(IUnknown* dataset) override {
         if (!dataset) return S_FALSE;
-        return input_.target = Ref(dataset), usesTarget_ = true, S_OK;
+        input_.target = Ref(dataset);
+        target_ = -1;
+        usesTarget_ = true;
+        return S_OK;
     }
     HRESULT get_TargetRasterDataset(IUnknown** dataset) override {
         if (!dataset) return E_POINTER;
@@ -314,8 +317,9 @@ private:
     }
 
     void bind(ColorInput input, IUnknown* target, IQueryFilter* filter = nullptr) {
+        const Ref<IUnknown> chosen = usesTarget_ ? input_.target : nullptr;
         input_ = std::move(input);
-        input_.target = Ref(target);
+        input_.target = target ? Ref(target) : chosen;
         input_.filter = Ref(filter);
         survey_.reset();
         hasCorrected_ = false;

@@ -266,7 +266,7 @@ TEST_F(MatchTest, AnOldBalanceIsNoPartOfTheMatch) {
         check(city->get_ColorCorrectionTable(stored.out()));
         ASSERT_EQ(correction->putref_ColorCorrectionTable(stored.get()), S_OK);
         check(correction->put_ColorMatchingMethod(MatchHistograms));
-        check(correction->put_TargetRasterOID(1));
+        check(correction->putref_TargetRasterDataset(open("i0.tif").get()));
         ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
         EXPECT_EQ(corrected(), alone) << method;
     }
