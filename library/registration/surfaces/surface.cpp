@@ -384,14 +384,17 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& asked) {
     const bool isLaser = !queryAs<IFeatureClass>(asked.points);
     Pixels pixels = isLaser ? laserSurface(asked, method, status) : surfaceOf(asked, adjustedPoints(asked), method);
     const GridGeometry grid = pixels->shape()->grid;
-    if (asked.fill) {
-        const double unit = unitOfHeights(asked.points, pixels->shape()->reference);
-        pixels = std::make_shared<FilledSurface>(pixels, unit, asked.fill);
-    }
+    const SpatialReference map = pixels->shape()->reference;
+    const double unit = unitOfHeights(asked.points, map);
+    if (asked.fill) pixels = std::make_shared<FilledSurface>(pixels, unit, asked.fill);
     if (asked.filter != SurfaceToMake::noFilter) pixels = filtered(pixels, asked.filter);
 
     SourceShape shape = *pixels->shape();  // other programs must see holes as NoData, and not as a height of 0
     shape.bands[0].noData = std::numeric_limits<float>::lowest();
+    // On a map in feet, heights count as feet unless the reference tells that they are metres. Sensors measure them
+    // from the ellipsoid.
+    if (unit == 1 && metresPerHeight(map) != 1)
+        shape.reference = map.withVertical(SpatialReference::ellipsoidalHeights);
     pixels = withShape(pixels, shape);
 
     CopyOptions options;

@@ -8,6 +8,7 @@
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 #include "registration/base/catalog_images.h"
+#include "registration/base/ground_units.h"
 #include "registration/base/point_table.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
@@ -344,7 +345,7 @@ TEST_F(SurfaceTest, AFillThatLiesTooLowJoinsWithoutAStep) {
 }
 
 // The fill's heights are in the unit that its own reference tells, or else in that of its map. Photos have heights in
-// metres on any map.
+// metres on any map, and their surface tells so.
 TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
     constexpr double foot = 0.3048;
     const SpatialReference feet = SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs");
@@ -387,6 +388,9 @@ TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
         const Read filled = read(interpolateSurface(job, terms));
         const Coord corner = filled.grid.centreOf(1, 1);
         EXPECT_NEAR(filled.at(1, 1), planeAt(corner.x, corner.y), 0.1) << name;
+        const Ref<IUnknown> written = openDataset(path(name + "Filled.tif"));
+        EXPECT_NEAR(metresPerHeight(shownPixels(Variant(written)).shape().reference), ofPhotos ? 1 : foot, 1e-9)
+            << name;
     }
 }
 
