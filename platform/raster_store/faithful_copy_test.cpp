@@ -185,8 +185,9 @@ TEST_F(FaithfulCopyTest, NamesTheMapSoThatOthersFindThePlace) {
 TEST_F(FaithfulCopyTest, OfImagineFilesTakesAnyReference) {
     const auto copy =
         saveRaster(*RasterSource::open(make("a.tif", GDT_Byte, 1, {})), path("b.img"), formatNamed("IMG"));
-    for (const int code : {25833, 23033, 3035, 31468}) {
-        const SpatialReference wanted = SpatialReference::fromCode(code);
+    const SpatialReference above = SpatialReference::fromCode(25833, SpatialReference::ellipsoidalHeights);
+    for (const int code : {25833, 23033, 3035, 31468, 0}) {
+        const SpatialReference wanted = code ? SpatialReference::fromCode(code) : above;
         EXPECT_NO_THROW(copy->setReference(wanted)) << code;
         const SpatialReference told = copy->info()->reference;
         EXPECT_EQ(told.name(), wanted.name()) << code;

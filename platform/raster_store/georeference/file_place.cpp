@@ -149,9 +149,12 @@ FilePlace FilePlace::inHeader(const RasterFormat& format) const {
         place.transform.reset();
         place.reference = {};
     }
+    // GDAL forgets the whole reference of these files if it has a third axis.
+    if (format.driver == "HFA" && reference.verticalCode() == SpatialReference::ellipsoidalHeights)
+        place.reference = reference.withVertical(0);
     if (!hasLocalDatum || reference.geographic().code() == 4267) return place;  // NAD 27: all other formats know it
     if (format.driver == "PCIDSK") place.reference = {};
-    if (format.driver == "HFA") place.reference = withDatumShift(reference, transform);
+    if (format.driver == "HFA") place.reference = withDatumShift(place.reference, transform);
     return place;
 }
 
