@@ -74,20 +74,24 @@ struct Anchor {
     }
 };
 
+size_t helpersOf(const Job& job) { return static_cast<size_t>(std::max(job.threads, 1) - 1); }
+
 // Opens the images. Those without a sensor model are left out, except that the first must have one.
 std::vector<LocatingImage> imagesOf(const Job& job, const std::vector<Ref<IUnknown>>& datasets,
                                     const std::vector<int32_t>& ids, const SpatialReference& map) {
     if (datasets.size() < 2 || ids.size() < datasets.size())
         fail(E_INVALIDARG, "A point of one image is found in others: two images and their ids are needed at least.");
-    std::vector<LocatingImage> images;
-    for (size_t i = 0; i < datasets.size(); ++i) {
+    const bool extractBand = job.args().flag("ExtractBand");
+    const auto open = [&](size_t i) {
         if (!datasets[i].query<IRasterDataset>())
             fail(E_FAIL, messageText(message::rasterNotOpened, {numberText(i), numberText(datasets.size())}));
-        images.emplace_back(ids[i], datasets[i].get(), map, job.args().flag("ExtractBand"));
-        if (images.back().view.model()) continue;
-        if (i == 0) fail(E_INVALIDARG, "The image that shows the point has no sensor model.");
-        images.pop_back();
-    }
+        return LocatingImage(ids[i], datasets[i].get(), map, extractBand);
+    };
+    std::vector<LocatingImage> images;
+    inOrder(datasets.size(), helpersOf(job), open, [&](size_t i, LocatingImage image) {
+        if (image.view.model()) images.push_back(std::move(image));
+        else if (i == 0) fail(E_INVALIDARG, "The image that shows the point has no sensor model.");
+    });
     return images;
 }
 
@@ -96,8 +100,7 @@ std::vector<LocatedPoint> locateIn(const Job& job, const std::vector<LocatingIma
     RasterStatusHelper status(job.cancel);
     std::vector<LocatedPoint> found{shownBy(images[0], anchor)};
     inOrder(
-        images.size() - 1, static_cast<size_t>(std::max(job.threads, 1) - 1),
-        [&](size_t i) { return locate(images[0], images[i + 1], pattern, anchor); },
+        images.size() - 1, helpersOf(job), [&](size_t i) { return locate(images[0], images[i + 1], pattern, anchor); },
         [&](size_t, LocatedPoint one) {
             if (status.IsCancelled()) fail(E_ABORT);
             found.push_back(std::move(one));
@@ -441,13 +444,16 @@ void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter,
         std::ranges::stable_sort(others, {}, &std::pair<double, const CatalogImage*>::first);
         if (limit > 0 && others.size() > limit + limit / 3) others.resize(limit + limit / 3);
 
-        std::vector<LocatingImage> chosen;
+        std::vector<Ref<IUnknown>> datasets;
+        std::vector<int32_t> ids;
         others.insert(others.begin(), {0, first.image});
         for (const auto& [distance, image] : others)
-            if (const auto dataset = image->dataset(); dataset && SensorView(dataset.get(), map).model())
-                chosen.emplace_back(image->id, dataset.get(), map, job.args().flag("ExtractBand"));
-        if (chosen.size() < 2 || chosen[0].id != first.image->id) continue;
-        const auto found = locatedIn(job, chosen, anchor[0], limit > 0 ? limit : chosen.size());
+            if (const auto dataset = image->dataset(); dataset && SensorView(dataset.get(), map).model()) {
+                datasets.emplace_back(dataset);
+                ids.push_back(image->id);
+            }
+        if (ids.size() < 2 || ids[0] != first.image->id) continue;
+        const auto found = locatedIn(job, imagesOf(job, datasets, ids, map), anchor[0], limit > 0 ? limit : ids.size());
         for (size_t k = 1; k < found.size(); ++k) point.add(found[k]);
     }
     if (table) check(sets->SaveToTable(table.get()));
