@@ -131,7 +131,7 @@ struct IFrameXform5 : IFrameXform4 {
     virtual HRESULT put_ImageHeight(int32_t rows) = 0;
     virtual HRESULT get_ImageWidth(int32_t* columns) = 0;
     virtual HRESULT put_ImageWidth(int32_t columns) = 0;
-    // The change from the middle row to the top row: x, y, z and three angles.
+    // The change from the middle row to the top row: x, y, z and three angles, which are in radians.
     virtual HRESULT get_RollingShutterCorrection(VARIANT* six) = 0;
     virtual HRESULT put_RollingShutterCorrection(VARIANT six) = 0;
     virtual HRESULT QueryRollingShutterCorrection(double* six) = 0;
