@@ -183,7 +183,10 @@ BlockDescription BlockDescription::read(const std::string& path) {
             const auto object = whole.object<IJSONObject>();
             if (!object) continue;
             const Json& json = jsonOf(object.get());
-            if (member == names::srs) read.unit = textIn(json, names::unit);
+            if (member == names::srs) {
+                read.unit = textIn(json, names::unit);
+                read.map = json;
+            }
             if (member == names::options)
                 for (const auto& [option, text] : json.items())
                     if (text.is_string()) read.options[option] = text.get<std::string>();

@@ -3,7 +3,10 @@
 #pragma once
 
 #include "adjustment_engine/block.h"
+#include "platform/core/json.h"
 #include "platform/core/settings.h"
+
+#include <nlohmann/json.hpp>
 
 #include <map>
 #include <string>
@@ -47,6 +50,7 @@ struct BlockDescription {
     };
 
     std::string type, unit;
+    Json map;  // as the document tells it
     std::map<std::string, std::string, NoCaseLess> options;
     std::vector<Image> images;
     std::map<std::string, Camera> cameras;

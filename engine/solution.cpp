@@ -99,7 +99,9 @@ void Solution::reportImages(const std::function<Json(size_t)>& modelOf, int32_t 
 }
 
 void Solution::write(const std::string& path, const BlockDescription& asked) const {
-    Json document = {{names::controlPoints, Json::array()}, {names::adjustments, images}};
+    Json document = {{names::srs, asked.map},  // first, as readers need it for all places
+                     {names::controlPoints, Json::array()},
+                     {names::adjustments, images}};
     for (const BlockDescription::ControlPoint& point : asked.controlPoints)
         document[names::controlPoints].push_back({{names::pointId, std::to_string(point.id)},
                                                   {names::type, point.type},

@@ -25,7 +25,8 @@
 //
 // The solution, "block.bao", has a new model for each image and says how well it fits:
 //
-//     {"GCPs": [{"pointId": "12", "type": 2, "x": 576671.2, "y": 5188170.9, "z": 158.6}],
+//     {"srs": {"name": "WGS 84 / UTM zone 15N", "code": 32615, "vcsCode": 0, "unit": "Meter", "prj": "..."},
+//      "GCPs": [{"pointId": "12", "type": 2, "x": 576671.2, "y": 5188170.9, "z": 158.6}],
 //      "adjustments": [{"imageId": 1, "RMS": 0.22, "PtNum": 1180, "PtAdj": 1204, "averageZ": 158.7,
 //                       "XF": {"type": "Frame", "exterior elements": [576663.2, 5188164.9, 197.7, 0.3, -1.1, 44.9, true],
 //                              "interior elements": {"f": 3598, "x0": 0, "y0": 0, "lens": {"k0": 0, "k1": 1e-10}}},
@@ -33,6 +34,8 @@
 //      "gps": [{"pointId": 12, "type": 2, "status": 1, "x": 576671.2, "y": 5188170.9, "z": 158.6}],
 //      "gravityCenter": [{"pointId": -1, "type": 1, "status": 1, "x": 576690.3, "y": 5188176.4, "z": 158.9}],
 //      "quality": {"RMS": 0.22}, "qualityDetails": {"imagePairs": []}, "errors": [], "warnings": [], "messages": []}
+//
+// Its places are in the map of the description, whose "srs" it repeats before them, as it may be loaded much later.
 //
 // Satellite images with a rational model have their 90 numbers as "parameters" in place of a camera; the solution has
 // six there, which correct its pixels. Their "averageZ" is the height where they are best shown. Measurements of images

@@ -389,6 +389,18 @@ TEST_F(AdjustmentTest, BringsMetresIntoTheMapOfThePoints) {
         1);
 }
 
+// A solution that was kept may be loaded by a host that doesn't know the map of its description.
+TEST_F(AdjustmentTest, SolutionsTellTheirMap) {
+    const auto degrees = newReference(SpatialReference::fromCode(4326));
+    const auto points =
+        createRegistrationTable(RegistrationTable::solutionPoints, home_.get(), "InDegrees", degrees.get());
+    const Json kept{{"srs", {{"prj", testMap().prjText()}}},
+                    {"gps", {{{"pointId", 5}, {"x", 500000}, {"y", 5000000}}}}};
+    replaceFile(path("kept.bao"), kept.dump());
+    loadSolution(path("kept.bao"), "POLYORD1", {}, {}, {solution_.get(), points.get()}, nullptr);
+    EXPECT_NEAR(SolutionPointTable(points.get()).first({})->place.x, 15, 1e-9);
+}
+
 // Points and images that one adjustment leaves out take no part in the next one, until somebody reactivates them.
 TEST_F(AdjustmentTest, ChoosesPointsAndImages) {
     const auto city = writeTestCatalog(path(""), 3);

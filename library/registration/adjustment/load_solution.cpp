@@ -106,13 +106,13 @@ private:
 
 class Loader {
 public:
-    Loader(const std::string& type, const AdjustmentOptions& options, SpatialReference map, const SolutionTables& into,
-           ITrackCancel* cancel)
+    Loader(const std::string& type, const AdjustmentOptions& options, const SpatialReference& map,
+           const SolutionTables& into, ITrackCancel* cancel)
         : type_(type),
           isFrame_(isAdjustmentKind(type, names::frame)),
           isFlat_(isAdjustmentKind(type, "POLYORD")),
           into_(into),
-          map_(std::move(map)),
+          isMapGiven_(map.isKnown()),
           images_(into.images, {"ImageID", "Data"}),
           status_(cancel) {
         if (queryAs<IFeatureClass>(into.points))
@@ -120,13 +120,9 @@ public:
         if (into.pairs) pairs_.emplace(into.pairs, std::initializer_list{"ImageID", "ImageID2", "ID"});
         const double most = 5 * options.number("maxResidual", 5);
         if (most >= 3) residualLimit_ = most;
-        if (points_) {
-            const SpatialReference& own = points_->table().schema().reference;
-            if (!map_.isKnown()) map_ = own;
-            if (own.isKnown()) toPoints_.emplace(map_, own);
-            if (isFlat_ && own.isProjected() && own.unitFactor() > 1e-4) unitScale_ = 1 / own.unitFactor();
-        }
-        if (map_.isKnown()) mapObject_ = newReference(map_);
+        const SpatialReference own = points_ ? points_->table().schema().reference : SpatialReference();
+        if (isFlat_ && own.isProjected() && own.unitFactor() > 1e-4) unitScale_ = 1 / own.unitFactor();
+        placeIn(isMapGiven_ ? map : own);
     }
 
     void load(const std::string& path) {
@@ -167,6 +163,20 @@ public:
     }
 
 private:
+    void placeIn(const SpatialReference& map) {
+        if (!map.isKnown()) return;
+        map_ = newReference(map);
+        if (!points_) return;
+        if (const SpatialReference& own = points_->table().schema().reference; own.isKnown())
+            toPoints_.emplace(map, own);
+    }
+
+    void readMap(const Json& json) {
+        const std::string text = textIn(json, names::prj);
+        if (isMapGiven_ || text.empty()) return;
+        placeIn(SpatialReference::fromText(text).withVertical(integerIn(json, names::verticalCode).value_or(0)));
+    }
+
     struct Support {
         int32_t count = 0;
         double largest = 0;
@@ -203,7 +213,8 @@ private:
             each([&](const Json& json) { readGroundPoint(json, is(names::gravityCenter)); });
         } else {
             const Json value = next();
-            if (is(names::qualityDetails)) readPairs(value);
+            if (is(names::srs)) readMap(value);
+            else if (is(names::qualityDetails)) readPairs(value);
             else if (is(names::quality)) readQuality(value);
             else if (is(names::errors)) addMessages(value, "Error");
             else if (is(names::warnings)) addMessages(value, "WARNING:");
@@ -265,7 +276,7 @@ private:
         if (!id) fail(E_FAIL, "An image of the solution has no id.");
         const Json& model = objectIn(json, names::model);
         if (!model.is_object()) fail(E_INVALIDARG, "An image of the solution has no model.");
-        Found found{.model = adjustedModel(model, mapObject_.get())};
+        Found found{.model = adjustedModel(model, map_.get())};
         if (const auto named = found.model.query<IGeodataXformInfo>())
             check(named->put_Name(Bstr("ADJUSTMENT/" + type_)));
         if (const auto camera = found.model.query<IFrameXform5>()) {
@@ -543,8 +554,8 @@ private:
     const std::string type_;
     const bool isFrame_, isFlat_;
     const SolutionTables& into_;
-    SpatialReference map_;
-    Ref<ISpatialReference> mapObject_;
+    const bool isMapGiven_;
+    Ref<ISpatialReference> map_;
     SolutionTable images_;
     std::optional<ResultTable> points_;
     std::optional<Records<PairRow>> pairs_;
@@ -567,11 +578,11 @@ private:
 }  // namespace
 
 void loadSolution(const std::string& path, const std::string& type, const AdjustmentOptions& options,
-                  SpatialReference map, const SolutionTables& into, ITrackCancel* cancel) {
+                  const SpatialReference& map, const SolutionTables& into, ITrackCancel* cancel) {
     const Trace trace(5, "Raster.ImageRegistration.LoadBlockAdjustmentSolution",
                       [&] { return "Load block adjustment solution from bao file: " + path + "."; });
     if (!into.images) fail(E_INVALIDARG, "The table for the images of the solution is missing.");
-    cancellable([&] { Loader(type, options, std::move(map), into, cancel).load(path); });
+    cancellable([&] { Loader(type, options, map, into, cancel).load(path); });
 }
 
 }  // namespace vexa

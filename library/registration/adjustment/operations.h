@@ -20,10 +20,10 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
                                         const BlockToAdjust& block, const AdjustmentOptions& asked,
                                         const SolutionTables& solution);
 
-// Loads the file that an engine has written. Without a known map, its places are taken to be in that of the table of
-// points.
+// Loads the file that an engine has written. Without a known map, its places are in the one that the file tells, or
+// else in that of the table of points.
 void loadSolution(const std::string& path, const std::string& type, const AdjustmentOptions& options,
-                  SpatialReference map, const SolutionTables& into, ITrackCancel* cancel);
+                  const SpatialReference& map, const SolutionTables& into, ITrackCancel* cancel);
 
 struct Application {
     enum : int32_t { reset = 2, byTransform = 3, reactivate = 4 };  // modes in addition to those of ApplyOptions
