@@ -289,4 +289,16 @@ FeatureSet extractSift(const GrayImage& image, const SiftOptions& options) {
         image.columns, image.rows, [&](const CellWindow& window) { return image.part(window); }, options);
 }
 
+void mirrorDescriptors(FeatureSet& set) {
+    // A descriptor lies along its feature's orientation, across which the cells and directions change sides.
+    constexpr size_t cells = 4, directions = 8, row = cells * directions;
+    if (set.descriptorLength != cells * row) return;
+    for (auto first = set.descriptors.begin(); first != set.descriptors.end(); first += cells * row) {
+        std::swap_ranges(first, first + row, first + 3 * row);
+        std::swap_ranges(first + row, first + 2 * row, first + 2 * row);
+        for (auto cell = first; cell != first + cells * row; cell += directions)
+            std::reverse(cell + 1, cell + directions);
+    }
+}
+
 }  // namespace vexa

@@ -37,4 +37,7 @@ FeatureSet extractSift(int32_t columns, int32_t rows, const std::function<GrayIm
                        const SiftOptions& options = {});
 FeatureSet extractSift(const GrayImage& image, const SiftOptions& options = {});
 
+// Gives the features the descriptors that they would have in the mirrored image.
+void mirrorDescriptors(FeatureSet& set);
+
 }  // namespace vexa

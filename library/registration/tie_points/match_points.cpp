@@ -4,6 +4,7 @@
 
 #include "matching/feature_stream.h"
 #include "matching/gray_image.h"
+#include "matching/sift.h"
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/messages.h"
@@ -154,6 +155,7 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
                                   : MatchedImage(id, datasets[i].get(), map, windowOf(i));
             if (known) readNative(*known, image);
             else image.extract(args);
+            if (image.isMirrored()) mirrorDescriptors(image.features);
             if (initial) image.tied = tiesIn(*initial, id, windowOf(i), map);
             if (image.features.features.empty()) return std::nullopt;
             if (found.features) check(found.features->Add(image.points().get()));

@@ -151,6 +151,15 @@ void MatchedImage::extract(const Args& options) {
     features = extractCorners(gray, options);
 }
 
+bool MatchedImage::isMirrored() const {
+    if (window_ || isWholePhoto()) return false;
+    const double x = view_.columns() / 2, y = view_.rows() / 2;
+    std::array<WKSPointZ, 3> places{{{x, y, noHeight}, {x + 1, y, noHeight}, {x, y + 1, noHeight}}};
+    view_.toMap(places);
+    const auto& [here, right, below] = places;
+    return (right.x - here.x) * (below.y - here.y) > (right.y - here.y) * (below.x - here.x);
+}
+
 Coord MatchedImage::shiftOf(const MatchedImage& other) const {
     if (!window_ || !other.window_) return {0, 0};
     return window_->cellsAt({other.window_->left, other.window_->top});

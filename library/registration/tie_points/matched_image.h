@@ -52,6 +52,8 @@ public:
     GrayImage gray;
 
     bool isWholePhoto() const { return !window_ && view_.frame(); }
+    // Whether the pixels show the ground as if from below. This is so when the first row is the southernmost one.
+    bool isMirrored() const;
     // The place of the other image's first pixel in this one. Both are windows of the map.
     Coord shiftOf(const MatchedImage& other) const;
 

@@ -237,12 +237,17 @@ TEST_F(TiePointRun, WhatStandsStillInPhotosTiesNone) {
 
 // Land is nearly black beside clouds, and another sensor's cells are several times as large.
 TEST_F(TiePointRun, ScenesAreTiedAsPhotosUsuallyAre) {
-    for (const bool isCloudy : {false, true}) {
+    for (const std::string kind : {"clear", "cloudy", "mirrored"}) {  // mirrored: the first row lies in the south
+        const bool isCloudy = kind == "cloudy";
         std::vector<std::string> paths;
         for (const double cell : {0.2, isCloudy ? 0.2 : 0.5}) {
             const auto side = static_cast<int32_t>(120 / cell);
             const double left = TestBlock::east + 10 * static_cast<double>(paths.size());
-            const GridGeometry grid{left, TestBlock::north, cell, cell, side, side};
+            GridGeometry grid{left, TestBlock::north, cell, cell, side, side};
+            if (kind == "mirrored" && !paths.empty()) {
+                grid.top -= 120;
+                grid.cellHeight = -cell;
+            }
             const OwnedPlane scene(side, side, PT_U16);
             scene.plane().valid.fill(0, scene.plane().size(), true);
             for (int row = 0; row < side; ++row)
@@ -252,15 +257,15 @@ TEST_F(TiePointRun, ScenesAreTiedAsPhotosUsuallyAre) {
                     scene.plane().as<uint16_t>().at(column, row) =
                         static_cast<uint16_t>(isCloudy && row < side / 10 ? 8000 + 1000 * value : 500 + 200 * value);
                 }
-            paths.push_back(path((isCloudy ? "cloudy" : "clear") + std::to_string(paths.size()) + ".tif"));
+            paths.push_back(path(kind + std::to_string(paths.size()) + ".tif"));
             writeTestMap(paths.back(), grid, scene.plane());
         }
         Job own = job(2);
         for (const auto& [name, text] : usualForPhotos) setProperty(own.parameters.get(), name, text);
         const auto table = newTiePoints();
-        computeAllTiePoints(own, catalogOfPhotos(path(isCloudy ? "Cloudy.qmd" : "Clear.qmd"), paths, testMap()).get(),
-                            nullptr, nullptr, nullptr, nullptr, table.get());
-        EXPECT_GT(PointTable(table.get()).all().size(), 400u) << isCloudy;
+        computeAllTiePoints(own, catalogOfPhotos(path(kind + ".qmd"), paths, testMap()).get(), nullptr, nullptr,
+                            nullptr, nullptr, table.get());
+        EXPECT_GT(PointTable(table.get()).all().size(), 400u) << kind;
     }
 }
 
