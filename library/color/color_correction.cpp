@@ -42,6 +42,19 @@ Ref<IRasterStatistics> statisticsOf(const BandColors& colors) {
     return statistics;
 }
 
+// The pixels of such a raster are numbers of colours, and tell no brightness.
+void refuseColormap(IUnknown* raster) {
+    const auto bands = queryAs<IRasterBandCollection>(raster);
+    int32_t count = 0;
+    if (bands) check(bands->get_Count(&count));
+    if (count != 1) return;
+    Ref<IRasterBand> band;
+    VARIANT_BOOL hasColors = VARIANT_FALSE;
+    check(bands->Item(0, band.out()));
+    check(band->HasColormap(&hasColors));
+    if (hasColors) throw NotCorrected(message::colormapNotCorrected);
+}
+
 class RasterColorCorrection final
     : public Object<RasterColorCorrection, ColorSettingsPart, IRasterCommandResults, IItemCorrections> {
 public:
@@ -102,13 +115,7 @@ public:
         if (id < 0) return E_INVALIDARG;
         return run([&] {
             if (const auto place = table ? placeOf(table) : storedAt_; place != storedAt_) openStored(place);
-            const auto bands = queryAs<IRasterBandCollection>(raster);
-            int32_t count = 0;
-            Ref<IRasterBand> band;
-            VARIANT_BOOL hasColors = VARIANT_FALSE;
-            if (bands) check(bands->get_Count(&count));
-            if (count == 1) check(bands->Item(0, band.out())), check(band->HasColormap(&hasColors));
-            if (hasColors) throw NotCorrected(message::colormapNotCorrected);
+            refuseColormap(raster);
             return stored_ && stored_->of(id) ? S_OK : S_FALSE;
         });
     }
@@ -438,7 +445,10 @@ private:
         if (mask_) options.mask = pixelsOf(mask_.get());
         for (const int32_t id : valuesOf(maskIds_.query<ILongArray>().get())) options.masked.push_back(id);
         std::ranges::sort(options.masked);
-        if (colors_) options.model = pixelsOf(colors_.get());
+        if (colors_) {
+            refuseColormap(colors_.get());
+            options.model = pixelsOf(colors_.get());
+        }
         const BalancedImages balanced = balanceImages(images, *survey_, settings, options);
         message_ = balanced.remark;
         reportSkipped("No pixel of these images counts for brightness, and they keep their colors: ", balanced.unseen);

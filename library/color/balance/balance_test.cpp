@@ -237,6 +237,12 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     check(correction->put_BalanceMethod(BalanceLocally));
     check(correction->putref_SourceMask(nullptr, mask.get()));
     EXPECT_EQ(balanceLike(elsewhere), std::pair(S_FALSE, std::string(messageText(683))));
+    image("palette.tif", 0, 0, 120, 230, 180);
+    GDALColorTable colors;
+    const GDALColorEntry red{255, 0, 0, 255};
+    colors.SetColorEntry(180, &red);
+    DatasetHandle(GDALDataset::Open(path("palette.tif").c_str()))->GetRasterBand(1)->SetColorTable(&colors);
+    EXPECT_EQ(balanceLike(full(open("palette.tif"))), std::pair(S_FALSE, std::string(messageText(653))));
     const auto [done, message] = balanceLike(model);
     EXPECT_EQ(done, S_OK);
     EXPECT_TRUE(message.starts_with(messageText(659)) && message.ends_with(" keep their colors: 1")) << message;
