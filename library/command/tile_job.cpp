@@ -153,6 +153,8 @@ void OutputTile::keepValid(std::span<const Plane> planes) const {
         if (!band.noData) continue;
         const bool isOfPicture = planes.size() > 2 && isInteger(planes[i].type) && !band.isAlpha;
         (isOfPicture ? stepAsideInPicture : stepAside)(planes[i], *band.noData);
+        // Classes with the NoData value are NoData in the file, so statistics of the tile must not count them.
+        if (band.validity == BandInfo::Validity::byNoData) maskNoData(planes[i], *band.noData);
     }
 }
 

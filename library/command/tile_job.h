@@ -36,7 +36,8 @@ struct OutputTile {
     Ref<IPixelBlock> read(const CellWindow& part) const;
     void write(const CellWindow& part, std::span<const Plane> planes) const;
 
-    // Changes valid pixels that have the file's NoData value to the next value, so that they stay valid.
+    // Changes valid pixels that have the file's NoData value to the next value, so that they stay valid. Only classes
+    // become NoData.
     void keepValid(std::span<const Plane> planes) const;
     void fillHoles(std::span<const Plane> planes, const CellWindow& part) const;  // with the output's present pixels
 };

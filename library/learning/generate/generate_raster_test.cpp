@@ -96,14 +96,14 @@ class Generation : public TestFolder {
 protected:
     static constexpr int32_t columns = 1025, rows = 769;
 
-    std::string raster(const std::string& name, bool filled) {
+    std::string raster(const std::string& name, bool filled, double noData = 0) {
         NewRaster shape;
         shape.columns = columns;
         shape.rows = rows;
         shape.type = PT_U8;
         shape.transform = {500000.1, 0.1, 0, 5500000.3, 0, -0.1};
         shape.reference = SpatialReference::fromCode(32633);
-        shape.noData = 0;
+        shape.noData = noData;
         shape.options = {"TILED=YES", "BLOCKXSIZE=256", "BLOCKYSIZE=256"};
         RasterWriter writer(path(name), formatNamed("TIFF"), shape);
         const Ref<IPixelBlock> block = newPixelBlock({1, columns, rows, PT_U8});
@@ -168,6 +168,10 @@ TEST_F(Generation, EachPixelArrivesWithStatisticsAndAttributeTable) {
         check(table->RowCount(nullptr, &count));
         EXPECT_EQ(count, 200);
     }
+    // Valid cells of the source that have the output's NoData value are NoData there, and don't count.
+    const std::string fewer = raster("fewer.tif", false, 200);
+    check(helper_->Generate(input.get(), nullptr, openDataset(fewer).get(), nullptr));
+    EXPECT_EQ(RasterSource::open(fewer)->info()->bands.at(0).statistics->maximum, 199);
 }
 
 TEST_F(Generation, HowARasterIsCutNeverShows) {
