@@ -12,7 +12,8 @@ struct ITable;
 // Fills rasters. Class GenerateRasterHelper. Inputs and outputs are datasets. An output exists already and keeps its
 // grid. The work is divided into bundles of blocks; an extent selects the blocks that it touches. When a caller has the
 // input's first band clipped by an area (IRasterMaskPrivate), the area only selects bundles. A valid pixel that happens
-// to have the output's NoData value is written as the value next to it.
+// to have the output's NoData value is written as the value next to it. In one or two bands of whole numbers, which may
+// be classes, such a pixel becomes NoData.
 // Options:
 //   - "_Retry_": how often failed bundles are tried again. Bundles that still fail are recorded with the output.
 //   - "_Fill_", 1: makes only the bundles that earlier runs have recorded as failed.
