@@ -116,6 +116,7 @@ HRESULT mosaic(const Args& args, Variant& result) {
 
     const std::vector<Plane> fresh = planesOf(block.get());
     const WriteTurn turn(output->file->path());
+    if (RasterStatusHelper().IsCancelled()) fail(E_ABORT);  // the wait for others may have been long
     if (rule != Merge::first ||
         std::ranges::any_of(fresh, [](const Plane& plane) { return !plane.valid.allValid(); })) {
         const Ref<IPixelBlock> old = output->read(output->cells);
