@@ -85,6 +85,9 @@
 //     patches.dataset = create<IRasterDataset>(classes::RasterDataset);
 //     check(patches.dataset->OpenFromFile(path));
 //     check(engine->Execute(&patches, nullptr, cancel.get()));
+//     Ref<IRaster> raster;
+//     check(patches.dataset->CreateDefaultRaster(raster.out()));
+//     check(raster.query<IRasterEdit>()->Refresh());  // cells may still wait to be written, and the disk may be full
 #pragma once
 
 #include <vexa/commands.h>
