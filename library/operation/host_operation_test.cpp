@@ -8,6 +8,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/raster_info_object.h"
 
+#include <gdal.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -434,6 +435,23 @@ TEST(OperationsOfHosts, Have_the_statistics_of_their_cells) {
     check(create<IRasterCommander>(classes::RasterCommander)
               ->Execute(Bstr("CalculateStatistics"), Variant(sample), result.out()));
     expectMedian();
+}
+
+TEST(OperationsOfHosts, Fail_when_their_cells_cant_be_written) {
+    ScratchFileHelper scratch;
+    const std::string path = scratch.makeFolder("host_") + "/strip.tif";
+    GDALAllRegister();
+    const char* const oneStrip[] = {"COMPRESS=LZW", "BLOCKYSIZE=5000", nullptr};  // GDAL only reads such files
+    GDALDatasetH made = GDALCreate(GDALGetDriverByName("GTiff"), path.c_str(), 9, 5000, 1, GDT_Byte, oneStrip);
+    EXPECT_EQ(GDALFillRaster(GDALGetRasterBand(made, 1), 9, 0), CE_None);
+    GDALClose(made);
+
+    const Ref<Teller> teller = make<Teller>();
+    teller->dataset = create<IRasterDataset>(classes::RasterDataset);
+    check(teller->dataset->OpenFromFile(Bstr(path)));
+    const OwnedPlane cells(9, 10, PT_U8);
+    RasterSource::open(path)->write(1, 0, 0, {&cells.plane(), 1});  // waits in the cache
+    EXPECT_EQ(engineWith(0)->Execute(teller.get(), nullptr, nullptr), E_FAIL);
 }
 
 }  // namespace

@@ -483,6 +483,9 @@ private:
         Ref<IArray> made;
         isWritten(operation_->get_Datasets(made.out()));
         const auto datasets = objectsOf<IRasterDataset>(made.get());
+        // Cells may still wait to be written, and the disk may be full.
+        for (const auto& dataset : datasets)
+            if (const auto file = dataset ? fileBehind(dataset) : nullptr) file->flush();
         if (ending.statistics) keepAllStatistics(datasets);
 
         const Ref<IPropertySet> last = newPropertySet();
