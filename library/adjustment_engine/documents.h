@@ -35,7 +35,8 @@
 //      "gravityCenter": [{"pointId": -1, "type": 1, "status": 1, "x": 576690.3, "y": 5188176.4, "z": 158.9}],
 //      "quality": {"RMS": 0.22}, "qualityDetails": {"imagePairs": []}, "errors": [], "warnings": [], "messages": []}
 //
-// Its places are in the map of the description, whose "srs" it repeats before them, as it may be loaded much later.
+// All places of a solution are in the map of the description. It repeats the "srs" of that, since it may be loaded much
+// later.
 //
 // Satellite images with a rational model have their 90 numbers as "parameters" in place of a camera; the solution has
 // six there, which correct its pixels. Their "averageZ" is the height where they are best shown. Measurements of images
