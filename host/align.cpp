@@ -68,7 +68,7 @@ Ref<IPointCollection> cornersOf(const Ref<IRaster>& raster) {
 
 void printPlace(const Ref<IRaster>& image, bool json) {
     const auto [west, south, east, north] = extentOf(image);
-    const std::string places[]{number(west), number(south), number(east), number(north)};
+    const std::string places[]{numberText(west), numberText(south), numberText(east), numberText(north)};
     std::printf(
         json ? "{\"xmin\": %s, \"ymin\": %s, \"xmax\": %s, \"ymax\": %s}\n" : "the image now lies in %s %s %s %s\n",
         places[0].c_str(), places[1].c_str(), places[2].c_str(), places[3].c_str());

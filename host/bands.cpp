@@ -57,12 +57,13 @@ std::optional<Statistics> statisticsOf(const Ref<IRasterBand>& band) {
 }
 
 std::string text(const Statistics& s) {
-    return "from " + number(s.minimum) + " to " + number(s.maximum) + ", mean " + number(s.mean) + ", deviation " +
-           number(s.deviation) +
-           (!std::isnan(s.median)       ? ", median " + number(s.median)
-            : s.medianFrom < s.medianTo ? ", median between " + number(s.medianFrom) + " and " + number(s.medianTo)
-                                        : "") +
-           (s.count > 0 ? ", of " + number(s.count) + " pixels" : "");
+    std::string line = "from " + numberText(s.minimum) + " to " + numberText(s.maximum) + ", mean " +
+                       numberText(s.mean) + ", deviation " + numberText(s.deviation);
+    if (!std::isnan(s.median)) line += ", median " + numberText(s.median);
+    else if (s.medianFrom < s.medianTo)
+        line += ", median between " + numberText(s.medianFrom) + " and " + numberText(s.medianTo);
+    if (s.count > 0) line += ", of " + numberText(s.count) + " pixels";
+    return line;
 }
 
 std::string json(const std::optional<Statistics>& s) {
@@ -207,7 +208,7 @@ void computeStatistics(const Arguments& arguments) {
     if (!notKept.empty()) std::fprintf(stderr, "The statistics aren't kept. %s\n", notKept.c_str());
 }
 
-std::string number(double value) {
+std::string numberText(double value) {
     char text[40];
     for (int digits = 15; digits <= 17; ++digits) {
         std::snprintf(text, sizeof text, "%.*g", digits, value);
@@ -215,7 +216,7 @@ std::string number(double value) {
     }
     return text;
 }
-std::string json(double value) { return std::isfinite(value) ? number(value) : quoted(number(value)); }
+std::string json(double value) { return std::isfinite(value) ? numberText(value) : quoted(numberText(value)); }
 std::string json(const std::string& text) { return quoted(text); }
 
 }  // namespace host

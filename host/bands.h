@@ -30,7 +30,7 @@ std::vector<Color> colorsOf(const vexa::Ref<vexa::IRasterColormap>& map);
 std::vector<std::string> tableFieldsOf(const vexa::Ref<vexa::IRasterBand>& band);  // empty if the band has no table
 
 // The shortest text that gives the same number again.
-std::string number(double value);
+std::string numberText(double value);
 std::string json(double value);  // infinite values and not-a-number as texts
 std::string json(const std::string& text);
 

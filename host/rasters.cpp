@@ -163,21 +163,22 @@ void printText(const std::string& name, const Facts& facts) {
                     variables.c_str());
     std::printf("  size        %d x %d cells, %d %s of type %s\n", facts.columns, facts.rows, facts.bands,
                 facts.bands == 1 ? "band" : "bands", nameOf(facts.type).c_str());
-    std::printf("  extent      x %s to %s, y %s to %s\n", number(facts.extent[0]).c_str(),
-                number(facts.extent[2]).c_str(), number(facts.extent[1]).c_str(), number(facts.extent[3]).c_str());
-    std::printf("  cell size   %s x %s\n", number(facts.cell[0]).c_str(), number(facts.cell[1]).c_str());
+    std::printf("  extent      x %s to %s, y %s to %s\n", numberText(facts.extent[0]).c_str(),
+                numberText(facts.extent[2]).c_str(), numberText(facts.extent[1]).c_str(),
+                numberText(facts.extent[3]).c_str());
+    std::printf("  cell size   %s x %s\n", numberText(facts.cell[0]).c_str(), numberText(facts.cell[1]).c_str());
     std::printf("  reference   %s\n", facts.reference.empty() ? "unknown" : facts.reference.c_str());
     if (!facts.placedBy.empty()) std::printf("  placed by   %s\n", facts.placedBy.c_str());
     if (facts.photo && facts.photo->problem.empty())
-        std::printf("  taken at    x %s, y %s, %s above the sea, in %s\n", number(facts.photo->at[0]).c_str(),
-                    number(facts.photo->at[1]).c_str(), number(facts.photo->at[2]).c_str(),
+        std::printf("  taken at    x %s, y %s, %s above the sea, in %s\n", numberText(facts.photo->at[0]).c_str(),
+                    numberText(facts.photo->at[1]).c_str(), numberText(facts.photo->at[2]).c_str(),
                     referenceText(facts.photo->reference.get()).c_str());
     else if (facts.photo) std::printf("  taken at    unknown: %s\n", facts.photo->problem.c_str());
     std::printf("  pyramids    %d %s\n", facts.pyramids, facts.pyramids == 1 ? "level" : "levels");
     for (size_t i = 0; i < facts.statistics.size(); ++i) {
         std::printf("  band %-6zu ", i + 1);
         if (const std::string& name = facts.names[i]; !name.starts_with("Band_")) std::printf(" \"%s\"", name.c_str());
-        if (facts.noData[i]) std::printf(" NoData %s", number(*facts.noData[i]).c_str());
+        if (facts.noData[i]) std::printf(" NoData %s", numberText(*facts.noData[i]).c_str());
         if (facts.masked[i]) std::printf(" a mask");
         if (const auto& s = facts.statistics[i]) std::printf(" %s", text(*s).c_str());
         std::printf("\n");

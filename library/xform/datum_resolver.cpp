@@ -23,7 +23,7 @@ std::vector<Operation> operationsOf(IGeoTransformationOperationSet& set) {
     for (Operation next; set.Next(&next.direction, next.transformation.out()) == S_OK;) all.push_back(next);
     return all;
 }
-Operation found(const Operations& set, ISpatialReference* from, ISpatialReference* to) {
+Operation findOperation(const Operations& set, ISpatialReference* from, ISpatialReference* to) {
     Operation result;
     if (set && from && to) check(set->Find(from, to, &result.direction, result.transformation.out()));
     return result;
@@ -124,13 +124,13 @@ private:
         const SpatialReference a = systemOf(from).geographic(), b = systemOf(to).geographic();
         if (!a.isKnown() || !b.isKnown() || a.sameDatum(b)) return S_FALSE;
         if (!defaults_) return E_PENDING;
-        Operation one = found(defaults_, from, to);
+        Operation one = findOperation(defaults_, from, to);
         if (one.transformation) {
             nameComposite(*one.transformation);
             if (toOwn && own_) check(own_->Set(one.direction, one.transformation.get()));
             return S_OK;
         }
-        one = found(own_, from, to);
+        one = findOperation(own_, from, to);
         if (!one.transformation) one = byPivot(from, to);
         if (!one.transformation) {
             const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
@@ -150,7 +150,8 @@ private:
         if (composite && name.str().empty()) check(composite->put_Name(Bstr(GetUniqueName())));
     }
     Operation byPivot(ISpatialReference* from, ISpatialReference* to) {
-        const Operation first = found(own_, from, pivot_.get()), second = found(defaults_, pivot_.get(), to);
+        const Operation first = findOperation(own_, from, pivot_.get()),
+                        second = findOperation(defaults_, pivot_.get(), to);
         if (!first.transformation || !second.transformation) return {};
         const auto both = create<ICompositeDatumTransformation>(classes::DatumTransformation);
         check(both->Add(first.direction, first.transformation.get()));

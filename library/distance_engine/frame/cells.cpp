@@ -103,12 +103,11 @@ Sides sidesNear(const Tiles& tiles, Position p) {
     const int margin = tiles.settings().margin, strip = 2 * margin;
     const Box core = tiles.block().grown(-margin);
     const bool sidewards = tiles.settings().wrapAround && !tiles.wraps();
-    return {
-        (sidewards || core.column > raster.column) && p.column<box.column + strip, core.row> raster.row &&
-            p.row < box.row + strip,
-        (sidewards || core.endColumn() < raster.endColumn()) && p.column >= box.endColumn() - strip,
-        core.endRow() < raster.endRow() && p.row >= box.endRow() - strip,
-    };
+    const bool west = (sidewards || core.column > raster.column) && p.column < box.column + strip;
+    const bool north = core.row > raster.row && p.row < box.row + strip;
+    const bool east = (sidewards || core.endColumn() < raster.endColumn()) && p.column >= box.endColumn() - strip;
+    const bool south = core.endRow() < raster.endRow() && p.row >= box.endRow() - strip;
+    return {west, north, east, south};
 }
 
 }  // namespace

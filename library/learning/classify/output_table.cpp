@@ -9,7 +9,7 @@
 namespace vexa {
 namespace {
 
-std::vector<Ref<IField>> listed(IFields* fields) {
+std::vector<Ref<IField>> fieldsIn(IFields* fields) {
     int32_t count = 0;
     check(fields->get_FieldCount(&count));
     std::vector<Ref<IField>> all(static_cast<size_t>(count));
@@ -52,7 +52,7 @@ Ref<ITable> createOutputTable(IDatasetName* name, const PreparedFunction& finder
         const auto checker = create<IFieldChecker>(classes::FieldChecker);
         Ref<IFields> corrected;
         check(checker->Validate(wanted.get(), nullptr, corrected.out()));
-        for (const auto& field : listed((corrected ? corrected : wanted).get())) check(fields->AddField(field.get()));
+        for (const auto& field : fieldsIn((corrected ? corrected : wanted).get())) check(fields->AddField(field.get()));
         for (const char* always : {"ImageURI", "IShape"}) {
             int32_t at = -1;
             Ref<IField> field;
@@ -62,7 +62,7 @@ Ref<ITable> createOutputTable(IDatasetName* name, const PreparedFunction& finder
             check(fields->AddField(field.get()));
         }
     } else {
-        for (const auto& field : listed(found.get())) check(fields->AddField(field.get()));
+        for (const auto& field : fieldsIn(found.get())) check(fields->AddField(field.get()));
     }
     constexpr std::pair<const char*, vexaFieldType> ofImages[]{
         {"ImageID", FieldInteger}, {"Name", FieldString}, {"UriHash", FieldString}};

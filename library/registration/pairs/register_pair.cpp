@@ -36,7 +36,7 @@ struct Way {
     Coord operator()(Coord place) const { return toMap(between(toCells(place))); }
 };
 
-Affine cellsOf(const GridGeometry& grid) {
+Affine mapToCells(const GridGeometry& grid) {
     return {1 / grid.cellWidth,
             0,
             -grid.left / grid.cellWidth - 0.5,
@@ -75,7 +75,7 @@ std::optional<Coarse> matchCoarsely(const PixelSource& one, const PixelSource& o
                          {match.to.column + double(near.column), match.to.row + double(near.row)}});
     const auto fit = robustFit<PerspectiveModel>(pairs, 3);
     if (!fit || fit->count < fewest) return std::nullopt;
-    Coarse found{{}, {cellsOf(here), cellsOf(there).inverse(), fit->model.way}};
+    Coarse found{{}, {mapToCells(here), mapToCells(there).inverse(), fit->model.way}};
     const Affine back = found.way.toCells.inverse();
     for (size_t i = 0; i < pairs.size(); ++i)
         if (fit->fits[i]) found.links.push_back({back(pairs[i].from), found.way.toMap(pairs[i].to), alike});

@@ -33,14 +33,14 @@ REGISTER_CLASS(GeometricFunctionArguments);
 
 // Sets the heights that the arguments contain. Without an argument, a height of the transform stays.
 void setGround(ISensorXform& sensor, const FunctionInputs& inputs) {
-    const auto given = [&](const char* name, auto&& put) {
+    const auto putIfGiven = [&](const char* name, auto&& put) {
         if (const double height = inputs.number(name, unknownHeight); height != unknownHeight) check(put(height));
     };
-    given("ConstantZ", [&](double z) { return sensor.put_ConstantZ(z); });
-    given("ZOffset", [&](double offset) { return sensor.put_ZOffset(offset); });
+    putIfGiven("ConstantZ", [&](double z) { return sensor.put_ConstantZ(z); });
+    putIfGiven("ZOffset", [&](double offset) { return sensor.put_ZOffset(offset); });
     if (const auto more = queryAs<ISensorXform2>(&sensor)) {
-        given("MinimumZ", [&](double z) { return more->put_MinimumZ(z); });
-        given("MaximumZ", [&](double z) { return more->put_MaximumZ(z); });
+        putIfGiven("MinimumZ", [&](double z) { return more->put_MinimumZ(z); });
+        putIfGiven("MaximumZ", [&](double z) { return more->put_MaximumZ(z); });
     }
     if (const Variant correct = inputs.value("CorrectGeoid"); !correct.empty())
         check(sensor.put_CorrectGeoid(correct.as<bool>() ? VARIANT_TRUE : VARIANT_FALSE));
