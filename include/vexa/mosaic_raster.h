@@ -142,6 +142,7 @@ struct IMosaicRasterImpl : IUnknown {
     virtual HRESULT InitFromArguments(IArray* rasters, IPropertySet* attributes) = 0;
     virtual HRESULT Reserved() = 0;
     // Takes the same from a JSON object like this:
+    // {"rasters": ["a.tif", "b.tif"], "Variable": "temp", "StdTime": ["2024-01-01", "2024-01-02"]}
     virtual HRESULT InitFromJSON(IJSONObject* object) = 0;
 };
 

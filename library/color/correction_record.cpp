@@ -79,7 +79,8 @@ size_t entryBytes(const CorrectionRecord& record) {
 
 int32_t clampedToInt(double value) { return static_cast<int32_t>(std::clamp(value, -2147483648.0, 2147483647.0)); }
 
-// Scales floating-point values with a narrow range, so that the whole numbers in the record still resolve it.
+// The record stores values as whole numbers, so a narrow range of floating-point values, such as 0 to 1, is scaled up
+// first.
 void spread(CorrectionSettings& settings, rstPixelType pixels, const ValueRange& all,
             std::span<const ValueRange> bands) {
     settings.scale = 1;

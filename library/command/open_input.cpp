@@ -21,6 +21,7 @@
 namespace vexa {
 namespace {
 
+// An entry in the cache of open inputs. The cache returns plain objects, so entries are found by this interface.
 struct IKeptDataset : IUnknown {
     static constexpr Guid iid{"5D0A3A0E-7C61-4C0B-9A53-6C0F2F6E8B17"};
     virtual Ref<IDataset> current() const = 0;  // null when a newly opened dataset would have other contents

@@ -9,11 +9,13 @@
 
 namespace vexa {
 
+// Two positions whose values are swapped if the first value is the greater one.
 struct Exchange {
     int low, high;
 };
-// `sort` sorts n values. `middle` brings the median to the centre after columns and rows were sorted. By the zero-one
-// principle, a network that is right for all patterns of zeros and ones is right for all values.
+// The networks for a square of n x n values: `sort` sorts a column or a row. Once all of them are sorted, `middle`
+// brings the median to the centre. By the zero-one principle, a network that is right for all patterns of zeros and
+// ones is right for all values.
 template<size_t n> struct Exchanges;
 template<> struct Exchanges<3> {
     static constexpr Exchange sort[] = {{1, 2}, {0, 1}, {1, 2}}, middle[] = {{2, 6}, {2, 4}, {4, 6}};

@@ -90,8 +90,8 @@ std::optional<RobustFit<Model>> robustFit(std::span<const typename Model::Observ
     return fit;
 }
 
-// A homography: how two images show the same plane, or anything at all when the camera only turns. The distance is in
-// pixels of the second image.
+// A homography between two images. It is exact for a plane, and for any scene if the camera only rotated in between.
+// Distances are in pixels of the second image.
 struct PerspectiveModel {
     using Observation = PlacePair;
     static constexpr size_t needed = 4;

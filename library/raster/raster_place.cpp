@@ -28,11 +28,11 @@ BandTransforms transformsOf(Ref<IGeodataXform> whole, const SpatialReference& ow
     const TransformChain before{{chain.steps.begin(), chain.steps.end() - 1}, nullptr};
     const Ref<IGeodataXform> xform = before.steps.empty() ? nullptr : before.whole();
     const SpatialReference side = referenceBehind(xform.get(), own);
-    // A plain reference doesn't tell in which turn its longitudes lie, so such a projection has to stay a transform.
-    // Projected maps lead to longitudes from -180 on, whatever their own reference says.
+    // A SpatialReference doesn't tell whether its longitudes begin at -180 or at 0, so a step that changes their range
+    // has to stay a transform. Longitudes that are computed from a projected map begin at -180.
     const double left = side.isGeographic() ? referenceOf(input.get()).leftLongitude : -180;
-    const bool turns = reference.isGeographic() && left != referenceOf(output.get()).leftLongitude;
-    const bool isPlain = !movesHeights && !turns && !output.query<IImageCoordinateSystem>() &&
+    const bool movesLongitudes = reference.isGeographic() && left != referenceOf(output.get()).leftLongitude;
+    const bool isPlain = !movesHeights && !movesLongitudes && !output.query<IImageCoordinateSystem>() &&
                          (!chosen || sameObject(chosen.get(), transformations)) && systemOf(input.get()).sameAs(side);
     return isPlain ? BandTransforms{whole, xform, side, reference} : BandTransforms{whole, whole, reference, reference};
 }

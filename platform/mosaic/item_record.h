@@ -62,8 +62,8 @@ struct ItemRecord {
     void storeGroundPath(const std::string& catalog);
     void findGround(const std::string& catalog);
 
-    void moveTo(const std::string& path);  // files that the transform or function names in the same folder move along
-    // Corrects the paths of files that the transform or function names in a folder that has moved.
+    void moveTo(const std::string& path);  // also updates the transform's and function's paths into the moved folder
+    // Updates the paths in the transform and the function after a folder was moved.
     void followFolder(const std::string& from, const std::string& to);
     Variant ground() const;  // the function's elevation model
 

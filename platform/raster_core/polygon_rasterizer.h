@@ -28,7 +28,7 @@ private:
     struct Edge {
         double x, start, slope;  // x and row of the upper end; change of x per row
         int32_t from, to;
-        // The crossing is computed for each row without accumulating, so that it doesn't depend on `part`.
+        // Adding `slope` row by row would accumulate errors that depend on the first row of the requested part.
         double at(int32_t row) const { return x + (row - start) * slope; }
     };
     bool nextRow();

@@ -91,12 +91,12 @@ private:
     const ThreadOption rasters_, maps_;
 };
 
-// Decides whether GDAL's own threads compress and decompress blocks of the TIFF files that this thread opens, creates
-// or copies while it lives. No other code gives these threads to a file.
+// Lets GDAL compress and decompress TIFF blocks with several threads, or with one if `wanted` is false. This holds for
+// files that the calling thread opens, creates or copies as long as the object lives.
 //
-// With these threads, a file is read past GDAL's block cache. Otherwise there could be a deadlock: to make room in the
-// cache, such a thread would write a block of another file, whose owner waits for these very threads. So they are only
-// for callers that read each block once; all others decompress on their own thread.
+// Such files bypass GDAL's block cache, as there could be a deadlock otherwise: to make room in the cache, a packing
+// thread may have to write a block of another file, whose owner waits for the packing threads. Without the cache, only
+// callers that read each block once become faster.
 class PackingThreads {
 public:
     explicit PackingThreads(bool wanted = true);

@@ -5,10 +5,10 @@
 
 namespace vexa {
 
-// Has the connection wait for as long as its thread is ready to, which is Connection::patience.
+// Lets the connection wait for the locks of other writers: up to Connection::patience, or less during a ShortPatience.
 void waitForWriters(sqlite3* connection);
 
-// While it exists, this thread waits only so long. For changes that can be left out.
+// Shortens the wait of the calling thread as long as the object lives, for changes that aren't worth a long wait.
 class ShortPatience {
 public:
     explicit ShortPatience(int milliseconds);

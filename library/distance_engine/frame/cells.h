@@ -187,7 +187,7 @@ private:
     std::array<CellIndex, directions> steps_;
     CellMemory memory_;
     std::mutex loading_;  // protects the sources and counters while tiles are read
-    // For each 256 cells in memory: whether a neighbour can see some of them.
+    // For each stretch of 256 cells: whether some of them also lie in the margin of a neighbouring block.
     CellPlane<std::uint8_t> nearNeighbour_;
     std::array<std::int64_t, 8> changes_{};
     std::int64_t sourcesDropped_ = 0, validCells_ = 0, destinationCells_ = 0;

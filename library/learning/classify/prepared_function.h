@@ -1,4 +1,5 @@
-// A function raster whose function returns rows, together with the function's arguments and properties.
+// A function raster whose function returns rows of a table instead of pixels, such as a detector of objects, together
+// with the function's arguments and properties.
 //
 //     const PreparedFunction detector(dataset);
 //     const int32_t width = detector.number("tx", 512);

@@ -157,7 +157,7 @@ public:
         });
     }
 
-    // Images against each other, and points measured by hand
+    // Registration of single images, and tie points at given places
     HRESULT RegisterImagePair(IRaster* first, IRaster* second, IImageMatchPoints** matches) override {
         if (!matches) return E_POINTER;
         return guarded([&] { return give(matches, registerImages(job(), first, {Ref<IUnknown>(second)})); });

@@ -120,7 +120,8 @@ private:
         const std::set<int32_t> lost = lostImages();
         for (const CatalogImage& image : catalog) {
             status_.FireSteps();
-            // Photos without a place have a footprint and a pixel size of before, which say nothing of the block.
+            // Photos that the adjustment couldn't place still have their earlier footprint and pixel size, which would
+            // distort the means of the report.
             const bool hasPlace = numberOf(image.value("Category")) == static_cast<double>(ItemCategory::image);
             if (!hasPlace && !lost.contains(image.id)) continue;
             if (const Value size = image.value("LowPS"); hasPlace && !isNull(size)) sizes.push_back(numberOf(size));

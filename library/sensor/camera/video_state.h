@@ -58,7 +58,7 @@ struct VideoState {
 
     void fields(auto& a) {
         using Form = std::remove_reference_t<decltype(a)>;
-        // Readers that can't open the terrain again use this height, that of the ground in the middle of the image.
+        // The terrain may be missing when the state is read, so a constant height that replaces it is stored as well.
         double height = constantZ;
         if (!a.reading && terrain)
             if (const double seen = scene().groundAt(camera.image.centre()).height; std::isfinite(seen)) height = seen;

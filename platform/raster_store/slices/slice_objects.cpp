@@ -1,4 +1,4 @@
-// The objects by which hosts see slices, and choose some of them.
+// The objects by which hosts list the slices of a multidimensional raster, and select some of them.
 #include "platform/core/containers.h"
 #include "platform/core/persisted.h"
 #include "platform/raster_store/slices/slices.h"
