@@ -389,16 +389,26 @@ TEST_F(AdjustmentTest, BringsMetresIntoTheMapOfThePoints) {
         1);
 }
 
-// A solution that was kept may be loaded by a host that doesn't know the map of its description.
+// A solution that was kept may be loaded by a host that doesn't know the map of its description, or that has adjusted
+// images in another one since.
 TEST_F(AdjustmentTest, SolutionsTellTheirMap) {
-    const auto degrees = newReference(SpatialReference::fromCode(4326));
-    const auto points =
-        createRegistrationTable(RegistrationTable::solutionPoints, home_.get(), "InDegrees", degrees.get());
-    const Json kept{{"srs", {{"prj", testMap().prjText()}}},
-                    {"gps", {{{"pointId", 5}, {"x", 500000}, {"y", 5000000}}}}};
-    replaceFile(path("kept.bao"), kept.dump());
-    loadSolution(path("kept.bao"), "POLYORD1", {}, {}, {solution_.get(), points.get()}, nullptr);
-    EXPECT_NEAR(SolutionPointTable(points.get()).first({})->place.x, 15, 1e-9);
+    const auto placeIn = [&](const char* name, const SpatialReference& own, const SpatialReference& told,
+                             const SpatialReference& given) {
+        const auto points =
+            createRegistrationTable(RegistrationTable::solutionPoints, home_.get(), name, newReference(own).get());
+        const Json kept{{"srs", {{"prj", told.prjText()}, {"vcsCode", told.verticalCode()}}},
+                        {"gps", {{{"pointId", 5}, {"x", 500000}, {"y", 5000000}}}}};
+        replaceFile(path("kept.bao"), kept.dump());
+        loadSolution(path("kept.bao"), "POLYORD1", {}, given, {solution_.get(), points.get()}, nullptr);
+        return SolutionPointTable(points.get()).first({})->place.x;
+    };
+    const SpatialReference degrees = SpatialReference::fromCode(4326);
+    EXPECT_NEAR(placeIn("InDegrees", degrees, testMap(), {}), 15, 1e-9);
+    EXPECT_NEAR(placeIn("AfterOthers", degrees, testMap(), SpatialReference::fromCode(32615)), 15, 1e-9);
+    // The text of a map leaves out its datum shift.
+    const SpatialReference shifted =
+        SpatialReference::fromText("+proj=utm +zone=33 +ellps=bessel +towgs84=598,74,418 +type=crs");
+    EXPECT_NEAR(placeIn("Shifted", shifted, shifted, {}), 500000, 1e-6);
 }
 
 // Points and images that one adjustment leaves out take no part in the next one, until somebody reactivates them.

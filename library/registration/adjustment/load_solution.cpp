@@ -112,7 +112,6 @@ public:
           isFrame_(isAdjustmentKind(type, names::frame)),
           isFlat_(isAdjustmentKind(type, "POLYORD")),
           into_(into),
-          isMapGiven_(map.isKnown()),
           images_(into.images, {"ImageID", "Data"}),
           status_(cancel) {
         if (queryAs<IFeatureClass>(into.points))
@@ -122,7 +121,7 @@ public:
         if (most >= 3) residualLimit_ = most;
         const SpatialReference own = points_ ? points_->table().schema().reference : SpatialReference();
         if (isFlat_ && own.isProjected() && own.unitFactor() > 1e-4) unitScale_ = 1 / own.unitFactor();
-        placeIn(isMapGiven_ ? map : own);
+        placeIn(map.isKnown() ? map : own);
     }
 
     void load(const std::string& path) {
@@ -173,8 +172,11 @@ private:
 
     void readMap(const Json& json) {
         const std::string text = textIn(json, names::prj);
-        if (isMapGiven_ || text.empty()) return;
-        placeIn(SpatialReference::fromText(text).withVertical(integerIn(json, names::verticalCode).value_or(0)));
+        const int32_t heights = integerIn(json, names::verticalCode).value_or(0);
+        const SpatialReference known = systemOf(map_.get());
+        // The text leaves out datum shifts and the unit of heights without a code, which the known map may have.
+        if (text.empty() || (text == known.prjText() && heights == known.verticalCode())) return;
+        placeIn(SpatialReference::fromText(text).withVertical(std::max(heights, 0)));
     }
 
     struct Support {
@@ -554,7 +556,6 @@ private:
     const std::string type_;
     const bool isFrame_, isFlat_;
     const SolutionTables& into_;
-    const bool isMapGiven_;
     Ref<ISpatialReference> map_;
     SolutionTable images_;
     std::optional<ResultTable> points_;

@@ -20,8 +20,8 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
                                         const BlockToAdjust& block, const AdjustmentOptions& asked,
                                         const SolutionTables& solution);
 
-// Loads the file that an engine has written. Without a known map, its places are in the one that the file tells, or
-// else in that of the table of points.
+// Loads the file that an engine has written. Its places are in the map that it tells, or else in the given one, or else
+// in that of the table of points.
 void loadSolution(const std::string& path, const std::string& type, const AdjustmentOptions& options,
                   const SpatialReference& map, const SolutionTables& into, ITrackCancel* cancel);
 
