@@ -131,9 +131,10 @@ void FrameRecord::writeFrame(Json& out, IFrameXform& camera, ISpatialReference* 
         if (const auto local = frame.query<IGeodataXform3D>()) check(local->Transform3D(TransformForward, 1, &at));
         Ref<ISpatialReference> reference;
         check(camera.get_SpatialReference(reference.out()));
-        const SpatialReference map = systemOf(reference.get());
-        if (map.isProjected() && !map.verticalCode()) at.z *= map.unitFactor();  // a map in feet has heights in feet
-        Projection(map, systemOf(gps)).apply(&at.x, &at.y, &at.z, 1);
+        const SpatialReference map = systemOf(reference.get()), degrees = systemOf(gps);
+        // A camera has its height in the unit of its map. Only between two vertical systems, a projection converts it.
+        if (map.isProjected() && !(map.verticalCode() && degrees.verticalCode())) at.z *= map.unitFactor();
+        Projection(map, degrees).apply(&at.x, &at.y, &at.z, 1);
         JsonElement place(out["gps"]);
         place.set("longitude", at.x);
         place.set("latitude", at.y);

@@ -65,10 +65,11 @@ TEST(FrameInfo, TellsItsCameraAndItsPlace) {
     EXPECT_NEAR(both["orientation"]["phi"], -2, 1e-9);
     EXPECT_EQ(both["orientation"]["clockwise"], true);
     EXPECT_EQ(both["cols"], 5995);
-    const auto feet = newReference(SpatialReference::fromText("+proj=utm +zone=33 +units=us-ft +type=crs"));
-    const Ref<IGeodataXform> inFeet = camera("Cam");
-    ASSERT_EQ(inFeet->putref_SpatialReference(feet.get()), S_OK);
-    EXPECT_NEAR(told(frame(7, inFeet), shape("f", 4326))["gps"]["altitude"], 1200 * 1200 / 3937.0, 1e-6);
+    for (const int heights : {0, 6360}) {  // without a vertical system, and above the sea in feet
+        const Ref<IGeodataXform> inFeet = camera("Cam");
+        ASSERT_EQ(inFeet->putref_SpatialReference(newReference(SpatialReference::fromCode(2227, heights)).get()), S_OK);
+        EXPECT_NEAR(told(frame(7, inFeet), shape("f", 4326))["gps"]["altitude"], 1200 * 1200 / 3937.0, 1e-6) << heights;
+    }
 
     const Json frameAlone = told(info, shape("f")), raster = told(info, nullptr);
     EXPECT_EQ(frameAlone["uri"], "/flights/7/a.tif");
