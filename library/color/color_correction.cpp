@@ -191,6 +191,10 @@ public:
         usesTarget_ = true;
         return S_OK;
     }
+    HRESULT put_TargetRasterOID(int32_t id) override {
+        input_.target = nullptr;
+        return ColorSettingsPart::put_TargetRasterOID(id);
+    }
     HRESULT get_TargetRasterDataset(IUnknown** dataset) override {
         if (!dataset) return E_POINTER;
         *dataset = nullptr;

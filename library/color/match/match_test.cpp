@@ -269,6 +269,13 @@ TEST_F(MatchTest, AnOldBalanceIsNoPartOfTheMatch) {
         check(correction->putref_TargetRasterDataset(open("i0.tif").get()));
         ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
         EXPECT_EQ(corrected(), alone) << method;
+
+        Ref<IUnknown> target;
+        Bstr name;
+        check(correction->put_TargetRasterOID(2));
+        check(correction->get_TargetRasterDataset(target.out()));
+        check(target.query<IRasterDataset>()->get_CompleteName(name.out()));
+        EXPECT_TRUE(name.str().ends_with("OBJECTID=2")) << name.str();
     }
 }
 
