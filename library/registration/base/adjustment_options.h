@@ -41,8 +41,11 @@ public:
 
     // The options for an engine, in which "&" and "|" separate them, too.
     std::vector<std::pair<std::string, std::string>> forEngine() const {
-        std::vector<std::pair<std::string, std::string>> all = pairs(";&|");
-        std::erase_if(all, [](const auto& pair) { return pair.first.starts_with('_'); });
+        std::vector<std::pair<std::string, std::string>> all;
+        for (auto& pair : pairs(";&|")) {
+            const auto isSame = [&](const auto& known) { return equalNoCase(known.first, pair.first); };
+            if (!pair.first.starts_with('_') && std::ranges::none_of(all, isSame)) all.push_back(std::move(pair));
+        }
         return all;
     }
 

@@ -15,8 +15,7 @@ TEST(AdjustmentOptions, AreReadByNameAndHandedOn) {
     EXPECT_EQ(options.text("x"), "1&y=2");
     options.add("batch", "true");
     const std::vector<std::pair<std::string, std::string>> handedOn{
-        {"bpf", "TRUE"}, {"Camera", "1"},         {"x", "1"},       {"y", "2"},
-        {"camera", "7"}, {"maxResidual", "2.5m"}, {"batch", "true"}};
+        {"bpf", "TRUE"}, {"Camera", "1"}, {"x", "1"}, {"y", "2"}, {"maxResidual", "2.5m"}, {"batch", "true"}};
     EXPECT_EQ(options.forEngine(), handedOn);
     AdjustmentOptions empty;
     empty.add("a", "");
