@@ -212,10 +212,10 @@ private:
         });
     }
 
-    // Solves for the coefficients of all polynomials, with the points eliminated. x and y have the same equations.
     // What all points add to the equations of two images. A list of single entries would need gigabytes.
     using PairBlocks = std::map<std::pair<int32_t, int32_t>, Eigen::MatrixXd>;
 
+    // Solves for the coefficients of all polynomials, with the points eliminated. x and y have the same equations.
     void solvePolynomials(int round) {
         const Eigen::Index size = shifts_.rows();
         std::vector<Eigen::Triplet<double>> entries;
