@@ -562,12 +562,15 @@ TEST_F(RasterCommands, MosaicMergesWithWhatIsThere) {
     const std::vector<uint8_t> before = pixelsIn(target);
     const std::string source = ramp("source.tif", 20, 30, 500100, 5500000);  // columns 10 to 29 of the target
     const std::vector<uint8_t> fresh = pixelsIn(source);
+    // Elevation models tell where their heights begin, and few targets do. Their cells lie in the same map.
+    const SpatialReference withHeights = SpatialReference::fromCode(32633, SpatialReference::ellipsoidalHeights);
+    const Variant extent(newEnvelope(area, newReference(withHeights).get()));
     for (const int32_t rule : {1, 2, 3, 4, 5, 7}) {
         std::filesystem::remove(target);
         ramp("target.tif", 40, 30);
         ASSERT_EQ(run("Mosaic", {{"Raster", source},
                                  {"OutputURI", target},
-                                 {"Extent", envelope(area)},
+                                 {"Extent", extent},
                                  {"Width", 40},
                                  {"Height", 30},
                                  {"MosaicOperator", rule}}),

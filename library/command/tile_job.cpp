@@ -79,7 +79,8 @@ std::optional<OutputTile> outputOfTile(const Args& args) {
         fail(E_INVALIDARG, "Tiles are written into a file, and " + completeName(dataset.get()) + " is none.");
     const auto info = output.file->info();
     const SpatialReference wanted = systemOf(tile.reference.get());
-    if (wanted.isKnown() && info->reference.isKnown() && !wanted.sameAs(info->reference))
+    if (wanted.isKnown() && info->reference.isKnown() &&
+        !wanted.sameAs(info->reference, SpatialReference::exceptHeights))
         fail(E_INVALIDARG, "The tile is in another spatial reference than its output.");
 
     const GridGeometry whole = info->grid();
