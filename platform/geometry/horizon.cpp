@@ -8,10 +8,8 @@
 #include <numbers>
 
 namespace vexa {
-namespace {
 
-// The longitude of the projection's central meridian, in degrees.
-double centralLongitude(const SpatialReference& reference) {
+Coord originOf(const SpatialReference& reference) {
     PJ_CONTEXT* proj = projContext();
     const SpatialReference flat = reference.withVertical(0);
     // Systems with a datum shift (bound CRS) would return that shift instead of the projection, so the system inside is
@@ -20,16 +18,21 @@ double centralLongitude(const SpatialReference& reference) {
                                                                         : nullptr);
     const PjPtr conversion(proj_crs_get_coordoperation(proj, inner ? inner.get() : flat.handle()));
     const int count = conversion ? proj_coordoperation_get_param_count(proj, conversion.get()) : 0;
-    for (int i = 0; i < count; ++i) {
-        const char* name = nullptr;
-        double value = 0, factor = 0;
-        if (proj_coordoperation_get_param(proj, conversion.get(), i, &name, nullptr, nullptr, &value, nullptr, &factor,
-                                          nullptr, nullptr, nullptr, nullptr) &&
-            std::string_view(name).find("ongitude") != std::string_view::npos)
-            return value * factor * 180 / std::numbers::pi;
-    }
-    return 0;
+    const auto firstOf = [&](std::string_view kind) {
+        for (int i = 0; i < count; ++i) {
+            const char* name = nullptr;
+            double value = 0, factor = 0;
+            if (proj_coordoperation_get_param(proj, conversion.get(), i, &name, nullptr, nullptr, &value, nullptr,
+                                              &factor, nullptr, nullptr, nullptr, nullptr) &&
+                std::string_view(name).find(kind) != std::string_view::npos)
+                return value * factor * 180 / std::numbers::pi;
+        }
+        return 0.0;
+    };
+    return {firstOf("ongitude"), firstOf("atitude")};
 }
+
+namespace {
 
 // Tests the world in cells of two degrees. A cell is valid when its corners can be projected there and back, and their
 // mean lies close to the projected centre.
@@ -103,7 +106,7 @@ Turn findTurn(const SpatialReference& reference) {
     // y.
     const SpatialReference flat = reference.withVertical(0);
     const Projection projection(flat.geographic().inDegrees(), flat);
-    const double middle = centralLongitude(reference);
+    const double middle = originOf(reference).x;
     Coord p[] = {{middle, 0}, {middle + 30, 0}, {middle + 60, 0}, {middle, 50}, {middle + 60, 50}};
     projection.apply(p);
     const double step = p[1].x - p[0].x, close = std::fabs(step) * 1e-6;
@@ -121,7 +124,7 @@ Horizon horizonOf(const SpatialReference& reference) {
 }
 
 double leftLongitudeOf(const SpatialReference& reference) {
-    const double middle = reference.isProjected() ? cached<double, centralLongitude>(reference) : 0;
+    const double middle = reference.isProjected() ? cached<Coord, originOf>(reference).x : 0;
     return wrappedLongitude(middle - 180);
 }
 
@@ -141,7 +144,7 @@ bool wrapsAround(const SpatialReference& reference, double xMin, double xMax, do
 bool isTornAround(const SpatialReference& reference, double xMin, double xMax, double cellWidth) {
     if (!reference.isProjected() || turnOf(reference)) return false;
     const SpatialReference flat = reference.withVertical(0);
-    const double middle = centralLongitude(reference);
+    const double middle = originOf(reference).x;
     constexpr double edge = 1e-7;
     Coord ends[] = {{middle - 180 + edge, 0}, {middle + 180 - edge, 0}, {middle - 90, 0}, {middle + 90, 0}};
     Projection(flat.geographic().inDegrees(), flat).apply(ends);

@@ -13,6 +13,8 @@ struct Horizon {
 };
 // The horizon is computed once for each reference and cached. It is empty for references that aren't projected.
 Horizon horizonOf(const SpatialReference& reference);
+// Where a projection has its origin, in degrees: its central meridian and the latitude that it is made for.
+Coord originOf(const SpatialReference& reference);
 // The `left` of the projection's horizon, without computing the valid area.
 double leftLongitudeOf(const SpatialReference& reference);
 

@@ -487,7 +487,8 @@ private:
 };
 
 // The area in which a reference is used, in degrees; xMax may be above 180. Maps that users define don't tell it: for
-// them it is a place around the origin of their coordinates.
+// them it is a region around the origin of their projection, but not around a pole, where degrees of longitude have no
+// length. The region is larger than most countries, as such a map may also show the whole earth.
 Box2 usedArea(const SpatialReference& system) {
     constexpr Box2 earth{-180, -90, 180, 90};
     if (auto area = system.areaOfUse()) {
@@ -495,8 +496,9 @@ Box2 usedArea(const SpatialReference& system) {
         return *area;
     }
     if (!system.isProjected()) return earth;
-    const Coord at = Projection(system.withVertical(0), system.geographic().inDegrees()).apply(Coord{});
-    return std::isfinite(at.x + at.y) ? Box2{at.x - 1, at.y - 1, at.x + 1, at.y + 1} : earth;
+    const Coord origin = originOf(system);
+    const double latitude = std::clamp(origin.y, -75.0, 75.0);
+    return {origin.x - 20, latitude - 20, origin.x + 20, latitude + 20};
 }
 
 // The centre of the smaller area of use, for callers without an extent. Both references are valid there, as a rule.

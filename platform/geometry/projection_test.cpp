@@ -294,11 +294,18 @@ TEST(Projection, MeasuresCellsWhereTheyAreWhole) {
         ASSERT_TRUE(ProjectCellSize(width, height, degrees, SpatialReference::fromCode(map)));
         EXPECT_NEAR(width, 111319, 1) << map;
     }
-    // A map that a user has defined is measured around the origin of its coordinates.
+    // Maps that users have defined are measured around the origin of their projection, wherever 0, 0 lies.
+    for (const char* map : {"+proj=tmerc +lon_0=150", "+proj=utm +zone=33 +south", "+proj=stere +lat_0=-90 +lat_ts=-75",
+                            "+proj=laea +lat_0=52 +lon_0=10 +x_0=4321000 +y_0=3210000"}) {
+        width = height = 100;
+        const SpatialReference own = SpatialReference::fromText(std::string(map) + " +datum=WGS84 +type=crs");
+        ASSERT_TRUE(ProjectCellSize(width, height, own, degrees));
+        EXPECT_NEAR(height, 0.0009, 1e-5) << map;
+    }
     width = height = 100;
-    const SpatialReference own = SpatialReference::fromText("+proj=tmerc +lon_0=150 +datum=WGS84 +type=crs");
-    ASSERT_TRUE(ProjectCellSize(width, height, SpatialReference::fromCode(3857), own));
-    EXPECT_NEAR(width, 100, 1);
+    const SpatialReference earth = SpatialReference::fromText("+proj=eqc +R=6371007 +type=crs");
+    ASSERT_TRUE(ProjectCellSize(width, height, earth, SpatialReference::fromCode(2193)));
+    EXPECT_NEAR(height, 100, 1) << "measured in New Zealand";
 }
 
 // The cell size must not depend on where in the area the pole lies.
