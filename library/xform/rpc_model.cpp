@@ -207,9 +207,11 @@ RpcModel RpcModel::fitPlain(std::span<const WKSPointZ> ground, std::span<const C
         fitRatio(all, ratios, error * std::sqrt(static_cast<double>(count)) / scaling.scale, coefficients);
     };
     // The points are expected to be right within a pixel. If they aren't, as in radar images where the scale of ranges
-    // changes, the damping has to allow for larger errors.
+    // changes, the damping has to allow for larger errors. A fit that follows them shows only a part of them. More
+    // damping than that would spoil the fit of small images.
     double missed = INFINITY;
-    for (const double error : {1, 10}) {
+    for (const bool isAgain : {false, true}) {
+        const double error = isAgain ? std::min(10.0, 2 * missed) : 1;
         solve(line, &Coord::y, error, model.values.data() + 10);
         solve(sample, &Coord::x, error, model.values.data() + 50);
         std::vector<WKSPointZ> moved = from;

@@ -81,6 +81,13 @@ TEST(RpcModel, FitsAScannerAndLeadsBack) {
         const Pairs beside = pairs(12, 2, 500);
         EXPECT_LT(worstOff(RpcModel::fit(measured.ground, measured.image), beside), 3 * error) << error;
     }
+    // In an image of some 60 pixels, errors are large beside the image, but the fit averages over many points.
+    Pairs small = pairs(18, 7, 500), exact = small;
+    for (size_t i = 0; i < small.image.size(); ++i) {
+        exact.image[i] = {exact.image[i].x / 100, exact.image[i].y / 100};
+        small.image[i] = {exact.image[i].x + 1.5 * std::sin(i * 7.3), exact.image[i].y + 1.5 * std::sin(i * 3.7)};
+    }
+    EXPECT_LT(worstOff(RpcModel::fit(small.ground, small.image), exact), 1.5);
 }
 
 TEST(RpcModel, RefusesWhatSettlesNoModel) {
