@@ -52,6 +52,12 @@ TEST_F(CamerasOfFiles, AreKnownByTheirExif) {
     ASSERT_EQ(cameras->GetModels(Bstr("canon eos 5D m"), models.out()), S_OK);
     EXPECT_EQ(valuesOf(models.get()),
               (std::vector<std::string>{"Canon EOS 5D Mark II", "Canon EOS 5D Mark III", "Canon EOS 5D Mark IV"}));
+    Ref<IStringArray> makes;
+    ASSERT_EQ(cameras->GetMakes(makes.out()), S_OK);
+    for (const std::string& make : valuesOf(makes.get())) {
+        ASSERT_EQ(cameras->GetModels(Bstr(make), models.out()), S_OK);
+        EXPECT_FALSE(valuesOf(models.get()).empty()) << make;
+    }
 }
 
 }  // namespace

@@ -119,9 +119,13 @@ public:
         return guarded([&] {
             const std::string prefix = bstrToUtf8(makePrefix);
             std::vector<std::string> texts;
+            const auto begins = [&](const std::string& text) {
+                return equalNoCase(text.substr(0, prefix.size()), prefix);
+            };
+            // A name may begin with a shorter form of the make ("NIKON" for "NIKON CORPORATION").
             for (const auto& [name, index] : database_.names())
-                if (equalNoCase(name.substr(0, prefix.size()), prefix))
-                    texts.push_back(database_.cameras()[index].model);
+                if (const auto& camera = database_.cameras()[index]; begins(name) || begins(camera.make))
+                    texts.push_back(camera.model);
             return give(models, newStringArray(texts));
         });
     }
