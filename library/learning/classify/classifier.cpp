@@ -114,7 +114,7 @@ public:
 
     void features(ICursor* cursor) {
         GridGeometry grid = gridOf(raster_.get());
-        const bool isWhole = args_.flag("ImageSpace") || finder_.processesWholeImage(grid);
+        const bool isWhole = isAsTaken() || finder_.processesWholeImage(grid);
         const bool isFixed = finder_.number("CropSizeFixed", 1) == 1;
         const int32_t wide = finder_.number("tx", 0), high = finder_.number("ty", 0);
         if (!isWhole && (wide < 1 || high < 1)) fail(E_INVALIDARG, "The function doesn't say how large a chip is.");
@@ -173,9 +173,11 @@ public:
     }
 
 private:
+    // Orthophotos, for example, only have their place on the map, even if the caller asks for images as they were taken.
+    bool isAsTaken() const { return args_.flag("ImageSpace") && !systemOf(reference_.get()).isKnown(); }
     Box2 asked() const {
         const auto extent = args_.object<IEnvelope>("Extent");
-        return args_.flag("ImageSpace") ? boxOf(extent.get()) : boxIn(extent.get(), reference_.get());
+        return isAsTaken() ? boxOf(extent.get()) : boxIn(extent.get(), reference_.get());
     }
 
     // The parts of a feature inside of the area: each outer ring by itself, without its holes.

@@ -136,7 +136,7 @@ TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
         }
         features.insert({0, {"far away"}, square(5000, 5000, 12)});
         schema.fields = {{"Owner"}, {"Class"}, {"Confidence", FieldType::real}};
-        for (const char* name : {"Classes0", "Classes1", "Classes8"}) base.createTable(name, schema);
+        for (const char* name : {"Classes0", "Classes1", "Classes2", "Classes8"}) base.createTable(name, schema);
     }
     const auto table = [&](const std::string& name) {
         return newTable(Database::open(path("found.gpkg"), Database::write).table(name));
@@ -147,8 +147,13 @@ TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
     set("ClassLabelFieldName", Variant("Class"));
     const auto sized = make<MainClass>();
     sized->state.fixed = 0;
-    for (const auto& [workers, finder] :
-         {std::pair{0, raster}, {8, raster}, {1, over(openDataset(path("a.tif")), sized.query<IUnknown>())}}) {
+    const auto album = make<Album>();  // asks for images as they were taken, but this one only lies on the map
+    album->inImageSpace = true;
+    album->rasters = {raster};
+    for (const auto& [workers, finder] : {std::pair{0, raster},
+                                          {8, raster},
+                                          {1, over(openDataset(path("a.tif")), sized.query<IUnknown>())},
+                                          {2, over(openDataset(path("a.tif")), Ref<ITableFunction>(album))}}) {
         SCOPED_TRACE(workers);
         const Ref<ITable> classes = table("Classes" + std::to_string(workers));
         check(helper_->put_InstanceCount(workers));
