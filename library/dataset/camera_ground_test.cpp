@@ -1,5 +1,6 @@
 // Cameras over an elevation raster in a file: a plain at 100 m with a ridge of 1000 m to the east of them.
 #include <vexa/camera.h>
+#include <vexa/image_space.h>
 #include <vexa/satellite.h>
 #include <vexa/xforms.h>
 
@@ -104,6 +105,21 @@ TEST_F(CameraGround, IsMetWhereARayFirstMeetsIt) {
     EXPECT_NEAR(tops[500], 500 - 500.5 / std::tan(0.2618) * std::tan(3 / 57.3), 5) << "rays that rise aren't followed";
     check(camera->SetPlatformPosition(west + 0.1, 46.2, 1500));
     EXPECT_LT(horizon(90), 0);
+}
+
+// The map is in degrees: a pixel that was taken for one would leave no heights.
+TEST_F(CameraGround, IsPreparedForPixelsOfTheImage) {
+    const auto camera = create<ICameraXform>(classes::CameraXform);
+    check(camera->SetCameraGeometry(1001, 1001, 0, 0));
+    place(*camera);
+    const auto sensor = camera.query<ISensorXform2>();
+    check(sensor->putref_DEM(dem.get()));
+    const auto space = create<IImageCoordinateSystem>(classes::ImageCoordinateSystem);
+    check(space->putref_GeodataXform(camera.query<IGeodataXform>().get()));
+    check(space->PrepareXform(1, 1, newEnvelope({100, -950, 900, -600}, space.get()).get()));
+    WKSPointZ middle{500, -500, -9999};
+    ASSERT_EQ(sensor->ImageToMap(1, &middle), S_OK);
+    EXPECT_NEAR(middle.x, ridge, size);
 }
 
 TEST_F(CameraGround, IsKnownToVideo) {

@@ -138,8 +138,16 @@ public:
             const Ref<IEnvelope> area = copyOf(Ref<IEnvelope>(extent));
             Ref<ISpatialReference> own;
             check(extent->get_SpatialReference(own.out()));
-            if (cellWidth > 0 && cellHeight > 0)
-                ProjectCellSize(cellWidth, cellHeight, systemOf(own.get()), systemOf(map.get()), boxOf(extent));
+            if (cellWidth > 0 && cellHeight > 0) {
+                if (own.query<IImageCoordinateSystem>()) {  // no projection knows the size of pixels on the ground
+                    const CellSize cell =
+                        cellSizeThrough(*state.xform, TransformForward, {cellWidth, cellHeight}, boxOf(extent), true);
+                    cellWidth = cell.width;
+                    cellHeight = cell.height;
+                } else {
+                    ProjectCellSize(cellWidth, cellHeight, systemOf(own.get()), systemOf(map.get()), boxOf(extent));
+                }
+            }
             if (map && own) check(area->Project(map.get()));
             const Box2 box = boxOf(area.get());
             if (cellWidth == 0 || cellHeight == 0) cellWidth = cellHeight = std::min(box.width(), box.height()) / 512;
