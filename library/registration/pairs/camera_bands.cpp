@@ -29,9 +29,10 @@ constexpr std::array<Coord, 4> corners{{{0, 0}, {500, 0}, {500, -500}, {0, -500}
 
 std::string keyOf(const Ref<IUnknown>& dataset, const char* name) {
     const auto properties = dataset.query<IRasterKeyProperties>();
-    Variant value;
-    return properties && !failed(properties->GetProperty(Bstr(name), value.out())) && value.type() == VT_BSTR
-               ? value.text()
+    Variant value, text;  // flights may have numbers for names
+    return properties && !failed(properties->GetProperty(Bstr(name), value.out())) &&
+                   !failed(VariantChangeType(text.out(), &value.get(), VT_BSTR))
+               ? text.text()
                : "";
 }
 

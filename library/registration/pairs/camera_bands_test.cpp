@@ -15,14 +15,14 @@ const Attached attached;
 class CameraBands : public TestFolder {};
 
 // Four lenses side by side, rotated a little. The third band is a negative. Another camera with a single lens flew
-// along.
+// along, and a flight over water, which shows nothing to align by and mustn't be aligned like the others.
 TEST_F(CameraBands, AreBroughtOntoEachOther) {
     constexpr int32_t columns = 900, rows = 700, bands = 4;
     const std::array<Affine, bands> truth{Affine{}, Affine{1.002, 0.004, 12.3, -0.004, 1.002, -7.6},
                                           Affine{0.998, -0.01, -21.4, 0.01, 0.998, 15.2},
                                           Affine{1, 0, 3.5, 0, 1, 0.25}};
     std::vector<std::string> paths;
-    for (int image = 0; image < 3; ++image) {
+    for (int image = 0; image < 4; ++image) {
         std::vector<OwnedPlane> owned;
         std::vector<Plane> planes;
         for (int32_t band = 0; band < (image == 2 ? 1 : bands); ++band) {
@@ -36,7 +36,8 @@ TEST_F(CameraBands, AreBroughtOntoEachOther) {
                     const Coord at = back({double(column), double(row)});
                     const double value =
                         TestBlock::colourAt({TestBlock::east + at.x * 0.2, TestBlock::north - at.y * 0.2, 0}, band);
-                    view.at(column, row) = static_cast<uint8_t>(band == 2 ? 230 - 180 * value : 20 + 200 * value);
+                    view.at(column, row) =
+                        image == 3 ? 20 : static_cast<uint8_t>(band == 2 ? 230 - 180 * value : 20 + 200 * value);
                 }
         }
         paths.push_back(path("camera" + std::to_string(image) + ".tif"));
@@ -48,6 +49,7 @@ TEST_F(CameraBands, AreBroughtOntoEachOther) {
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);
         check(dataset->OpenFromFile(Bstr(paths.back())));
         check(dataset.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(testCamera(image).get()));
+        if (image == 3) check(dataset.query<IRasterKeyProperties>()->SetProperty(Bstr("FlightID"), Variant(7)));
     }
     const auto city = create<IMosaicDataset>(classes::MosaicDataset);
     Ref<IStringArray> refused, reasons;
@@ -59,8 +61,9 @@ TEST_F(CameraBands, AreBroughtOntoEachOther) {
 
     const Job job({}, newPropertySet(), nullptr);
     const auto results = objectsOf<IPropertySet>(alignCameraBands(job, catalog.get(), nullptr).get());
-    ASSERT_EQ(results.size(), 3u);
+    ASSERT_EQ(results.size(), 4u);
     EXPECT_EQ(property(results[1].get(), "Quality", -1.0), 1);
+    EXPECT_TRUE(property(results[3].get(), "Quality").empty());
     const CatalogImages images(catalog.get());
     EXPECT_EQ(pixelsBehind(Variant(images[2].dataset()))->shape()->bands.size(), 1u);
     EXPECT_EQ(numberOf(images[0].value("BandAlignmentQuality")), 1);
@@ -75,7 +78,7 @@ TEST_F(CameraBands, AreBroughtOntoEachOther) {
         }
     }
     // An image is aligned only once.
-    EXPECT_EQ(objectsOf<IPropertySet>(alignCameraBands(job, catalog.get(), nullptr).get()).size(), 1u);
+    EXPECT_EQ(objectsOf<IPropertySet>(alignCameraBands(job, catalog.get(), nullptr).get()).size(), 2u);
 }
 
 }  // namespace
