@@ -149,6 +149,13 @@ TEST(Records, StayTogetherOrNotAtAll) {
     EXPECT_EQ(points.table().count(ofPoint(99999)), 0);
     EXPECT_EQ(points.table().count({.where = "Status = 0 AND V1 IS NULL"}), 1);
     EXPECT_THROW(OrientationTable(table.get(), {"Omega"}), Failure);
+
+    Table imported = Database::inMemory().createTable(
+        "Angles", {.fields = {{"ImageID", FieldType::text}, {"Omega", FieldType::text}, {"Kappa", FieldType::text}}});
+    imported.insert({.values = {"3", "0.5", ""}});
+    const auto angles = orientationsOf(newTable(imported).get());
+    EXPECT_EQ(angles.at(3).omega, 0.5);
+    EXPECT_TRUE(std::isnan(angles.at(3).kappa));
 }
 
 }  // namespace

@@ -31,7 +31,11 @@ namespace vexa {
 
 namespace record {
 
-inline void read(const Value& value, double& to) { to = isNull(value) ? NAN : numberOf(value); }
+inline void read(const Value& value, double& to) {
+    // Tables that were imported from text files have empty texts where a number is missing.
+    const auto* text = std::get_if<std::string>(&value);
+    to = isNull(value) || (text && text->empty()) ? NAN : numberOf(value);
+}
 template<std::integral T> void read(const Value& value, T& to) {
     if (isNull(value)) return;
     const double number = numberOf(value);
