@@ -1,22 +1,18 @@
 #include "color/correction_record.h"
 
+#include "platform/core/test_locale.h"
+
 #include <gtest/gtest.h>
 
-#include <clocale>
-#include <cstdlib>
 #include <cstring>
-#include <filesystem>
+#include <optional>
 #include <random>
 
 namespace vexa {
 
 // The bytes are exactly those that other programs read, also under a locale with decimal commas.
 TEST(CorrectionRecord, IsStoredInOneWay) {
-    const std::string folder = testing::TempDir() + "vexa_locales";
-    std::filesystem::create_directories(folder);
-    const std::string make = "localedef -i de_DE -f UTF-8 '" + folder + "/de_DE.UTF-8' 2>/dev/null";
-    const bool isMade = std::system(make.c_str()) <= 256 && setenv("LOCPATH", folder.c_str(), 1) == 0;
-    const char* const comma = isMade ? std::setlocale(LC_ALL, "de_DE.UTF-8") : nullptr;
+    std::optional<CommaLocale> commas(std::in_place);
     LevelMap map(PT_U8, 3);
     for (int level = 0; level < 256; ++level) map.set(1, level, 255 - level);
     const std::vector<ValueRange> bands{{0, 255}, {1.5, 250.5}, {7, 8}};
@@ -25,10 +21,7 @@ TEST(CorrectionRecord, IsStoredInOneWay) {
         CorrectionRecord::of(CorrectionRecord::parameters, {.balanceMethod = 1, .gamma = 2.5}, PT_F32, {0.2, 0.9},
                              std::vector<ValueRange>{{0.2, 0.9}})
             .pack();
-    std::setlocale(LC_ALL, "C");
-    unsetenv("LOCPATH");
-    std::filesystem::remove_all(folder);
-    if (!comma) std::puts("There is no locale with commas on this machine.");
+    commas.reset();
 
     ASSERT_EQ(bytes.size(), 885U);
     const std::vector<int32_t> words{16, 5, 1, 3, 0, 3, 256, 0, 0, 255, 0, 1, 7, 255, 251, 8};

@@ -1,5 +1,6 @@
 #include "platform/com/error.h"
 #include "platform/core/file.h"
+#include "platform/core/test_locale.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/shapefile.h"
 
@@ -509,6 +510,7 @@ TEST_F(DbfChanges, ShapefilesOfOthersKeepAllThatIsWrittenOrRefuseIt) {
     OGR_Fld_Destroy(name);
     OGR_Fld_Destroy(area);
     GDALClose(file);
+    const CommaLocale commas;
     Table table = openShapefile(shapes);
     // Too many digits beside the column's 11 decimals.
     table.insert({.values = {"M\u00FCll", 12345678.5}, .shape = pointShape({1, 0})});

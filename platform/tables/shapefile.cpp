@@ -152,10 +152,10 @@ struct Column {
     bool operator==(const Column& other) const { return name == other.name; }
 
     // GDAL rewrites all numbers of a row and cuts those that are too long. Losing decimals is acceptable, losing digits
-    // before the point isn't.
+    // before the point isn't. The point is a comma where the host's locale has one.
     void check(double number) const {
         const std::string text = CPLSPrintf("%.*f", decimals, number);
-        if (width > 0 && std::min(text.find('.'), text.size()) > static_cast<size_t>(width))
+        if (width > 0 && std::min(text.find_first_of(".,"), text.size()) > static_cast<size_t>(width))
             fail(E_INVALIDARG, "The value " + numberText(number) + " doesn't fit the field " + name + ".");
     }
 
