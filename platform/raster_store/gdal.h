@@ -94,8 +94,8 @@ private:
 // Lets GDAL compress and decompress TIFF blocks with several threads, or with one if `wanted` is false. This holds for
 // files that the calling thread opens, creates or copies as long as the object lives.
 //
-// Such files bypass GDAL's block cache, as there could be a deadlock otherwise: to make room in the cache, a packing
-// thread may have to write a block of another file, whose owner waits for the packing threads. Without the cache, only
+// Files with packing threads bypass GDAL's block cache, as there could be a deadlock otherwise: to make room in the
+// cache, a packing thread may have to write a block of another file, whose owner waits for the packing threads. Without the cache, only
 // callers that read each block once become faster.
 class PackingThreads {
 public:
