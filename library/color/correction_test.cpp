@@ -109,6 +109,21 @@ TEST(Correction, AddsContrast) {
     }
 }
 
+// The numbers of a model for an image of 200 x 120 cells, with 10 x 6 residuals. Gain and trend are still 0.
+std::vector<double> numbersOfModel(size_t bands) {
+    std::vector<double> c(bands * ColorModel::numbers);
+    c[ColorModel::trend] = 3;
+    c[ColorModel::cellWidth] = c[ColorModel::cellHeight] = 2;
+    c[ColorModel::columns] = 200;
+    c[ColorModel::rows] = 120;
+    c[ColorModel::spacing] = 20;
+    c[ColorModel::residualColumns] = 10;
+    c[ColorModel::residualRows] = 6;
+    c[ColorModel::left] = 1000;
+    c[ColorModel::top] = 2000;
+    return c;
+}
+
 // A local surface, or a model with a trend, with a target that rises to the right and downwards.
 Correction sloping(bool isModel) {
     Correction correction = alongSurface(false);
@@ -118,16 +133,7 @@ Correction sloping(bool isModel) {
     target->surface.means = {60, 0.2, -0.01, 60, 0.2, -0.01};
     correction.target = target;
     if (!isModel) return correction;
-    std::vector<double> c(2 * ColorModel::numbers);
-    c[0] = 3;
-    c[4] = c[5] = 2;
-    c[6] = 200;
-    c[7] = 120;
-    c[8] = 20;
-    c[10] = 10;
-    c[11] = 6;
-    c[12] = 1000;
-    c[13] = 2000;
+    std::vector<double> c = numbersOfModel(2);
     c[16] = 5;
     c[17] = 0.2;
     c[18] = 0.1;
@@ -203,23 +209,14 @@ TEST(Correction, KeepsToItsRange) {
 TEST(Correction, FollowsAModel) {
     Correction correction;
     correction.target = std::make_shared<TargetColors>(TargetColors{.surface = {}, .range = {0, 255}});
-    std::vector<double> c(27);
+    std::vector<double> c = numbersOfModel(1);
     // twice the value plus 10
-    c[0] = 3;
     c[1] = 1;
     c[2] = 2;
     c[3] = 10;
     // From that the trend is subtracted: 5, and half a level for each cell to the right of the middle.
     c[16] = 5;
     c[17] = 0.5;
-    c[4] = c[5] = 2;
-    c[6] = 200;
-    c[7] = 120;
-    c[12] = 1000;
-    c[13] = 2000;
-    c[8] = 20;
-    c[10] = 10;
-    c[11] = 6;
     correction.model.emplace(ColorModel{c, std::vector<float>(60, 3), utm33});
     const OwnedPlane made = corrected(correction, 1, {80, 0, 60, 10}, 1, 50);
     for (int32_t x = 0; x < 60; ++x) EXPECT_EQ(at(made.plane(), x, 2), std::floor(110 - 5 - 0.5 * (x - 20) - 3)) << x;
