@@ -25,6 +25,10 @@ const SpatialReference utm33 = SpatialReference::fromCode(32633);
 
 class MosaicStoreTest : public TestFolder {
 protected:
+    void SetUp() override {
+        TestFolder::SetUp();
+        ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
+    }
     // An image of 600 x 400 cells.
     std::string image(const std::string& name, double left, double top, double cell,
                       const SpatialReference& reference = utm33, const std::vector<std::string>& options = {}) {
@@ -62,7 +66,6 @@ HRESULT codeOf(const std::function<void()>& work) {
 
 // Rows contain the footprints and cell sizes of the images. GDAL reads and changes them, like any other program.
 TEST_F(MosaicStoreTest, AddsImagesThatOtherProgramsSee) {
-    ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     const std::string near = image("near.tif", 500000, 5000000, 2), far = image("far.tif", 501000, 5000000, 4),
                       other = image("other.tif", 15, 45, 0.00001, SpatialReference::fromCode(4326));
     RasterSource::open(far)->buildPyramids(Resampling::nearest, 2);
@@ -113,7 +116,6 @@ TEST_F(MosaicStoreTest, AddsImagesThatOtherProgramsSee) {
 }
 
 TEST_F(MosaicStoreTest, VirtualRastersAreFollowedWhenTheyGrow) {
-    ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     const std::string whole = image("whole.tif", 500000, 5000000, 2), shown = path("shown.vrt");
     saveRaster(*RasterSource::open(whole), path("part.tif"), formatNamed("TIFF"), {.part = CellWindow{0, 0, 300, 400}});
     MosaicStore city = newCity();
@@ -129,7 +131,6 @@ TEST_F(MosaicStoreTest, VirtualRastersAreFollowedWhenTheyGrow) {
 
 // The EXIF data of a photo has the position of the camera. Without a height, it is taken to be 300 m above the ground.
 TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
-    ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     RasterWriter writer(path("photo.tif"), formatNamed("TIFF"), {.columns = 600, .rows = 400});
     writer.finish();
     for (const auto& [name, value] : {std::pair("EXIF_GPSLatitude", "(45) (9) (0)"),
