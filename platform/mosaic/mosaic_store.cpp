@@ -281,6 +281,14 @@ bool isYounger(int64_t secondsOfFile, const Value& correction) {
     return dayZero + static_cast<double>(secondsOfFile) / 86400 >= numberOf(correction);
 }
 
+// Calls work(id, packed record) for all rows with an image.
+template<class Work> void forEachImage(const Table& rows, Work&& work) {
+    const auto raster = static_cast<size_t>(rows.schema().findRaster());
+    Cursor images = rows.search({.fields = "Raster"});
+    for (Row row; images.next(row);)
+        if (const auto* bytes = std::get_if<Blob>(&row.values.at(raster))) work(row.id, *bytes);
+}
+
 struct MissingImage {
     int64_t row = 0, content = 0, time = 0, stamp = 0;
     // Tells whether this is the same file, moved or copied. Copies often lose their time, but two packed files hardly
@@ -518,16 +526,13 @@ private:
     void readCatalog() {
         std::set<Mark> wanted;
         for (const NewImage& image : images_) wanted.insert(image.mark);
-        Cursor items = rows_.search({.fields = "Raster"});
-        for (Row row; items.next(row);) {
-            const auto* bytes = std::get_if<Blob>(&row.values[raster_]);
-            if (!bytes) continue;
-            const ItemRecord image = store_.recordIn(*bytes);
+        forEachImage(rows_, [&](int64_t id, const Blob& packed) {
+            const ItemRecord image = store_.recordIn(packed);
             addCut(cuts_, image.raster);
-            there_.emplace(image.raster.path, row.id);
+            there_.emplace(image.raster.path, id);
             if (Mark mark = markOf(image); wanted.contains(mark) && isGone(image.raster.path))
-                gone_.emplace(std::move(mark), MissingImage{row.id, image.content, image.time, image.stamp});
-        }
+                gone_.emplace(std::move(mark), MissingImage{id, image.content, image.time, image.stamp});
+        });
     }
     void placeFirstTiles() {
         for (const NewImage& image : images_) addCut(cuts_, recordOf(image.row).raster);
@@ -611,12 +616,7 @@ private:
     }
     void keepCorrection(Row& row, ItemRecord& now, const ItemRecord& before, std::vector<int>& changed) {
         now.properties.insert(before.properties.begin(), before.properties.end());
-        if (const auto place = correctAsBefore(now, before, reference_)) {
-            row.shape = place->footprint;
-            row.values[lowest_] = place->finest;
-            row.values[highest_] = place->coarsest;
-            return;
-        }
+        if (const auto place = correctAsBefore(now, before, reference_)) return setPlace(row, *place);
         now.function = functionWithoutCorrection(now);
         now.properties.erase("AdjustmentQuality");
         added_.changed.push_back(
@@ -666,15 +666,12 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
 std::vector<std::string> MosaicStore::removeMissing() {
     std::vector<std::string> removed;
     std::vector<int64_t> rows;
-    const Table images = catalog();
-    const auto raster = static_cast<size_t>(images.schema().findRaster());
-    Cursor items = images.search({.fields = "Raster"});
-    for (Row row; items.next(row);)
-        if (const auto* bytes = std::get_if<Blob>(&row.values.at(raster)))
-            if (const std::string path = recordIn(*bytes).raster.path; isGone(path)) {
-                removed.push_back(path);
-                rows.push_back(row.id);
-            }
+    forEachImage(catalog(), [&](int64_t id, const Blob& packed) {
+        const std::string path = recordIn(packed).raster.path;
+        if (!isGone(path)) return;
+        removed.push_back(path);
+        rows.push_back(id);
+    });
     remove(rows);
     return removed;
 }
@@ -729,12 +726,7 @@ void MosaicStore::leaveOutPoints(int64_t image) {
 
 std::vector<std::string> MosaicStore::images() const {
     std::vector<std::string> paths;
-    const Table rows = catalog();
-    const auto raster = static_cast<size_t>(rows.schema().findRaster());
-    Cursor items = rows.search({.fields = "Raster"});
-    for (Row row; items.next(row);)
-        if (const auto* bytes = std::get_if<Blob>(&row.values.at(raster)))
-            paths.push_back(recordIn(*bytes).raster.path);
+    forEachImage(catalog(), [&](int64_t, const Blob& packed) { paths.push_back(recordIn(packed).raster.path); });
     return paths;
 }
 
@@ -753,19 +745,13 @@ int answerToWriter(const std::string& path) {
 
 bool MosaicStore::followImages(bool waits) {
     std::vector<std::string> changed;
-    {
-        const Table rows = catalog();
-        const int raster = rows.schema().findRaster();
-        FolderNames names;
-        Cursor items = rows.search({.fields = "Raster"});
-        for (Row row; items.next(row);) {
-            const auto* bytes = std::get_if<Blob>(&row.values.at(static_cast<size_t>(raster)));
-            if (!bytes) continue;
-            const ItemRecord item = recordIn(*bytes);
-            if (item.stamp == 0 || !fileExists(item.raster.path)) continue;
-            if (stampOfAll(companionsOf(item.raster.path, &names)) != item.stamp) changed.push_back(item.raster.path);
-        }
-    }
+    FolderNames names;
+    forEachImage(catalog(), [&](int64_t, const Blob& packed) {
+        const ItemRecord image = recordIn(packed);
+        const std::string& path = image.raster.path;
+        if (image.stamp == 0 || !fileExists(path)) return;
+        if (stampOfAll(companionsOf(path, &names)) != image.stamp) changed.push_back(path);
+    });
     if (changed.empty()) return true;
     const int answer = answerToWriter(base_.path());
     if (answer == SQLITE_BUSY && !waits) return false;
