@@ -244,10 +244,7 @@ public:
                 join(width, across, &member == &members_.all.front());
                 join(height, down, &member == &members_.all.front());
             }
-            GridGeometry fitted = GridGeometry::fitted(place_.extent, width, height);
-            fitted.columns = std::max(fitted.columns, 1);
-            fitted.rows = std::max(fitted.rows, 1);
-            settings_ = settingsAt({place_.reference, fitted.extent(), fitted.columns, fitted.rows});
+            settings_ = settingsAt(RasterPlace::fitted(place_.reference, place_.extent, width, height));
             changed();
         });
     }
@@ -615,11 +612,8 @@ private:
             const SpatialReference reference = said.reference.value_or(parts.reference);
             const Box2 area = areaIn(*said.extent, reference);
             const auto [width, height] = parts.cellIn(reference);
-            GridGeometry fitted = GridGeometry::fitted(area, said.columns ? area.width() / *said.columns : width,
-                                                       said.rows ? area.height() / *said.rows : height);
-            fitted.columns = std::max(fitted.columns, 1);
-            fitted.rows = std::max(fitted.rows, 1);
-            said = settingsAt({reference, fitted.extent(), fitted.columns, fitted.rows});
+            said = settingsAt(RasterPlace::fitted(reference, area, said.columns ? area.width() / *said.columns : width,
+                                                  said.rows ? area.height() / *said.rows : height));
         }
         const RasterPlace place = placeOf(parts, said);
         parts.extentsIn(place.reference);

@@ -39,6 +39,14 @@ BandTransforms transformsOf(Ref<IGeodataXform> whole, const SpatialReference& ow
 
 }  // namespace
 
+RasterPlace RasterPlace::fitted(const SpatialReference& reference, const Box2& extent, double cellWidth,
+                                double cellHeight) {
+    GridGeometry cells = GridGeometry::fitted(extent, cellWidth, cellHeight);
+    cells.columns = std::max(cells.columns, 1);
+    cells.rows = std::max(cells.rows, 1);
+    return {reference, cells.extent(), cells.columns, cells.rows};
+}
+
 Box2 PlacedParts::extentIn(const SpatialReference& reference) const {
     Box2 all;
     for (const Box2& one : extentsIn(reference))
@@ -50,10 +58,7 @@ RasterPlace PlacedParts::fittedIn(const SpatialReference& reference) const {
     const Box2 extent = extentIn(reference);
     if (!isArea(extent)) fail(E_FAIL, "The raster can't be shown in this reference.");
     const auto [width, height] = cellIn(reference);
-    GridGeometry fitted = GridGeometry::fitted(extent, width, height);
-    fitted.columns = std::max(fitted.columns, 1);
-    fitted.rows = std::max(fitted.rows, 1);
-    return {reference, fitted.extent(), fitted.columns, fitted.rows};
+    return RasterPlace::fitted(reference, extent, width, height);
 }
 
 Box2 areaIn(const RasterSettings::Area& area, const SpatialReference& reference) {

@@ -16,6 +16,10 @@ struct RasterPlace {
 
     GridGeometry grid() const { return GridGeometry::divided(extent, columns, rows); }
     bool operator==(const RasterPlace&) const = default;
+
+    // The extent with cells of about this size, at least one.
+    static RasterPlace fitted(const SpatialReference& reference, const Box2& extent, double cellWidth,
+                              double cellHeight);
 };
 
 // The parts that a raster is made of: bands, or the images of a mosaic.
