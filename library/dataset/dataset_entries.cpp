@@ -7,6 +7,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/products/sensor_product.h"
@@ -125,19 +126,16 @@ std::vector<DatasetEntry> partsOf(IDatasetName* dataset) {
     if (!name) fail(E_FAIL, "The name can't be opened.");
     check(name->Open(opened.out()));
     check(dataset->get_Name(text.out()));
-    const auto bands = opened.query<IRasterBandCollection>();
-    if (!bands) fail(E_FAIL, "The dataset has no bands.");
-    int32_t count = 0;
-    check(bands->get_Count(&count));
+    if (!opened.query<IRasterBandCollection>()) fail(E_FAIL, "The dataset has no bands.");
     std::vector<DatasetEntry> entries;
     std::set<std::string> names;
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IRasterBand> band;
+    int32_t number = 0;
+    for (const Ref<IRasterBand>& band : bandsIn(opened.get())) {
+        ++number;
         Bstr own;
-        check(bands->Item(i, band.out()));
         check(band->get_BandName(own.out()));
         const bool isFirst = names.insert(own.str()).second;  // the one that this name opens
-        entries.push_back({EntryKind::band, text.str() + "\\" + (isFirst ? own.str() : numberedBand(i + 1))});
+        entries.push_back({EntryKind::band, text.str() + "\\" + (isFirst ? own.str() : numberedBand(number))});
     }
     return entries;
 }

@@ -1,5 +1,7 @@
 // The name of a band: the dataset's name and the band's own, separated by a backslash.
 #include "dataset/basic_raster_name.h"
+#include "platform/core/enumerator.h"
+#include "platform/raster_core/bands_in.h"
 
 namespace vexa {
 namespace {
@@ -118,13 +120,9 @@ public:
     HRESULT SetBandCollection(IRasterBandCollection* bands) override {
         if (!bands) return E_INVALIDARG;
         return guarded([&] {
-            int32_t count = 0;
-            check(bands->get_Count(&count));
             std::vector<Ref<IDatasetName>> names;
-            for (int32_t i = 0; i < count; ++i) {
-                Ref<IRasterBand> band;
+            for (const Ref<IRasterBand>& band : bandsIn(bands)) {
                 Ref<IName> name;
-                check(bands->Item(i, band.out()));
                 check(forward(band, &IDataset::get_FullName, name.out()));
                 names.push_back(name.query<IDatasetName>());
             }

@@ -59,13 +59,7 @@ HRESULT RasterDataset::Clear() {
 HRESULT RasterDataset::AppendBands(IRasterBandCollection* bands) {
     if (!bands) return E_POINTER;
     return guarded([&] {
-        int32_t count = 0;
-        check(bands->get_Count(&count));
-        for (int32_t i = 0; i < count; ++i) {
-            Ref<IRasterBand> band;
-            check(bands->Item(i, band.out()));
-            check(AppendBand(band.get()));
-        }
+        for (const Ref<IRasterBand>& band : bandsIn(bands)) check(AppendBand(band.get()));
     });
 }
 

@@ -8,6 +8,7 @@
 #include "platform/core/messages.h"
 #include "platform/core/moved_folder.h"
 #include "platform/core/path.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "raster/synchronize_description.h"
@@ -222,13 +223,9 @@ private:
         Ref<IPropertySet> metadata;
         vexa::check(forward(dataset, &IMetadata::get_Metadata, metadata.out()));
         const auto raster = dataset.query<IRasterDataset>();
-        const auto all = dataset.query<IRasterBandCollection>();
-        int32_t count = 0;
-        if (!metadata || !raster || !all) return metadata;
-        vexa::check(all->get_Count(&count));
-        std::vector<Ref<IRasterBand>> bands(static_cast<size_t>(count));
-        for (int32_t i = 0; i < count; ++i) vexa::check(all->Item(i, bands[static_cast<size_t>(i)].out()));
-        if (count > 0) vexa::check(describe(raster.get(), bands, SyncMissing, 0, metadata.get()));
+        if (!metadata || !raster) return metadata;
+        const std::vector<Ref<IRasterBand>> bands = bandsIn(raster.get());
+        if (!bands.empty()) vexa::check(describe(raster.get(), bands, SyncMissing, 0, metadata.get()));
         return metadata;
     }
 

@@ -3,6 +3,7 @@
 #include "filter/filter_over.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
@@ -155,13 +156,8 @@ SourceBands withoutTransparent(const SourceBands& image, int32_t opacity) {
     return {std::make_shared<AlphaMaskedImage>(image, opacity), 1, image.count};
 }
 std::vector<int32_t> colorRolesOf(IRaster* raster) {
-    const auto bands = queryAs<IRasterBandCollection>(raster);
-    int32_t count = 0;
-    if (bands) check(bands->get_Count(&count));
     std::vector<int32_t> roles;
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IRasterBand> band;
-        check(bands->Item(i, band.out()));
+    for (const Ref<IRasterBand>& band : bandsIn(raster)) {
         const auto own = implementation<RasterBand>(band.get());
         roles.push_back(own ? own->info().colorRole : 0);
     }

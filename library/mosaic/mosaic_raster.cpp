@@ -14,6 +14,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/persisted.h"
 #include "platform/mosaic/common_descriptions.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/raster_input.h"
 #include "raster/band_place.h"
@@ -682,11 +683,8 @@ private:
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);
         check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
         check(dataset->OpenFromFile(Bstr(nameOf(all))));
-        const auto collection = dataset.query<IRasterBandCollection>();
-        std::vector<Ref<IRasterBand>> bands;
-        for (int32_t i = 0; i < members_.bandCount(); ++i) check(collection->Item(i, bands.emplace_back().out()));
         const RasterSettings said = settings_;
-        placeAnew(std::move(bands), said.xform ? said : settingsAt(place_));
+        placeAnew(bandsIn(dataset.get()), said.xform ? said : settingsAt(place_));
         settings_ = said;  // what a host left open follows from the next members again
     }
 

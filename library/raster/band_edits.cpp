@@ -4,6 +4,7 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/scratch.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
@@ -232,13 +233,8 @@ void RasterBand::commitEdits() {
         uint64_t revision = 0;
     };
     std::vector<Other> others;
-    const auto all = dataset<IRasterBandCollection>();
-    int32_t count = 0;
-    if (all) check(all->get_Count(&count));
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IRasterBand> shown;
-        check(all->Item(i, shown.out()));
-        const Ref<RasterBand> other = implementation<RasterBand>(shown.get());
+    for (const Ref<IRasterBand>& band : bandsIn(dataset_.get())) {
+        const Ref<RasterBand> other = implementation<RasterBand>(band.get());
         if (other && other->open_ == open_ && other->state_ != state_ && other->hasEdits() && !other->isStashing())
             others.push_back({other->number(), other->edits()});
     }

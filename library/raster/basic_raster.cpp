@@ -3,6 +3,7 @@
 #include "platform/com/activation.h"
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/geometry/transformation_choice.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/raster_source.h"
@@ -316,10 +317,8 @@ HRESULT BasicRaster::Item(int32_t index, IRasterBand** band) {
 HRESULT BasicRaster::AppendBands(IRasterBandCollection* bands) {
     if (!bands) return E_POINTER;
     return evaluated([&] {
-        int32_t count = 0;
-        check(bands->get_Count(&count));
         std::vector<Ref<IRasterBand>> all = bands_;
-        for (int32_t i = 0; i < count; ++i) check(bands->Item(i, all.emplace_back().out()));
+        for (Ref<IRasterBand>& band : bandsIn(bands)) all.push_back(std::move(band));
         placeAnew(std::move(all), settings_);
     });
 }

@@ -7,6 +7,7 @@
 #include "platform/com/give.h"
 #include "platform/core/containers.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/raster_info_object.h"
 
 #include <algorithm>
@@ -40,10 +41,9 @@ public:
             TableSchema schema{
                 .idName = "PixelID", .shapeName = "Location", .shape = ShapeKind::point, .reference = shape.reference};
             const auto bands = kept.query<IRasterBandCollection>();
-            for (int32_t i = 0; i < pixels.count; ++i) {
-                Ref<IRasterBand> band;
+            if (!bands) fail(E_FAIL, "The raster doesn't show its bands, so it can't be shown as a table.");
+            for (const Ref<IRasterBand>& band : bandsIn(bands.get())) {
                 Bstr bandName;
-                check(bands->Item(i, band.out()));
                 check(band->get_BandName(bandName.out()));
                 schema.fields.push_back({.name = bandName.str(), .type = FieldType::real});
             }
