@@ -414,24 +414,12 @@ HRESULT RasterDataset::CreateFullRaster(IRaster** raster) {
     });
 }
 
-// The name for which the workspace keeps the description. The raster that a mosaic or a function computes is named anew
-// each time, so that the description belongs to the dataset around it.
-Bstr RasterDataset::describedName() {
+// The raster that a mosaic or a function computes is named anew each time, so that the description belongs to the dataset
+// around it.
+RasterDataset::DescribedData RasterDataset::describedData() {
     Bstr name(ownPath());
     if (isComputedRaster(ownPath())) check(queryAs<IRasterDataset2>(outer())->get_CompleteName(name.out()));
-    return name;
-}
-HRESULT RasterDataset::get_Metadata(IPropertySet** metadata) {
-    if (!metadata) return E_POINTER;
-    *metadata = nullptr;
-    const auto keeper = workspace_.query<IWorkspaceMetadataImpl>();
-    return guarded([&] { return keeper ? keeper->GetMetadata(DatasetRaster, describedName(), metadata) : S_OK; });
-}
-HRESULT RasterDataset::put_Metadata(IPropertySet* metadata) {
-    if (!metadata) return E_POINTER;
-    const auto keeper = workspace_.query<IWorkspaceMetadataImpl>();
-    return guarded(
-        [&] { return keeper ? keeper->PutMetadata(DatasetRaster, describedName(), metadata) : E_NOINTERFACE; });
+    return {DatasetRaster, name.str()};
 }
 HRESULT RasterDataset::Synchronize(int32_t action, int32_t value) {
     return guarded([&] {
@@ -439,19 +427,6 @@ HRESULT RasterDataset::Synchronize(int32_t action, int32_t value) {
         for (size_t i = 0; i < bandList()->size(); ++i) bands.push_back(bandAt(i));
         return synchronizeDescription(queryAs<IRasterDataset2>(outer()).get(), bands, action, value);
     });
-}
-HRESULT RasterDataset::get_CanEditMetadata(VARIANT_BOOL* can) {
-    if (!can) return E_POINTER;
-    *can = VARIANT_TRUE;
-    const auto keeper = workspace_.query<IWorkspaceMetadataEditImpl>();
-    return guarded(
-        [&] { return keeper ? keeper->CanEditMetadata(DatasetRaster, describedName(), can) : E_NOINTERFACE; });
-}
-HRESULT RasterDataset::get_NativeType(INativeType** type) {
-    if (!type) return E_POINTER;
-    *type = nullptr;
-    const auto keeper = workspace_.query<IWorkspaceNativeTypeInfoImpl>();
-    return keeper ? keeper->get_NativeType(DatasetRaster, Bstr(ownPath()), type) : S_FALSE;
 }
 
 }  // namespace vexa

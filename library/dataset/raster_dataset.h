@@ -9,6 +9,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/function_rasters/function_arguments.h"
 #include "raster/band_collection.h"
+#include "raster/key_properties.h"
 #include "raster/raster_band.h"
 #include "raster/raw_blocks.h"
 #include "common/connection_points.h"
@@ -23,10 +24,10 @@ std::recursive_mutex& openDatasets();
 
 class RasterDataset final
     : public Object<RasterDataset, IDataset, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDataset2, IRasterDataset4,
-                    BandCollection, IMetadata, IMetadataEdit, IRasterPyramid, IRasterGeometryOps, IRasterDatasetPrivate,
-                    INativeTypeInfo, ITemporaryDataset, RawBlocks, IRasterKeyProperties, IWorldFileExport,
-                    IWorldFileExport2, IDatasetFileStat3, IDatasetAnalyze, IRasterStorage, IRasterDatasetEdit2,
-                    IRasterDatasetImpl, IKestrowRasterDataset, IArgumentsRevision, ConnectionPointContainer> {
+                    BandCollection, WorkspaceDescription, IRasterPyramid, IRasterGeometryOps, IRasterDatasetPrivate,
+                    ITemporaryDataset, RawBlocks, BandProperties, IWorldFileExport, IWorldFileExport2,
+                    IDatasetFileStat3, IDatasetAnalyze, IRasterStorage, IRasterDatasetEdit2, IRasterDatasetImpl,
+                    IKestrowRasterDataset, IArgumentsRevision, ConnectionPointContainer> {
 public:
     static constexpr Guid clsid = classes::RasterDataset;
     static constexpr auto className = "RasterDataset";
@@ -95,12 +96,7 @@ public:
     HRESULT MakePermanent() override { return permanent_ = true, S_OK; }
     HRESULT MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override;
 
-    // IMetadata, IMetadataEdit, INativeTypeInfo: the workspace stores the descriptions.
-    HRESULT get_Metadata(IPropertySet** metadata) override;
-    HRESULT put_Metadata(IPropertySet* metadata) override;
-    HRESULT Synchronize(int32_t action, int32_t value) override;
-    HRESULT get_CanEditMetadata(VARIANT_BOOL* can) override;
-    HRESULT get_NativeType(INativeType** type) override;
+    HRESULT Synchronize(int32_t action, int32_t value) override;  // of IMetadata
 
     // IRasterPyramid
     HRESULT get_Present(VARIANT_BOOL* present) override;
@@ -118,16 +114,9 @@ public:
     HRESULT putref_Workspace(IWorkspace* workspace) override { return workspace_ = Ref(workspace), S_OK; }
 
     // IRasterKeyProperties
-    HRESULT GetProperty(BSTR name, VARIANT* value) override { return GetBandProperty(name, -1, value); }
-    HRESULT SetProperty(BSTR name, VARIANT value) override { return SetBandProperty(name, -1, value); }
-    HRESULT RemoveProperty(BSTR name) override { return RemoveBandProperty(name, -1); }
-    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
-        return GetAllBandProperties(-1, names, values);
-    }
     HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override;
     HRESULT SetBandProperty(BSTR name, int32_t band, VARIANT value) override;
     HRESULT RemoveBandProperty(BSTR name, int32_t band) override;
-    HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override;
 
     HRESULT Write() override;  // IWorldFileExport, IWorldFileExport2
 
@@ -194,6 +183,9 @@ public:
 protected:
     ULONG innerRelease() override;
     void lastRelease() override;
+    Ref<IWorkspace> describingWorkspace() override { return workspace_; }
+    DescribedData describedData() override;
+    std::map<std::string, Variant> propertiesOfBand(int32_t band) override;
 
 private:
     struct Member {
@@ -216,7 +208,6 @@ private:
     void dropBands();
     std::string ownPath() const;
     std::string ownName() const;
-    Bstr describedName();
     void take(const std::string& path, const std::string& name);
     void enterWorkspace();
     void leaveWorkspace();

@@ -1,8 +1,7 @@
 // The bands of a raster dataset: the list, which callers may change, their pyramids, access to blocks, and key
 // properties.
 #include "dataset/raster_dataset.h"
-#include "platform/com/activation.h"
-#include "platform/core/containers.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/key_properties.h"
 
@@ -147,18 +146,8 @@ HRESULT RasterDataset::SetBandProperty(BSTR name, int32_t band, VARIANT value) {
 HRESULT RasterDataset::RemoveBandProperty(BSTR name, int32_t band) {
     return guarded([&] { setKeyProperty(*file(), bstrToUtf8(name), std::nullopt, band + 1); });
 }
-HRESULT RasterDataset::GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) {
-    if (!names || !values) return E_POINTER;
-    return guarded([&] {
-        const Ref<IStringArray> allNames = newStringArray();
-        const auto allValues = create<IVariantArray>(classes::VariantArray);
-        for (const auto& [name, value] : keyProperties(*file(), band + 1)) {
-            check(allNames->Add(Bstr(name)));
-            check(allValues->Add(value));
-        }
-        give(names, allNames);
-        return give(values, allValues);
-    });
+std::map<std::string, Variant> RasterDataset::propertiesOfBand(int32_t band) {
+    return keyProperties(*file(), band + 1);
 }
 
 }  // namespace vexa

@@ -1,5 +1,5 @@
-// Key properties of a raster over bands: first those that were set on the raster itself, then those of the datasets
-// behind its bands.
+// The common parts of objects with key properties, of the whole raster and of each band. Those of the whole raster are
+// listed as band -1.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -14,7 +14,7 @@
 
 namespace vexa {
 
-class KeyProperties : public IRasterKeyProperties {
+class BandProperties : public IRasterKeyProperties {
 public:
     OBJECT_PART(IRasterKeyProperties);
 
@@ -24,7 +24,28 @@ public:
     HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
         return GetAllBandProperties(-1, names, values);
     }
+    HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override {
+        if (!names || !values) return E_POINTER;
+        return guarded([&] {
+            const Ref<IStringArray> allNames = newStringArray();
+            const auto allValues = create<IVariantArray>(classes::VariantArray);
+            for (const auto& [name, value] : propertiesOfBand(band)) {
+                check(allNames->Add(Bstr(name)));
+                check(allValues->Add(value));
+            }
+            give(names, allNames);
+            return give(values, allValues);
+        });
+    }
 
+protected:
+    virtual std::map<std::string, Variant> propertiesOfBand(int32_t band) = 0;
+};
+
+// Key properties of a raster over bands: first those that were set on the raster itself, then those of the datasets
+// behind its bands.
+class KeyProperties : public BandProperties {
+public:
     HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override {
         if (!value) return E_POINTER;
         *value = {};
@@ -43,39 +64,29 @@ public:
     HRESULT RemoveBandProperty(BSTR name, int32_t band) override {
         return guarded([&] { own_[{band, bstrToUtf8(name)}] = std::nullopt; });
     }
-    HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override {
-        if (!names || !values) return E_POINTER;
-        return guarded([&] {
-            std::map<std::string, Variant> all;
-            int32_t there = band;
-            if (const Ref<IRasterKeyProperties> behind = behindBand(band, there)) {
-                Ref<IStringArray> theirNames;
-                Ref<IVariantArray> theirValues;
-                check(behind->GetAllBandProperties(there, theirNames.out(), theirValues.out()));
-                int32_t i = 0;
-                for (const std::string& name : valuesOf(theirNames.get()))
-                    check(theirValues->get_Element(i++, all[name].out()));
-            }
-            for (const auto& [key, value] : own_) {
-                if (key.first != band) continue;
-                if (value) all[key.second] = *value;
-                else all.erase(key.second);
-            }
-            const Ref<IStringArray> allNames = newStringArray();
-            const auto allValues = create<IVariantArray>(classes::VariantArray);
-            for (const auto& [name, value] : all) {
-                check(allNames->Add(Bstr(name)));
-                check(allValues->Add(value));
-            }
-            give(names, allNames);
-            return give(values, allValues);
-        });
-    }
 
 protected:
     // The object that answers for a band (negative: for the whole raster) and the band's number there; null when there
     // is none.
     virtual Ref<IRasterKeyProperties> behindBand(int32_t band, int32_t& there) = 0;
+
+    std::map<std::string, Variant> propertiesOfBand(int32_t band) override {
+        std::map<std::string, Variant> all;
+        int32_t there = band;
+        if (const Ref<IRasterKeyProperties> behind = behindBand(band, there)) {
+            Ref<IStringArray> names;
+            Ref<IVariantArray> values;
+            check(behind->GetAllBandProperties(there, names.out(), values.out()));
+            int32_t i = 0;
+            for (const std::string& name : valuesOf(names.get())) check(values->get_Element(i++, all[name].out()));
+        }
+        for (const auto& [key, value] : own_) {
+            if (key.first != band) continue;
+            if (value) all[key.second] = *value;
+            else all.erase(key.second);
+        }
+        return all;
+    }
 
 private:
     std::map<std::pair<int32_t, std::string>, std::optional<Variant>> own_;  // nullopt: removed here

@@ -12,6 +12,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/turns.h"
+#include "raster/synchronize_description.h"
 #include "raster/value_table.h"
 
 namespace vexa {
@@ -216,6 +217,21 @@ HRESULT RasterBand::get_Workspace(IWorkspace** workspace) {
     return dataset ? dataset->get_Workspace(workspace) : S_FALSE;
 }
 
+Ref<IWorkspace> RasterBand::describingWorkspace() {
+    Ref<IWorkspace> workspace;
+    return succeeded(get_Workspace(workspace.out())) ? workspace : nullptr;
+}
+// The name is made of path and number, as bands of different rasters may share a name, and a name in a file may be any
+// text.
+RasterBand::DescribedData RasterBand::describedData() {
+    return {DatasetRasterBand, nameOfBand(file()->path(), number())};
+}
+HRESULT RasterBand::Synchronize(int32_t action, int32_t value) {
+    return guarded([&] {
+        const Ref<IRasterBand> self(this);
+        return synchronizeDescription(this, {&self, 1}, action, value);
+    });
+}
 HRESULT RasterBand::get_PropertySet(IPropertySet** properties) {
     if (!properties) return E_POINTER;
     return guarded([&] {

@@ -13,6 +13,7 @@
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/raster_source.h"
 #include "raster/band_transaction.h"
+#include "raster/workspace_description.h"
 
 #include <atomic>
 #include <functional>
@@ -124,9 +125,9 @@ struct BandState {
 
 class RasterBand final
     : public Object<RasterBand, IRasterBand, IRasterBandEdit, IDataset, IRasterProps, IRasterDataset, IGeoDataset2,
-                    IRasterPyramid, INativeTypeInfo, IRawPixels, IRasterBandImpl, IRasterGeometryOps,
-                    IRasterMaskPrivate, IKestrowRasterBand, IRasterBandColormap, IMetadata, IMetadataEdit,
-                    BandTransaction, IPixelSource, IRasterPrjString, IRasterBandValidity> {
+                    IRasterPyramid, IRawPixels, IRasterBandImpl, IRasterGeometryOps, IRasterMaskPrivate,
+                    IKestrowRasterBand, IRasterBandColormap, WorkspaceDescription, BandTransaction, IPixelSource,
+                    IRasterPrjString, IRasterBandValidity> {
 public:
     static constexpr Guid clsid = classes::RasterBand;
     static constexpr auto className = "RasterBand";
@@ -271,12 +272,7 @@ public:
         return guarded([&] { *validity = static_cast<vexaBandValidity>(info().validity); });
     }
 
-    // IMetadata, IMetadataEdit, INativeTypeInfo: the dataset's workspace keeps them.
-    HRESULT get_Metadata(IPropertySet** metadata) override;
-    HRESULT put_Metadata(IPropertySet* metadata) override;
-    HRESULT Synchronize(int32_t action, int32_t value) override;
-    HRESULT get_CanEditMetadata(VARIANT_BOOL* can) override;
-    HRESULT get_NativeType(INativeType** type) override;
+    HRESULT Synchronize(int32_t action, int32_t value) override;  // of IMetadata
 
     HRESULT putref_FirstMask(IUnknown* area) override { return keepMask(0, area); }
     HRESULT get_FirstMask(IGeometry** area) override { return giveMask(0, area); }
@@ -285,6 +281,8 @@ public:
 
 protected:
     RasterBand& editedBand() override;
+    Ref<IWorkspace> describingWorkspace() override;
+    DescribedData describedData() override;
     // A band with an attribute table also answers as a table.
     HRESULT answerOther(const Guid& id, void** out) override;
 
@@ -298,7 +296,6 @@ private:
     std::optional<AttributeTable> likelyValues() const;
     HRESULT keepMask(size_t which, IUnknown* area);
     HRESULT giveMask(size_t which, IGeometry** area);
-    std::string descriptionName();  // the name under which the workspace stores the band's description
     // Another interface of the band's dataset; null for a band without a dataset.
     template<class I> Ref<I> dataset() const { return dataset_.query<I>(); }
     Ref<IGeodataXform> xform();  // from its cells to the map; null when no transform lies between them
