@@ -126,20 +126,14 @@ public:
                 check(forward(band, &IDataset::get_FullName, name.out()));
                 names.push_back(name.query<IDatasetName>());
             }
-            names_ = std::move(names);
-            next_ = 0;
+            names_ = enumerate<IEnumDatasetName>(std::move(names));
         });
     }
-    HRESULT Next(IDatasetName** name) override {
-        if (!name) return E_POINTER;
-        *name = nullptr;
-        return next_ < names_.size() ? give(name, names_[next_++]) : S_FALSE;
-    }
-    HRESULT Reset() override { return next_ = 0, S_OK; }
+    HRESULT Next(IDatasetName** name) override { return names_->Next(name); }
+    HRESULT Reset() override { return names_->Reset(); }
 
 private:
-    std::vector<Ref<IDatasetName>> names_;
-    size_t next_ = 0;
+    Ref<IEnumDatasetName> names_ = enumerate<IEnumDatasetName>();
 };
 REGISTER_CLASS(RasterBandNames);
 

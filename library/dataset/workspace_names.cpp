@@ -3,25 +3,11 @@
 #include "dataset/enum_raster_dataset.h"
 #include "platform/com/give.h"
 #include "platform/com/text.h"
+#include "platform/core/enumerator.h"
 #include "platform/core/path.h"
 
 namespace vexa {
 namespace {
-
-class OneName final : public Object<OneName, IEnumName> {
-public:
-    explicit OneName(Ref<IName> name) : name_(std::move(name)) {}
-    HRESULT Next(IName** name) override {
-        if (!name) return E_POINTER;
-        *name = nullptr;
-        return std::exchange(given_, true) ? S_FALSE : give(name, name_);
-    }
-    HRESULT Reset() override { return given_ = false, S_OK; }
-
-private:
-    const Ref<IName> name_;
-    bool given_ = false;
-};
 
 Ref<IEnumDatasetName> subsetNamesOf(IUnknown* dataset) {
     const auto raster = queryAs<IRasterDatasetName>(dataset);
@@ -88,7 +74,7 @@ HRESULT WorkspaceNames::FindNames(BSTR container, BSTR name, IEnumName** found) 
     return guarded([&] {
         Ref<IDatasetName> one;
         check(FindName(container, name, DatasetAny, one.out()));
-        return one ? give(found, make<OneName>(one.query<IName>())) : S_OK;
+        return one ? give(found, enumerate<IEnumName>({one.query<IName>()})) : S_OK;
     });
 }
 
