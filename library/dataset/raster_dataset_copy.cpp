@@ -40,13 +40,13 @@ HRESULT RasterDataset::CopyTo(IUnknown* target) {
         if (!isEmpty) return check(edit->Mosaic(all.get(), 0)), S_OK;
 
         const auto info = file()->info();
-        const Ref<IGeodataXform> way = xform();
-        if (way) showNative(all, *this, *info);
+        const Ref<IGeodataXform> toMap = xform();
+        if (toMap) showNative(all, *this, *info);
         Ref<ISpatialReference> reference;
         check(get_NativeSpatialReference(reference.out()));
         check(queryAs<IGeoDatasetSchemaEdit>(target)->AlterSpatialReference(reference.get()));
         check(edit->Mosaic(all.get(), 0));
-        if (way) check(queryAs<IGeoDatasetSchemaEdit2>(target)->AlterGeodataXform(way.get()));
+        if (toMap) check(queryAs<IGeoDatasetSchemaEdit2>(target)->AlterGeodataXform(toMap.get()));
         Ref<ITable> table;
         check(get_AttributeTable(table.out()));
         if (table) check(edit->AlterAttributeTable(table.get()));

@@ -198,16 +198,16 @@ HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, B
 
 HRESULT RasterDataset::Write() {
     return guarded([&] {
-        const Ref<IGeodataXform> way = xform();
+        const Ref<IGeodataXform> toMap = xform();
         const auto info = file()->info();
         const std::string target = worldFileOf(ownPath());
         std::optional<std::array<double, 6>> place = info->transform;
-        if (way) place = sixNumbersOf(way.get(), info->grid());
+        if (toMap) place = sixNumbersOf(toMap.get(), info->grid());
         if (!place || target.empty()) return S_FALSE;
         replaceFile(target, worldFileText(*place));
         // The format may read the new world file, which then changes the grid that the stored transform starts from.
-        if (const RasterInfo next = describedAnew(ownPath()); way && next.transform != info->transform)
-            storeXform(next, transformForCompanion(next, way.get(), info->grid(), true).get());
+        if (const RasterInfo next = describedAnew(ownPath()); toMap && next.transform != info->transform)
+            storeXform(next, transformForCompanion(next, toMap.get(), info->grid(), true).get());
         return S_OK;
     });
 }

@@ -97,7 +97,7 @@ HRESULT BasicRaster::get_Extent(IEnvelope** extent) {
 HRESULT BasicRaster::get_NativeSpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
     return evaluatedInTurn([&] {
-        const int32_t band = referenceBandOf(ways_);
+        const int32_t band = referenceBandOf(bandTransforms_);
         return give(reference, newReference(band < 0 ? SpatialReference()
                                                      : placeOf(bands_[static_cast<size_t>(band)].get()).reference));
     });
@@ -105,7 +105,7 @@ HRESULT BasicRaster::get_NativeSpatialReference(ISpatialReference** reference) {
 HRESULT BasicRaster::get_NativeExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     return evaluatedInTurn([&] {
-        const int32_t band = referenceBandOf(ways_);
+        const int32_t band = referenceBandOf(bandTransforms_);
         if (band < 0) fail(E_FAIL, "The raster has no bands, and so no extent.");
         const BandPlace place = placeOf(bands_[static_cast<size_t>(band)].get());
         return give(extent, newEnvelope(place.extent, newReference(place.reference).get()));
@@ -142,10 +142,10 @@ HRESULT BasicRaster::get_GeodataXform(IGeodataXform** xform) {
     if (!xform) return E_POINTER;
     *xform = nullptr;
     return evaluatedInTurn([&] {
-        const int32_t band = referenceBandOf(ways_);
-        const BandTransforms way =
-            band < 0 ? BandTransforms{{}, {}, place_.reference, place_.reference} : ways_[static_cast<size_t>(band)];
-        return give(xform, transformInto(place_.reference, way, settings_.transformations.get()));
+        const int32_t band = referenceBandOf(bandTransforms_);
+        const BandTransforms own = band < 0 ? BandTransforms{{}, {}, place_.reference, place_.reference}
+                                            : bandTransforms_[static_cast<size_t>(band)];
+        return give(xform, transformInto(place_.reference, own, settings_.transformations.get()));
     });
 }
 
@@ -165,8 +165,8 @@ void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings 
     Ref<IGeoTransformationOperationSet> transformations = presentTransformations(said.transformations);
     const bool isSame = !bandsMoved && bands == bands_ && said.xform == settings_.xform &&
                         said.transformations == settings_.transformations && transformations == transformations_;
-    std::vector<BandTransforms> ways = isSame ? ways_ : transformsOfBands(bands, said);
-    PlacedParts parts = isSame ? parts_ : partsOf(bands, ways, transformations);
+    std::vector<BandTransforms> transforms = isSame ? bandTransforms_ : transformsOfBands(bands, said);
+    PlacedParts parts = isSame ? parts_ : partsOf(bands, transforms, transformations);
     // While the place has to stay (`update_` is false), settings apply to the place itself instead of the bands.
     PlacedParts kept{place_.reference, place_, {}, {}};
     if (isArea(place_.extent))
@@ -177,11 +177,11 @@ void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings 
     const rstPixelType type = bands.empty() ? bandsType_ : typeHoldingAll(bands);
 
     if (said.reference) referenceBand_ = -1;
-    else if (update_) referenceBand_ = referenceBandOf(ways);
+    else if (update_) referenceBand_ = referenceBandOf(transforms);
     if (update_) analysis_.reset();
     if (bands != bands_) bands_ = std::move(bands);
     settings_ = std::move(said);
-    ways_ = std::move(ways);
+    bandTransforms_ = std::move(transforms);
     parts_ = std::move(parts);
     transformations_ = std::move(transformations);
     place_ = std::move(place);

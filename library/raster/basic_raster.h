@@ -66,7 +66,7 @@ public:
     }
 
     // IRaster2
-    HRESULT get_GeodataXform(IGeodataXform** xform) override;  // the whole way to the map
+    HRESULT get_GeodataXform(IGeodataXform** xform) override;  // from the cells to the map
     HRESULT put_GeodataXform(IGeodataXform* xform) override;
     HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* transformations) override {
         return editSettings([&](RasterSettings& said) { said.transformations = Ref(transformations); });
@@ -264,7 +264,7 @@ protected:
         isXformerOld_ = true;
     }
 
-    const std::vector<BandTransforms>& ways() const { return ways_; }
+    const std::vector<BandTransforms>& bandTransforms() const { return bandTransforms_; }
     Box2 bandsExtent(bool unite) const;
     double bandCellSize(IRasterBand* band, const SpatialReference& reference, bool width) const;
     double largestCellSize(bool width) const;
@@ -316,7 +316,7 @@ private:
     };
     void noteWriting(const std::shared_ptr<RasterSource>& file);
 
-    std::vector<BandTransforms> ways_;  // of each band
+    std::vector<BandTransforms> bandTransforms_;
     PlacedParts parts_;
     // The datum transformations that held when the raster was placed. Its extent and its pixels both use them, whatever
     // is chosen later.

@@ -81,7 +81,7 @@ public:
 
     // IRasterAnalysisPrivate2: single rules by which the defaults are computed.
     HRESULT GetReferenceBandIndex(int32_t* index) override {
-        return inTurn([&] { return give(index, referenceBandOf(ways())); });
+        return inTurn([&] { return give(index, referenceBandOf(bandTransforms())); });
     }
     HRESULT GetMaxBandCellSize(VARIANT_BOOL width, double* size) override {
         return evaluatedInTurn([&] { return give(size, largestCellSize(width != 0)); });

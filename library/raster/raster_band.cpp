@@ -325,8 +325,8 @@ HRESULT RasterBand::MeanCellSize(IPnt** size) {
     return guarded([&] {
         const GridGeometry grid = this->grid();
         double width = grid.cellWidth, height = grid.cellHeight;
-        if (const auto way = xform())
-            check(way->TransformCellsize(TransformForward, &width, &height, newEnvelope(grid.extent()).get()));
+        if (const auto toMap = xform())
+            check(toMap->TransformCellsize(TransformForward, &width, &height, newEnvelope(grid.extent()).get()));
         return give(size, newPnt(width, height));
     });
 }
@@ -360,9 +360,9 @@ HRESULT RasterBand::get_Extent(IEnvelope** extent) {
     return guarded([&] {
         Ref<ISpatialReference> reference;
         check(get_SpatialReference(reference.out()));
-        const auto way = xform();
+        const auto toMap = xform();
         const Box2 box = grid().extent();
-        return give(extent, newEnvelope(way ? extentThrough(*way, box) : box, reference.get()));
+        return give(extent, newEnvelope(toMap ? extentThrough(*toMap, box) : box, reference.get()));
     });
 }
 HRESULT RasterBand::get_NativeExtent(IEnvelope** extent) {

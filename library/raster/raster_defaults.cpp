@@ -19,10 +19,10 @@ double BasicRaster::bandCellSize(IRasterBand* band, const SpatialReference& refe
     const auto [x, y] = cellOf(band);
     const BandPlace place = placeOf(band);
     const auto found = std::find(bands_.begin(), bands_.end(), Ref(band));
-    const BandTransforms way = found == bands_.end() ? transformsOfBands({Ref(band)}, {})[0]
-                                                     : ways_[static_cast<size_t>(found - bands_.begin())];
+    const BandTransforms own = found == bands_.end() ? transformsOfBands({Ref(band)}, {})[0]
+                                                     : bandTransforms_[static_cast<size_t>(found - bands_.begin())];
     const auto [across, down] =
-        MapWay(place.reference, way.xform, reference, transformations_).toMap(x, y, place.extent);
+        MapWay(place.reference, own.xform, reference, transformations_).toMap(x, y, place.extent);
     return width ? across : down;
 }
 double BasicRaster::largestCellSize(bool width) const {
@@ -116,7 +116,7 @@ HRESULT BasicRaster::get_DefaultSpatialReference(ISpatialReference** reference) 
     *reference = nullptr;
     return evaluatedInTurn([&] {
         if (!settings_.reference) return give(reference, newReference(place_.reference));
-        const int32_t band = referenceBandOf(ways_);
+        const int32_t band = referenceBandOf(bandTransforms_);
         return band < 0 ? S_OK
                         : bands_[static_cast<size_t>(band)].query<IGeoDataset>()->get_SpatialReference(reference);
     });

@@ -61,7 +61,7 @@ HRESULT BasicRaster::Read(IPnt* topLeft, IPixelBlock* block) {
 }
 
 BandOfRaster BasicRaster::bandOf(size_t index) const {
-    BandOfRaster band{pixelsOf(bands_[index].get()), std::nullopt, ways_[index].xform};
+    BandOfRaster band{pixelsOf(bands_[index].get()), std::nullopt, bandTransforms_[index].xform};
     const auto own = band.shape->bands.at(static_cast<size_t>(band.pixels.first - 1)).noData;
     if (!settings_.noData) return band;
     band.noData = noDataOf(*settings_.noData, static_cast<int32_t>(index));
@@ -249,7 +249,7 @@ bool BasicRaster::hasCellsOfBands() const {
     const GridGeometry all = grid();
     for (size_t i = 0; i < bands_.size(); ++i) {
         const auto [width, height] = cellOf(bands_[i].get());
-        if (ways_[i].xform || std::abs(all.cellWidth / width - 1) > 1e-8 ||
+        if (bandTransforms_[i].xform || std::abs(all.cellWidth / width - 1) > 1e-8 ||
             std::abs(all.cellHeight / height - 1) > 1e-8 || moves(placeOf(bands_[i].get()).reference, place_.reference))
             return false;
     }

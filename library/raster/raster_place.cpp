@@ -99,33 +99,34 @@ std::vector<BandTransforms> transformsOfBands(const std::vector<Ref<IRasterBand>
     return all;
 }
 
-int32_t referenceBandOf(const std::vector<BandTransforms>& ways) {
-    const auto known = std::ranges::find_if(ways, [](const BandTransforms& way) { return way.reference.isKnown(); });
-    return known != ways.end() ? static_cast<int32_t>(known - ways.begin()) : ways.empty() ? -1 : 0;
+int32_t referenceBandOf(const std::vector<BandTransforms>& transforms) {
+    const auto known =
+        std::ranges::find_if(transforms, [](const BandTransforms& one) { return one.reference.isKnown(); });
+    return known != transforms.end() ? static_cast<int32_t>(known - transforms.begin()) : transforms.empty() ? -1 : 0;
 }
 
-PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vector<BandTransforms>& ways,
+PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vector<BandTransforms>& transforms,
                     const Ref<IGeoTransformationOperationSet>& transformations) {
     if (bands.empty()) return {};
     std::vector<BandPlace> places;
     for (const auto& band : bands) places.push_back(placeOf(band.get()));
-    const BandTransforms& first = ways[static_cast<size_t>(referenceBandOf(ways))];
+    const BandTransforms& first = transforms[static_cast<size_t>(referenceBandOf(transforms))];
     PlacedParts parts{first.reference, {}, {}, {}};
-    parts.extentsIn = [places, ways, transformations](const SpatialReference& reference) {
+    parts.extentsIn = [places, transforms, transformations](const SpatialReference& reference) {
         std::vector<Box2> all;
         for (size_t i = 0; i < places.size(); ++i)
             all.push_back(
-                MapWay(places[i].reference, ways[i].xform, reference, transformations).toMap(places[i].extent));
+                MapWay(places[i].reference, transforms[i].xform, reference, transformations).toMap(places[i].extent));
         return all;
     };
-    parts.cellIn = [place = places[0], cell = cellOf(bands[0].get()), xform = ways[0].xform,
+    parts.cellIn = [place = places[0], cell = cellOf(bands[0].get()), xform = transforms[0].xform,
                     transformations](const SpatialReference& reference) {
         return MapWay(place.reference, xform, reference, transformations).toMap(cell.first, cell.second, place.extent);
     };
     bool isOneGrid = true, isOneReference = true;
     for (size_t i = 0; i < bands.size(); ++i) {
-        isOneGrid &= !ways[i].xform && places[i] == places[0];
-        isOneReference &= !moves(ways[i].side, first.side);
+        isOneGrid &= !transforms[i].xform && places[i] == places[0];
+        isOneReference &= !moves(transforms[i].side, first.side);
     }
     if (isOneGrid) {
         parts.own = {first.side, places[0].extent, 0, 0};
@@ -139,19 +140,19 @@ PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vecto
     return parts;
 }
 
-Ref<IGeodataXform> transformInto(const SpatialReference& map, const BandTransforms& way,
+Ref<IGeodataXform> transformInto(const SpatialReference& map, const BandTransforms& band,
                                  IGeoTransformationOperationSet* transformations) {
-    if (!moves(way.reference, map)) {
-        if (way.whole) return way.whole;
+    if (!moves(band.reference, map)) {
+        if (band.whole) return band.whole;
         const auto identity = create<IGeodataXform>(classes::IdentityXform);
         check(identity->putref_SpatialReference(newReference(map).get()));
         return identity;
     }
     const auto projection = create<ICoordinateXform>(classes::CoordinateXform);
-    check(projection->putref_InputSpatialReference(newReference(way.side).get()));
+    check(projection->putref_InputSpatialReference(newReference(band.side).get()));
     check(projection->putref_SpatialReference(newReference(map).get()));
     check(projection->putref_GeoTransformations(transformations));
-    TransformChain chain = TransformChain::of(way.xform.get());
+    TransformChain chain = TransformChain::of(band.xform.get());
     chain.append(projection.get());
     return chain.whole();
 }

@@ -50,13 +50,13 @@ struct BandTransforms {
 };
 // Bands of one dataset share their transforms.
 std::vector<BandTransforms> transformsOfBands(const std::vector<Ref<IRasterBand>>& bands, const RasterSettings& said);
-PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vector<BandTransforms>& ways,
+PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vector<BandTransforms>& transforms,
                     const Ref<IGeoTransformationOperationSet>& transformations);
 // The index of the first band with a known reference, else 0; -1 without bands.
-int32_t referenceBandOf(const std::vector<BandTransforms>& ways);
+int32_t referenceBandOf(const std::vector<BandTransforms>& transforms);
 
 // The band's transform with a projection into `map` at its end, where one is needed.
-Ref<IGeodataXform> transformInto(const SpatialReference& map, const BandTransforms& way,
+Ref<IGeodataXform> transformInto(const SpatialReference& map, const BandTransforms& band,
                                  IGeoTransformationOperationSet* transformations);
 
 }  // namespace vexa

@@ -145,7 +145,7 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
     if (savedGrid(grid(), place_.reference) != grid()) return {};
     if (!source || filter_ || settings_.noData) return {};
     const auto info = source->info();
-    if (ways_[0].whole) {
+    if (bandTransforms_[0].whole) {
         // An image with a transform can be copied only as a whole and in its own place: the copy keeps its cells and
         // the transform.
         const RasterPlace all = placeOf(parts_, {});
@@ -220,7 +220,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             CopyOptions options;
             // In image coordinates the copy keeps the file's own georeference.
             const bool isInImage = settings_.xform && !*settings_.xform;
-            if (!isInImage) options.place = placeToWrite(*source->info(), ways_[0].whole.get());
+            if (!isInImage) options.place = placeToWrite(*source->info(), bandTransforms_[0].whole.get());
             sameCells = part == CellWindow{0, 0, source->info()->columns, source->info()->rows};
             if (!sameCells) options.part = part;
             options.type = type();
@@ -248,11 +248,11 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         if (!rasters) fail(E_FAIL, "The workspace holds no rasters.");
         Ref<IRasterDataset> saved;
         check(rasters->OpenRasterDataset(Bstr(nameThere), saved.out()));
-        if (const auto placed = saved.query<IGeoDatasetSchemaEdit2>(); placed && source && ways_[0].whole) {
+        if (const auto placed = saved.query<IGeoDatasetSchemaEdit2>(); placed && source && bandTransforms_[0].whole) {
             Bstr file;
             check(saved.query<IRasterDataset2>()->get_CompleteName(file.out()));
             const auto info = RasterSource::open(file.str())->info();
-            if (const auto untold = transformForCompanion(*info, ways_[0].whole.get(), cells))
+            if (const auto untold = transformForCompanion(*info, bandTransforms_[0].whole.get(), cells))
                 check(placed->AlterGeodataXform(untold.get()));
         }
         // A filter changes the values, so the band's own table doesn't fit them.
@@ -305,7 +305,7 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get());
     std::shared_ptr<const RasterSource> photo;
     bool isPart = false;
-    if (first && !ways_[0].whole && !place_.reference.isKnown()) {
+    if (first && !bandTransforms_[0].whole && !place_.reference.isKnown()) {
         const auto info = first->file()->info();
         if (info->isTilted()) {
             shape.transform = info->transformOf(target);

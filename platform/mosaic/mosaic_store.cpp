@@ -320,9 +320,9 @@ Ref<IGeodataXform> placeOfFirstTile() {
     SafeArray table(SafeArrayCreate(VT_R8, 2, bounds));
     if (!table) fail(E_OUTOFMEMORY);
     std::ranges::copy(std::array{0.5, 1.0, 0.0, 0.5, 0.0, -1.0}, static_cast<double*>(table.get()->data));
-    const Variant way(std::move(table));
+    const Variant coefficients(std::move(table));
     const auto made = create<IPolynomialXform>(classes::PolynomialXform);
-    check(made->DefineFromCoefficients(&way.get(), nullptr, 1));
+    check(made->DefineFromCoefficients(&coefficients.get(), nullptr, 1));
     return made;
 }
 
