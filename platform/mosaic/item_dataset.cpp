@@ -95,11 +95,10 @@ public:
             check(properties->GetAllProperties(names.out(), values.out()));
             for (size_t i = 0; i < countOf(names); ++i)
                 changed.properties.emplace(elementOf(names, i).text(), elementOf(values, i));
-            takeStatistics(changed);
-            takeTables(changed);
+            takeMeasured(changed);
             place_.store(changed, changed.xform != record_.xform);
             record_ = std::move(changed);
-            showStatistics();
+            showMeasured();
         });
     }
     // Stores only statistics and tables: the row may have got another place and function since this dataset was opened.
@@ -236,8 +235,7 @@ protected:
         for (const auto& [name, value] : record_.properties) setProperty(chain.properties.get(), name, value);
         check(within<IFunctionRasterDataset>()->Init(newTemplate(chain).get(), nullptr));
         record_.loadNewerStatistics();
-        showStatistics();
-        showTables();
+        showMeasured();
     }
 
 private:
@@ -252,54 +250,44 @@ private:
         const auto shown = isComputedRaster(name.str()) ? RasterSource::open(name.str()) : nullptr;
         return shown && shown->info()->bands.size() == record_.raster.bands.size() ? shown : nullptr;
     }
-    void showStatistics() {
+    // Shows the statistics and attribute tables that the row has of the image. A table in the image's own file takes
+    // precedence.
+    void showMeasured() {
+        const auto shown = bandsOfRow();
+        if (!shown) return;
         std::vector<StatisticsOfBand> known;
         for (size_t i = 0; i < record_.raster.bands.size(); ++i)
             if (const auto& statistics = record_.raster.bands[i].statistics)
                 known.push_back({static_cast<int32_t>(i) + 1, *statistics,
                                  i < record_.histograms.size() ? record_.histograms[i] : std::nullopt});
-        if (known.empty()) return;
-        if (const auto shown = bandsOfRow()) shown->setStatistics(known);
-    }
-    void takeStatistics(ItemRecord& record) {
-        const auto shown = bandsOfRow();
-        if (!shown) return;
-        record.histograms.resize(record.raster.bands.size());
-        for (size_t i = 0; i < record.raster.bands.size(); ++i) {
-            BandInfo& band = record.raster.bands[i];
-            const BandInfo& now = shown->info()->bands[i];
-            if (now.statistics) band.statistics = now.statistics;
-            if (now.hasHistogram) record.histograms[i] = shown->histogram(static_cast<int32_t>(i) + 1);
-            band.hasHistogram = record.histograms[i].has_value();
-        }
-    }
-
-    // Shows the attribute tables that were made for the image in this catalog. A table in the image's own file takes
-    // precedence.
-    void showTables() {
-        const auto shown = bandsOfRow();
-        if (!shown) return;
+        if (!known.empty()) shown->setStatistics(known);
         for (size_t band = 1; band < record_.descriptions.size() && band <= shown->info()->bands.size(); ++band)
             if (const AttributeTable& table = record_.descriptions[band].table;
                 !table.empty() && !shown->info()->bands[band - 1].hasTable)
                 shown->setTable(static_cast<int32_t>(band), table);
     }
-    void takeTables(ItemRecord& record) {
+    // Takes what was measured in these bands since.
+    void takeMeasured(ItemRecord& record) {
         const auto shown = bandsOfRow();
         if (!shown) return;
         const std::vector<BandInfo> bands = shown->info()->bands;
         if (std::ranges::any_of(bands, &BandInfo::hasTable))  // rows of older versions have no descriptions
             record.descriptions.resize(std::max(record.descriptions.size(), bands.size() + 1));
-        for (size_t band = 1; band < record.descriptions.size() && band <= bands.size(); ++band)
-            record.descriptions[band].table =
-                bands[band - 1].hasTable ? shown->table(static_cast<int32_t>(band)) : AttributeTable();
+        record.histograms.resize(bands.size());
+        for (size_t i = 0; i < bands.size(); ++i) {
+            const auto number = static_cast<int32_t>(i) + 1;
+            BandInfo& band = record.raster.bands[i];
+            if (bands[i].statistics) band.statistics = bands[i].statistics;
+            if (bands[i].hasHistogram) record.histograms[i] = shown->histogram(number);
+            band.hasHistogram = record.histograms[i].has_value();
+            if (i + 1 < record.descriptions.size())
+                record.descriptions[i + 1].table = bands[i].hasTable ? shown->table(number) : AttributeTable();
+        }
     }
-
     void storeMeasured(ItemPlace& place) {
         ItemRecord now = place.record();
         if (now.raster.path != record_.raster.path || now.raster.bands.size() != record_.raster.bands.size()) return;
-        takeStatistics(now);
-        takeTables(now);
+        takeMeasured(now);
         place.store(now, false);
     }
 
