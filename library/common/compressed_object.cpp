@@ -1,5 +1,6 @@
 #include <vexa/compressed_object.h>
 
+#include "platform/core/pack.h"
 #include "platform/core/persisted.h"
 
 #include <zlib.h>
@@ -36,17 +37,16 @@ public:
                 SaveObject(object,
                            record.get());  // the object stays "dirty", since its own document hasn't been saved
             }
-            const uint8_t* bytes = nullptr;
-            uint32_t count = 0;
-            check(record->GetBuffer(&bytes, &count));
-
+            const std::span<const uint8_t> bytes = bytesIn(*record);
+            const auto count = static_cast<uint32_t>(bytes.size());
             State fresh{.recordLength = count, .compressed = true};
             uLongf length = compressBound(count);
             fresh.data.resize(length);
-            if (compress2(fresh.data.data(), &length, bytes, count, Z_BEST_COMPRESSION) != Z_OK) fail(E_OUTOFMEMORY);
+            if (compress2(fresh.data.data(), &length, bytes.data(), count, Z_BEST_COMPRESSION) != Z_OK)
+                fail(E_OUTOFMEMORY);
             fresh.data.resize(length);
             if (count < length) {
-                fresh.data.assign(bytes, bytes + count);
+                fresh.data.assign(bytes.begin(), bytes.end());
                 fresh.compressed = false;
             }
             fresh.data.shrink_to_fit();
@@ -69,9 +69,7 @@ public:
                     fail(E_OUTOFMEMORY, "The compressed object is damaged.");
                 record.resize(length);
             }
-            const Ref<IBlobStream> memory = newMemoryStream();
-            check(memory->SetBuffer(record.data(), static_cast<uint32_t>(record.size())));
-            return give(object, loadAnyObject(memory.get()));
+            return give(object, loadAnyObject(newBlobStream(record).get()));
         });
     }
 };

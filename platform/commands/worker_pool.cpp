@@ -4,6 +4,7 @@
 #include "platform/com/give.h"
 #include "platform/com/module.h"
 #include "platform/com/object.h"
+#include "platform/core/pack.h"
 #include "platform/core/record.h"
 
 #include <vexa/events.h>
@@ -48,7 +49,8 @@ public:
 
     Variant run(const CommandJob& job, const CommandRun& run) {
         cancel_->run = &run;
-        const Ref<IRasterCommand> command = job.stored ? copyOf(*job.stored) : job.command;
+        const Ref<IRasterCommand> command =
+            job.stored ? LoadObject<IRasterCommand>(newBlobStream(bytesIn(*job.stored)).get()) : job.command;
 
         Variant value;
         VARIANT_BOOL runsItself = VARIANT_FALSE;
@@ -72,15 +74,6 @@ public:
     HRESULT status = S_OK;
 
 private:
-    static Ref<IRasterCommand> copyOf(IBlobStream& stored) {
-        const uint8_t* bytes = nullptr;
-        uint32_t count = 0;
-        check(stored.GetBuffer(&bytes, &count));
-        const Ref<IBlobStream> own = newMemoryStream();
-        check(own->SetBuffer(bytes, count));
-        return LoadObject<IRasterCommand>(own.get());
-    }
-
     const Ref<WorkerCancel> cancel_ = make<WorkerCancel>();
     Ref<IConnectionPointContainer> status_;
     Ref<IConnectionPoint> point_;

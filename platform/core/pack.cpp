@@ -8,35 +8,35 @@ namespace {
 constexpr VARTYPE bytesType = VT_ARRAY | VT_UI1;
 constexpr uint32_t errorMark = 0x52524545;  // no class id of this system begins with these bytes
 
-Variant bytesIn(IBlobStream& memory) {
-    const uint8_t* bytes = nullptr;
-    uint32_t count = 0;
-    check(memory.GetBuffer(&bytes, &count));
-    return Variant(SafeArray::of(std::span(bytes, count)));
-}
-Ref<IBlobStream> streamOf(const Variant& value) {
-    const std::vector<uint8_t> bytes = value.list<uint8_t>();
-    const Ref<IBlobStream> memory = newMemoryStream();
-    check(memory->SetBuffer(bytes.data(), static_cast<uint32_t>(bytes.size())));
-    return memory;
-}
-
 constexpr char digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 }  // namespace
+
+Ref<IBlobStream> newBlobStream(std::span<const uint8_t> bytes) {
+    if (bytes.size() > UINT32_MAX) fail(E_OUTOFMEMORY);
+    const Ref<IBlobStream> stream = newMemoryStream();
+    check(stream->SetBuffer(bytes.data(), static_cast<uint32_t>(bytes.size())));
+    return stream;
+}
+std::span<const uint8_t> bytesIn(IBlobStream& stream) {
+    const uint8_t* bytes = nullptr;
+    uint32_t count = 0;
+    check(stream.GetBuffer(&bytes, &count));
+    return {bytes, count};
+}
 
 Variant PackObject(IUnknown* object) {
     if (!object) return {};
     const Ref<IBlobStream> memory = newMemoryStream();
     SaveObject(object, memory.get());
-    return bytesIn(*memory);
+    return SafeArray::of(bytesIn(*memory));
 }
 
 Ref<IUnknown> UnpackObject(const Variant& value) {
     if (value.empty()) return nullptr;
     if (value.type() == VT_UNKNOWN) return value.object();
     if (value.type() != bytesType) fail(E_INVALIDARG, "The value holds no object.");
-    return loadAnyObject(streamOf(value).get());
+    return loadAnyObject(newBlobStream(value.list<uint8_t>()).get());
 }
 
 Variant packError(HRESULT code, const std::string& text) {
@@ -45,12 +45,12 @@ Variant packError(HRESULT code, const std::string& text) {
     out.put(errorMark);
     out.put(code);
     out.text(text);
-    return bytesIn(*memory);
+    return SafeArray::of(bytesIn(*memory));
 }
 
 HRESULT LoadErrorInfoFromBlob(const Variant& value) {
     if (value.type() != bytesType || countOf(value) < 12) return S_OK;
-    const Ref<IBlobStream> memory = streamOf(value);
+    const Ref<IBlobStream> memory = newBlobStream(value.list<uint8_t>());
     StreamReader in(memory.get());
     if (in.get<uint32_t>() != errorMark) return S_OK;
     const auto code = in.get<HRESULT>();

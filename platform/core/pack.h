@@ -2,6 +2,7 @@
 // property sets. An unpacked object equals the packed one. Bytes from outside are read as safely as record.h describes.
 #pragma once
 
+#include <vexa/persist.h>
 #include <vexa/ref.h>
 
 #include "platform/com/variant.h"
@@ -17,6 +18,9 @@ Ref<IUnknown> UnpackObject(const Variant& value);  // also an object that wasn't
 // returns the code; S_OK when the value is no error.
 Variant packError(HRESULT code, const std::string& text);
 HRESULT LoadErrorInfoFromBlob(const Variant& value);
+
+Ref<IBlobStream> newBlobStream(std::span<const uint8_t> bytes);  // in memory, with a copy of the bytes
+std::span<const uint8_t> bytesIn(IBlobStream& stream);           // valid until the stream changes
 
 std::string base64(std::span<const uint8_t> bytes);
 std::vector<uint8_t> fromBase64(std::string_view text);  // raises E_INVALIDARG for any other text

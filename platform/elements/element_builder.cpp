@@ -9,6 +9,7 @@
 #include "platform/com/give.h"
 #include "platform/core/containers.h"
 #include "platform/core/messages.h"
+#include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/core/stream.h"
 #include "platform/raster_core/pixel_type.h"
@@ -109,11 +110,8 @@ void describeMosaic(const Ref<IMosaicDataset>& dataset, const std::string& path,
     check(mosaic->putref_RasterCatalog(catalogElement(catalog, path).query<IDERasterCatalog>().get()));
     if (const auto stored = dataset.query<IPersistStream>()) {
         const Ref<IBlobStream> stream = newMemoryStream();
-        const uint8_t* bytes = nullptr;
-        uint32_t count = 0;
         check(stored->Save(stream.get(), 0));
-        check(stream->GetBuffer(&bytes, &count));
-        check(mosaic->put_Content(Variant(std::vector<uint8_t>(bytes, bytes + count))));
+        check(mosaic->put_Content(Variant(SafeArray::of(bytesIn(*stream)))));
     }
     check(mosaic->put_Referenced(VARIANT_TRUE));  // images aren't copied
     if (withChildren) check(mosaic->putref_ChildrenNames(newStringArray(itemNames(catalog)).get()));

@@ -458,15 +458,12 @@ std::vector<uint8_t> ItemRecord::pack() const {
         for (const BandInfo& band : raster.bands)
             if (leavesOut) out.text(band.statistics ? band.statistics->excluded : "");
     }
-    const uint8_t* bytes = nullptr;
-    uint32_t count = 0;
-    check(stream->GetBuffer(&bytes, &count));
-    return {bytes, bytes + count};
+    const std::span<const uint8_t> bytes = bytesIn(*stream);
+    return {bytes.begin(), bytes.end()};
 }
 
 ItemRecord ItemRecord::unpack(std::span<const uint8_t> bytes) {
-    const Ref<IBlobStream> stream = newMemoryStream();
-    check(stream->SetBuffer(bytes.data(), static_cast<uint32_t>(bytes.size())));
+    const Ref<IBlobStream> stream = newBlobStream(bytes);
     StreamReader in(stream.get());
     const auto version = in.get<int32_t>();
     if (version < 1 || version > currentVersion)

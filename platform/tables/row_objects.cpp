@@ -1,7 +1,7 @@
 #include "platform/tables/row_objects.h"
 
 #include "platform/com/activation.h"
-#include "platform/core/record.h"
+#include "platform/core/pack.h"
 #include "platform/geometry/objects.h"
 #include "platform/tables/feature_cursor.h"
 #include "platform/tables/gpkg.h"
@@ -258,11 +258,7 @@ Variant variantOf(const Value& value, FieldType type) {
         double days;
         return type == FieldType::date && readDate(*text, days) ? Variant(days).to(VT_DATE) : Variant(*text);
     }
-    if (const auto* bytes = std::get_if<Blob>(&value)) {
-        const Ref<IBlobStream> blob = newMemoryStream();
-        check(blob->SetBuffer(bytes->data(), static_cast<uint32_t>(bytes->size())));
-        return blob;
-    }
+    if (const auto* bytes = std::get_if<Blob>(&value)) return newBlobStream(*bytes);
     if (isNull(value)) return {};
     const Variant number = value.index() == 1 ? Variant(std::get<int64_t>(value)) : Variant(std::get<double>(value));
     switch (type) {
@@ -282,10 +278,8 @@ Value valueOf(const Variant& value) {
         if (const auto raster = value.object<IKeptInRow>()) return raster->bytes();
         const auto blob = value.object<IBlobStream>();
         if (!blob) fail(DISP_E_TYPEMISMATCH, "An object that is no blob can't be a value of a table.");
-        const uint8_t* bytes = nullptr;
-        uint32_t count = 0;
-        check(blob->GetBuffer(&bytes, &count));
-        return Blob(bytes, bytes + count);
+        const std::span<const uint8_t> bytes = bytesIn(*blob);
+        return Blob(bytes.begin(), bytes.end());
     }
     switch (value.type()) {
         case VT_BSTR: return value.text();

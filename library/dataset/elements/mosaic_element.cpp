@@ -10,6 +10,7 @@
 #include "platform/core/stream.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/core/messages.h"
+#include "platform/core/pack.h"
 
 namespace vexa {
 namespace {
@@ -142,9 +143,7 @@ public:
         return guarded([&] {
             VARIANT_BOOL isWorkspaceOnly = VARIANT_FALSE;
             if (options) check(options->get_WorkspaceOnly(&isWorkspaceOnly));
-            const std::vector<uint8_t> bytes = state.content.list<uint8_t>();
-            const Ref<IBlobStream> stream = newMemoryStream();
-            check(stream->SetBuffer(bytes.data(), static_cast<uint32_t>(bytes.size())));
+            const Ref<IBlobStream> stream = newBlobStream(state.content.list<uint8_t>());
             const auto dataset = create<IMosaicDataset>(classes::MosaicDataset);
             const auto stored = dataset.query<IPersistStream>();
             if (!stored) fail(E_FAIL, "The mosaic dataset can't be read from its stored form.");

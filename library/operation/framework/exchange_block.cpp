@@ -4,6 +4,7 @@
 
 #include "operation/framework/block_grid.h"
 #include "platform/core/file.h"
+#include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/core/persisted.h"
 #include "platform/core/scratch.h"
@@ -66,12 +67,10 @@ public:
             fail(E_INVALIDARG, "There is no folder \"" + folder + "\" for a block's pixels.");
         const Ref<IBlobStream> stream = newMemoryStream();
         for (const Ref<IPixelBlock>& block : blocks) SaveObject(block.get(), stream.get(), true);
-        const uint8_t* bytes = nullptr;
-        uint32_t count = 0;
-        check(stream->GetBuffer(&bytes, &count));
+        const std::span<const uint8_t> bytes = bytesIn(*stream);
         const std::string path = joinPath(folder, GetUniqueName("block_") + ".dat");
         ScratchFileHelper file(path);
-        replaceFile(path, {reinterpret_cast<const char*>(bytes), count}, 0600);
+        replaceFile(path, {reinterpret_cast<const char*>(bytes.data()), bytes.size()}, 0600);
         file_ = std::move(file);  // the previous file is deleted
         path_ = path;
     }
@@ -79,9 +78,8 @@ public:
         if (path_.empty()) fail(E_FAIL, "Missing block file");
         try {
             const std::string content = readFile(path_);
-            const Ref<IBlobStream> stream = newMemoryStream();
-            check(stream->SetBuffer(reinterpret_cast<const uint8_t*>(content.data()),
-                                    static_cast<uint32_t>(content.size())));
+            const Ref<IBlobStream> stream =
+                newBlobStream({reinterpret_cast<const uint8_t*>(content.data()), content.size()});
             std::vector<Ref<IPixelBlock>> found;
             for (size_t i = 0; i < blocks.size(); ++i) found.push_back(LoadObject<IPixelBlock>(stream.get()));
             std::ranges::move(found, blocks.begin());

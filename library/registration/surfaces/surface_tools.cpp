@@ -18,6 +18,7 @@
 #include "platform/core/file.h"
 #include "platform/core/file_stamp.h"
 #include "platform/core/json.h"
+#include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/core/process.h"
 #include "platform/core/progress.h"
@@ -274,11 +275,9 @@ public:
         check(stores_->GetAllProperties(names.out(), values.out()));
         if (countOf(names) == 0) return;
         const Ref<IBlobStream> stream = newMemoryStream();
-        const uint8_t* bytes = nullptr;
-        uint32_t count = 0;
         check(stores_.query<IPersistStream>()->Save(stream.get(), 1));
-        check(stream->GetBuffer(&bytes, &count));
-        replaceFile(path, {reinterpret_cast<const char*>(bytes), count}, 0600);
+        const std::span<const uint8_t> bytes = bytesIn(*stream);
+        replaceFile(path, {reinterpret_cast<const char*>(bytes.data()), bytes.size()}, 0600);
     }
 
 private:

@@ -8,6 +8,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/messages.h"
+#include "platform/core/pack.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
 #include "platform/geometry/objects.h"

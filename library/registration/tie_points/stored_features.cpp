@@ -1,6 +1,7 @@
 #include "registration/tie_points/stored_features.h"
 
 #include "platform/com/activation.h"
+#include "platform/core/pack.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
@@ -22,17 +23,9 @@ struct Outline {
 
 Blob bytesIn(IUnknown* blobStream) {
     const auto stream = queryAs<IBlobStream>(blobStream);
-    const uint8_t* bytes = nullptr;
-    uint32_t count = 0;
     if (!stream) fail(E_INVALIDARG, "The features aren't there as bytes.");
-    check(stream->GetBuffer(&bytes, &count));
-    return {bytes, bytes + count};
-}
-
-Ref<IBlobStream> newBlobStream(std::span<const uint8_t> bytes) {
-    const Ref<IBlobStream> memory = newMemoryStream();
-    check(memory->SetBuffer(bytes.data(), in32Bits(static_cast<int64_t>(bytes.size()), "size")));
-    return memory;
+    const std::span<const uint8_t> bytes = bytesIn(*stream);
+    return {bytes.begin(), bytes.end()};
 }
 
 void saveFeatures(Records<FeatureRow>& table, IImageFeaturePoints* points, int32_t image) {

@@ -30,7 +30,6 @@ struct NativeFeatureRow {
 };
 
 Blob bytesIn(IUnknown* blobStream);  // raises E_INVALIDARG for anything but a stream of bytes
-Ref<IBlobStream> newBlobStream(std::span<const uint8_t> bytes);
 
 // Writes a set of features. The row's shape is the area in which they were found or, when the table has shapes of
 // points, the place of each feature.
