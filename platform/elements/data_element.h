@@ -15,8 +15,7 @@
 //         static constexpr auto className = "DEPicture";
 //         static constexpr Versions versions{1};
 //         State state;
-//         HRESULT get_Format(BSTR* format) override { return give(format, state.format); }
-//         HRESULT put_Format(BSTR format) override { return set(state.format, format); }
+//         PROPERTY(BSTR, Format, state.format);
 //     };
 //
 // Tools can also read each field as a property by its name.
@@ -98,25 +97,19 @@ public:
     }
 
     // IDataElement
-    HRESULT get_Type(BSTR* type) override { return give(type, state().type); }
-    HRESULT put_Type(BSTR type) override { return set(state().type, type); }
-    HRESULT get_Name(BSTR* name) override { return give(name, state().name); }
-    HRESULT put_Name(BSTR name) override { return set(state().name, name); }
+    PROPERTY(BSTR, Type, state().type);
+    PROPERTY(BSTR, Name, state().name);
     HRESULT get_CatalogPath(BSTR* path) override { return give(path, state().catalogPath); }
     HRESULT put_CatalogPath(BSTR path) override {
         return guarded([&] {
-            set(state().catalogPath, path);
+            keep(state().catalogPath, path);
             state().name = splitPath(state().catalogPath).name;
         });
     }
-    HRESULT get_Children(IArray** children) override { return give(children, state().children); }
-    HRESULT putref_Children(IArray* children) override { return set(state().children, children); }
-    HRESULT get_ChildrenExpanded(VARIANT_BOOL* is) override { return give(is, state().childrenExpanded); }
-    HRESULT put_ChildrenExpanded(VARIANT_BOOL is) override { return set(state().childrenExpanded, is); }
-    HRESULT get_MetadataRetrieved(VARIANT_BOOL* is) override { return give(is, state().metadataRetrieved); }
-    HRESULT put_MetadataRetrieved(VARIANT_BOOL is) override { return set(state().metadataRetrieved, is); }
-    HRESULT get_FullPropsRetrieved(VARIANT_BOOL* is) override { return give(is, state().fullPropsRetrieved); }
-    HRESULT put_FullPropsRetrieved(VARIANT_BOOL is) override { return set(state().fullPropsRetrieved, is); }
+    PROPERTY_OBJECT(IArray, Children, state().children);
+    PROPERTY(VARIANT_BOOL, ChildrenExpanded, state().childrenExpanded);
+    PROPERTY(VARIANT_BOOL, MetadataRetrieved, state().metadataRetrieved);
+    PROPERTY(VARIANT_BOOL, FullPropsRetrieved, state().fullPropsRetrieved);
     HRESULT GetPath(BSTR* folder) override { return give(folder, splitPath(state().catalogPath).folder); }
     HRESULT GetFile(BSTR* file) override { return give(file, splitPath(state().catalogPath).name); }
     HRESULT GetBaseName(BSTR* name) override { return give(name, stemOf(state().catalogPath)); }
@@ -139,8 +132,8 @@ public:
     }
     HRESULT Synchronize(int32_t, int32_t) override { return E_NOTIMPL; }  // an element doesn't open its data
 
-    // Converts a value from the caller and stores it in a field.
-    template<class T, class Given> HRESULT set(T& field, Given given) {
+    // Converts a value from the caller and stores it in a field. PROPERTY does so, too.
+    template<class T, class Given> HRESULT keep(T& field, Given given) {
         return guarded([&] {
             if constexpr (std::is_same_v<T, std::string>) field = bstrToUtf8(given);
             else if constexpr (std::is_same_v<T, bool>) field = given != 0;
@@ -180,9 +173,9 @@ template<class Self> struct NamedElement : IDataElementImpl {
     OBJECT_PART(IDataElementImpl);
 
     HRESULT get_FullName(IName** name) override { return give(name, self().state.fullName); }
-    HRESULT putref_FullName(IName* name) override { return self().set(self().state.fullName, name); }
+    HRESULT putref_FullName(IName* name) override { return self().keep(self().state.fullName, name); }
     HRESULT get_FullParentName(IName** name) override { return give(name, self().state.parentName); }
-    HRESULT putref_FullParentName(IName* name) override { return self().set(self().state.parentName, name); }
+    HRESULT putref_FullParentName(IName* name) override { return self().keep(self().state.parentName, name); }
     HRESULT SetCatalogPath(BSTR path) override { return self().put_CatalogPath(path); }
 
 private:
@@ -204,14 +197,14 @@ template<class Self> struct GeoElement : IDEDataset4, IDEGeoDataset {
     OBJECT_PART(IDEDataset4, IDEGeoDataset);
 
     HRESULT get_DatasetType(vexaDatasetType* type) override { return give(type, self().state.datasetType); }
-    HRESULT put_DatasetType(vexaDatasetType type) override { return self().set(self().state.datasetType, type); }
+    HRESULT put_DatasetType(vexaDatasetType type) override { return self().keep(self().state.datasetType, type); }
     HRESULT get_Extent(IEnvelope** extent) override { return give(extent, self().state.extent); }
-    HRESULT putref_Extent(IEnvelope* extent) override { return self().set(self().state.extent, extent); }
+    HRESULT putref_Extent(IEnvelope* extent) override { return self().keep(self().state.extent, extent); }
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
         return give(reference, self().state.reference);
     }
     HRESULT putref_SpatialReference(ISpatialReference* reference) override {
-        return self().set(self().state.reference, reference);
+        return self().keep(self().state.reference, reference);
     }
 
 private:
@@ -233,11 +226,11 @@ template<class Self> struct TableElement : IDETable {
     OBJECT_PART(IDETable);
 
     HRESULT get_HasOID(VARIANT_BOOL* has) override { return give(has, self().state.hasOID); }
-    HRESULT put_HasOID(VARIANT_BOOL has) override { return self().set(self().state.hasOID, has); }
+    HRESULT put_HasOID(VARIANT_BOOL has) override { return self().keep(self().state.hasOID, has); }
     HRESULT get_OIDFieldName(BSTR* name) override { return give(name, self().state.oidFieldName); }
-    HRESULT put_OIDFieldName(BSTR name) override { return self().set(self().state.oidFieldName, name); }
+    HRESULT put_OIDFieldName(BSTR name) override { return self().keep(self().state.oidFieldName, name); }
     HRESULT get_Fields(IFields** fields) override { return give(fields, self().state.columns); }
-    HRESULT putref_Fields(IFields* fields) override { return self().set(self().state.columns, fields); }
+    HRESULT putref_Fields(IFields* fields) override { return self().keep(self().state.columns, fields); }
 
 private:
     Self& self() { return static_cast<Self&>(*this); }

@@ -29,18 +29,12 @@ public:
     };
     State state;
 
-    HRESULT get_Format(BSTR* format) override { return give(format, state.format); }
-    HRESULT put_Format(BSTR format) override { return set(state.format, format); }
-    HRESULT get_CompressionType(BSTR* type) override { return give(type, state.compressionType); }
-    HRESULT put_CompressionType(BSTR type) override { return set(state.compressionType, type); }
-    HRESULT get_SensorType(BSTR* type) override { return give(type, state.sensorType); }
-    HRESULT put_SensorType(BSTR type) override { return set(state.sensorType, type); }
-    HRESULT get_BandCount(int32_t* count) override { return give(count, state.bandCount); }
-    HRESULT put_BandCount(int32_t count) override { return set(state.bandCount, count); }
-    HRESULT get_Permanent(VARIANT_BOOL* permanent) override { return give(permanent, state.permanent); }
-    HRESULT put_Permanent(VARIANT_BOOL permanent) override { return set(state.permanent, permanent); }
-    HRESULT get_StorageDef(IRasterStorageDef** definition) override { return give(definition, state.storage); }
-    HRESULT putref_StorageDef(IRasterStorageDef* definition) override { return set(state.storage, definition); }
+    PROPERTY(BSTR, Format, state.format);
+    PROPERTY(BSTR, CompressionType, state.compressionType);
+    PROPERTY(BSTR, SensorType, state.sensorType);
+    PROPERTY(int32_t, BandCount, state.bandCount);
+    PROPERTY(VARIANT_BOOL, Permanent, state.permanent);
+    PROPERTY_OBJECT(IRasterStorageDef, StorageDef, state.storage);
 };
 REGISTER_CLASS(DERasterDataset);
 
@@ -74,24 +68,15 @@ public:
     };
     State state;
 
-    HRESULT get_Width(int32_t* width) override { return give(width, state.width); }
-    HRESULT put_Width(int32_t width) override { return set(state.width, width); }
-    HRESULT get_Height(int32_t* height) override { return give(height, state.height); }
-    HRESULT put_Height(int32_t height) override { return set(state.height, height); }
-    HRESULT get_PixelType(rstPixelType* type) override { return give(type, state.pixelType); }
-    HRESULT put_PixelType(rstPixelType type) override { return set(state.pixelType, type); }
-    HRESULT get_NoDataValue(VARIANT* value) override { return give(value, state.noDataValue); }
-    HRESULT put_NoDataValue(VARIANT value) override { return set(state.noDataValue, value); }
-    HRESULT get_MeanCellHeight(double* height) override { return give(height, state.meanCellHeight); }
-    HRESULT get_MeanCellWidth(double* width) override { return give(width, state.meanCellWidth); }
-    HRESULT put_MeanCellHeight(double height) override { return set(state.meanCellHeight, height); }
-    HRESULT put_MeanCellWidth(double width) override { return set(state.meanCellWidth, width); }
-    HRESULT get_IsInteger(VARIANT_BOOL* integer) override { return give(integer, state.isInteger); }
-    HRESULT put_IsInteger(VARIANT_BOOL integer) override { return set(state.isInteger, integer); }
-    HRESULT get_TableKind(int32_t* kind) override { return give(kind, state.tableKind); }
-    HRESULT put_TableKind(int32_t kind) override { return set(state.tableKind, kind); }
-    HRESULT get_PrimaryField(int32_t* field) override { return give(field, state.primaryField); }
-    HRESULT put_PrimaryField(int32_t field) override { return set(state.primaryField, field); }
+    PROPERTY(int32_t, Width, state.width);
+    PROPERTY(int32_t, Height, state.height);
+    PROPERTY(rstPixelType, PixelType, state.pixelType);
+    PROPERTY(VARIANT, NoDataValue, state.noDataValue);
+    PROPERTY(double, MeanCellHeight, state.meanCellHeight);
+    PROPERTY(double, MeanCellWidth, state.meanCellWidth);
+    PROPERTY(VARIANT_BOOL, IsInteger, state.isInteger);
+    PROPERTY(int32_t, TableKind, state.tableKind);
+    PROPERTY(int32_t, PrimaryField, state.primaryField);
 };
 REGISTER_CLASS(DERasterBand);
 

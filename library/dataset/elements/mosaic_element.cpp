@@ -82,20 +82,14 @@ public:
     HRESULT get_Content(VARIANT* content) override { return give(content, state.content); }
     HRESULT put_Content(VARIANT content) override {
         description_.reset();
-        return set(state.content, content);
+        return keep(state.content, content);
     }
-    HRESULT get_Referenced(VARIANT_BOOL* referenced) override { return give(referenced, state.referenced); }
-    HRESULT put_Referenced(VARIANT_BOOL referenced) override { return set(state.referenced, referenced); }
-    HRESULT get_ChildrenNames(IStringArray** names) override { return give(names, state.childrenNames); }
-    HRESULT putref_ChildrenNames(IStringArray* names) override { return set(state.childrenNames, names); }
-    HRESULT get_RasterCatalog(IDERasterCatalog** catalog) override { return give(catalog, state.catalog); }
-    HRESULT putref_RasterCatalog(IDERasterCatalog* catalog) override { return set(state.catalog, catalog); }
-    HRESULT get_TextProperty(BSTR* text) override { return give(text, text_); }
-    HRESULT put_TextProperty(BSTR text) override { return set(text_, text); }
-    HRESULT get_ObjectProperty(IUnknown** object) override { return give(object, object_); }
-    HRESULT putref_ObjectProperty(IUnknown* object) override { return set(object_, object); }
-    HRESULT get_AttributeTable(IDETable** table) override { return give(table, state.table); }
-    HRESULT putref_AttributeTable(IDETable* table) override { return set(state.table, table); }
+    PROPERTY(VARIANT_BOOL, Referenced, state.referenced);
+    PROPERTY_OBJECT(IStringArray, ChildrenNames, state.childrenNames);
+    PROPERTY_OBJECT(IDERasterCatalog, RasterCatalog, state.catalog);
+    PROPERTY(BSTR, TextProperty, text_);
+    PROPERTY_OBJECT(IUnknown, ObjectProperty, object_);
+    PROPERTY_OBJECT(IDETable, AttributeTable, state.table);
     HRESULT get_MeanCellHeight(double* height) override {
         lookUp(state.meanCellHeight == 0);
         return give(height, state.meanCellHeight);
@@ -104,13 +98,13 @@ public:
         lookUp(state.meanCellWidth == 0);
         return give(width, state.meanCellWidth);
     }
-    HRESULT put_MeanCellHeight(double height) override { return set(state.meanCellHeight, height); }
-    HRESULT put_MeanCellWidth(double width) override { return set(state.meanCellWidth, width); }
+    HRESULT put_MeanCellHeight(double height) override { return keep(state.meanCellHeight, height); }
+    HRESULT put_MeanCellWidth(double width) override { return keep(state.meanCellWidth, width); }
     HRESULT get_IsInteger(VARIANT_BOOL* integer) override {
         lookUp(state.isInteger == notKnown);
         return give(integer, state.isInteger);
     }
-    HRESULT put_IsInteger(VARIANT_BOOL integer) override { return set(state.isInteger, integer); }
+    HRESULT put_IsInteger(VARIANT_BOOL integer) override { return keep(state.isInteger, integer); }
 
     // IDERasterDataset: the same for all mosaic datasets
     HRESULT get_Format(BSTR* format) override { return give(format, "QMD"); }
@@ -119,8 +113,7 @@ public:
     HRESULT put_CompressionType(BSTR) override { return S_OK; }
     HRESULT get_SensorType(BSTR* type) override { return give(type, ""); }
     HRESULT put_SensorType(BSTR) override { return S_OK; }
-    HRESULT get_BandCount(int32_t* count) override { return give(count, state.bandCount); }
-    HRESULT put_BandCount(int32_t count) override { return set(state.bandCount, count); }
+    PROPERTY(int32_t, BandCount, state.bandCount);
     HRESULT get_Permanent(VARIANT_BOOL* permanent) override { return give(permanent, true); }
     HRESULT put_Permanent(VARIANT_BOOL) override { return S_OK; }
 
@@ -131,8 +124,7 @@ public:
         return give(supported, version >= databaseVersion_);
     }
     HRESULT get_DataType(IGPDataType** type) override { return DataElement::get_DataType(type); }
-    HRESULT get_DataType(rstPixelType* type) override { return give(type, state.dataType); }
-    HRESULT put_DataType(rstPixelType type) override { return set(state.dataType, type); }
+    PROPERTY(rstPixelType, DataType, state.dataType);
 
     // IItemPaths2
     HRESULT GetPaths(IStringArray** paths) override { return GetPathsWithOptions(nullptr, paths); }

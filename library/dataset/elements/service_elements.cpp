@@ -65,7 +65,7 @@ public:
     State state;
 
     HRESULT get_ServerObjectType(BSTR* type) override { return give(type, state.serverObjectType); }
-    HRESULT put_ServerObjectType(BSTR type) override { return this->set(state.serverObjectType, type); }
+    HRESULT put_ServerObjectType(BSTR type) override { return this->keep(state.serverObjectType, type); }
     HRESULT get_URL(BSTR* url) override {
         const std::string& plain = state.url;
         return this->guarded([&] {
@@ -74,20 +74,20 @@ public:
                 url, plain + (plain.find('?', 1) == std::string::npos ? '?' : '&') + "viewID=" + inUrl(state.viewId));
         });
     }
-    HRESULT put_URL(BSTR url) override { return this->set(state.url, url); }
+    HRESULT put_URL(BSTR url) override { return this->keep(state.url, url); }
 
     HRESULT get_ObjectProperty1(IUnknown** object) { return give(object, state.objects[0]); }
-    HRESULT putref_ObjectProperty1(IUnknown* object) { return this->set(state.objects[0], object); }
+    HRESULT putref_ObjectProperty1(IUnknown* object) { return this->keep(state.objects[0], object); }
     HRESULT get_ObjectProperty2(IUnknown** object) { return give(object, state.objects[1]); }
-    HRESULT putref_ObjectProperty2(IUnknown* object) { return this->set(state.objects[1], object); }
+    HRESULT putref_ObjectProperty2(IUnknown* object) { return this->keep(state.objects[1], object); }
     HRESULT get_ObjectProperty3(IUnknown** object) { return give(object, state.objects[2]); }
-    HRESULT putref_ObjectProperty3(IUnknown* object) { return this->set(state.objects[2], object); }
+    HRESULT putref_ObjectProperty3(IUnknown* object) { return this->keep(state.objects[2], object); }
     HRESULT get_ServiceCode(int32_t* code) { return give(code, state.code); }
-    HRESULT put_ServiceCode(int32_t code) { return this->set(state.code, code); }
+    HRESULT put_ServiceCode(int32_t code) { return this->keep(state.code, code); }
     HRESULT get_ServiceText1(BSTR* text) { return give(text, state.texts[0]); }
-    HRESULT put_ServiceText1(BSTR text) { return this->set(state.texts[0], text); }
+    HRESULT put_ServiceText1(BSTR text) { return this->keep(state.texts[0], text); }
     HRESULT get_ServiceText2(BSTR* text) { return give(text, state.texts[1]); }
-    HRESULT put_ServiceText2(BSTR text) { return this->set(state.texts[1], text); }
+    HRESULT put_ServiceText2(BSTR text) { return this->keep(state.texts[1], text); }
     HRESULT get_ViewID(BSTR* id) {
         if (!id) return E_POINTER;
         return this->guarded([&] {
@@ -95,7 +95,7 @@ public:
             return give(id, own ? unescaped(*own) : state.viewId);
         });
     }
-    HRESULT put_ViewID(BSTR id) { return this->set(state.viewId, id); }
+    HRESULT put_ViewID(BSTR id) { return this->keep(state.viewId, id); }
 };
 
 class DEWMTS final : public ServiceElement<DEWMTS, IDEWMTS> {
