@@ -7,6 +7,8 @@
 #include "platform/tables/objects.h"
 #include "platform/tables/together.h"
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 
@@ -42,15 +44,9 @@ struct ImageSpace {
 int32_t placeOfShape(ICursor* rows) {
     Ref<IFields> fields;
     check(rows->get_Fields(fields.out()));
-    int32_t count = 0;
-    check(fields->get_FieldCount(&count));
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IField> field;
-        vexaFieldType type = FieldString;
-        check(fields->get_Field(i, field.out())), check(field->get_Type(&type));
-        if (type == FieldGeometry) return i;
-    }
-    return -1;
+    const std::vector<Ref<IField>> all = fieldsIn(fields.get());
+    const auto shape = std::ranges::find(all, FieldGeometry, typeOf);
+    return shape == all.end() ? -1 : static_cast<int32_t>(shape - all.begin());
 }
 
 }  // namespace
@@ -59,23 +55,19 @@ void CopyRows(ICursor* rows, IPropertySet* attributes, ITable* table) {
     if (!rows || !table) fail(E_POINTER);
     Ref<IFields> fields;
     check(table->get_Fields(fields.out()));
-    int32_t count = 0;
-    check(fields->get_FieldCount(&count));
-    struct Way {
-        int32_t from, to;
+    struct Copied {
+        int32_t from = -1, to = 0;  // indices of the field in the rows and in the table
         Variant attribute;
     };
-    std::vector<Way> ways;
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IField> field;
-        Bstr name;
-        vexaFieldType type = FieldString;
-        check(fields->get_Field(i, field.out())), check(field->get_Name(name.out())), check(field->get_Type(&type));
-        Way way{-1, i, asValue(property(attributes, name.str()), type)};
+    std::vector<Copied> copied;
+    for (int32_t to = 0; const Ref<IField>& field : fieldsIn(fields.get())) {
+        const vexaFieldType type = typeOf(field);
+        const std::string name = nameOf(field);
+        Copied one{.to = to++, .attribute = asValue(property(attributes, name), type)};
         if (type == FieldOID) continue;
-        if (type == FieldGeometry) way.from = placeOfShape(rows);
-        else check(rows->FindField(name, &way.from));
-        if (way.from >= 0 || !way.attribute.empty()) ways.push_back(std::move(way));
+        if (type == FieldGeometry) one.from = placeOfShape(rows);
+        else check(rows->FindField(Bstr(name), &one.from));
+        if (one.from >= 0 || !one.attribute.empty()) copied.push_back(std::move(one));
     }
     const ImageSpace space(attributes);
     Together all(table);
@@ -83,10 +75,10 @@ void CopyRows(ICursor* rows, IPropertySet* attributes, ITable* table) {
     check(table->Insert(target.out()));
     for (Ref<IRow> row, copy; check(rows->NextRow(row.out())) == S_OK; row = nullptr) {
         check(table->CreateRowBuffer(copy.out()));
-        for (const Way& way : ways) {
+        for (const Copied& field : copied) {
             Variant value;
-            if (way.from >= 0) check(row->get_Value(way.from, value.out()));
-            check(copy->put_Value(way.to, value.empty() ? way.attribute : space.onMap(value)));
+            if (field.from >= 0) check(row->get_Value(field.from, value.out()));
+            check(copy->put_Value(field.to, value.empty() ? field.attribute : space.onMap(value)));
         }
         check(target->InsertRow(copy.get(), nullptr));
     }

@@ -27,17 +27,13 @@ public:
             FieldNames names(isFolder ? longestDbfName : std::string::npos);
             const auto checked = create<IFieldsEdit>(classes::Fields);
             std::vector<std::string> changes;
-            int32_t count = 0;
-            check(fields->get_FieldCount(&count));
-            for (int32_t i = 0; i < count; ++i) {
-                Ref<IField> field;
-                Bstr name;
-                check(fields->get_Field(i, field.out())), check(field->get_Name(name.out()));
-                if (const std::string free = names.take(name.str()); free != name.str()) {
-                    changes.push_back("The field \"" + name.str() + "\" becomes \"" + free + "\".");
+            for (Ref<IField> field : fieldsIn(fields)) {
+                const std::string name = nameOf(field);
+                if (const std::string free = names.take(name); free != name) {
+                    changes.push_back("The field \"" + name + "\" becomes \"" + free + "\".");
                     field = copyOf(field);
                     const auto edit = field.query<IFieldEdit>();
-                    if (!edit) fail(E_INVALIDARG, "The field " + name.str() + " can't be changed.");
+                    if (!edit) fail(E_INVALIDARG, "The field " + name + " can't be changed.");
                     check(edit->put_Name(Bstr(free)));
                 }
                 check(checked->AddField(field.get()));

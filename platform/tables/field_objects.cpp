@@ -171,28 +171,44 @@ int32_t fieldIndex(const TableSchema& schema, std::string_view name) {
     return place < 0 ? -1 : place + 1 + hasShape;
 }
 
+std::vector<Ref<IField>> fieldsIn(IFields* fields) {
+    int32_t count = 0;
+    check(fields->get_FieldCount(&count));
+    std::vector<Ref<IField>> all(static_cast<size_t>(count));
+    for (int32_t i = 0; i < count; ++i) check(fields->get_Field(i, all[static_cast<size_t>(i)].out()));
+    return all;
+}
+std::string nameOf(const Ref<IField>& field) {
+    Bstr name;
+    check(field->get_Name(name.out()));
+    return name.str();
+}
+vexaFieldType typeOf(const Ref<IField>& field) {
+    vexaFieldType type = FieldString;
+    check(field->get_Type(&type));
+    return type;
+}
+
 TableSchema schemaOf(IFields* fields) {
     if (!fields) fail(E_POINTER, "The fields of the table are missing.");
     TableSchema schema;
-    int32_t count = 0;
-    check(fields->get_FieldCount(&count));
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IField> field;
-        check(fields->get_Field(i, field.out()));
-        Bstr name, alias;
+    for (const Ref<IField>& field : fieldsIn(fields)) {
+        const std::string name = nameOf(field);
+        const vexaFieldType type = typeOf(field);
+        Bstr alias;
         Variant defaultValue;
-        vexaFieldType type = FieldString;
         int32_t length = 0;
         VARIANT_BOOL nullable = VARIANT_TRUE;
-        check(field->get_Name(name.out())), check(field->get_Type(&type)), check(field->get_Length(&length)),
-            check(field->get_IsNullable(&nullable)), check(field->get_AliasName(alias.out())),
-            check(field->get_DefaultValue(defaultValue.out()));
+        check(field->get_Length(&length));
+        check(field->get_IsNullable(&nullable));
+        check(field->get_AliasName(alias.out()));
+        check(field->get_DefaultValue(defaultValue.out()));
         if (type == FieldOID) {
-            schema.idName = name.str();
+            schema.idName = name;
         } else if (type == FieldGeometry) {
             Ref<IGeometryDef> definition;
             check(field->get_GeometryDef(definition.out()));
-            if (!definition) fail(E_INVALIDARG, "The field " + name.str() + " doesn't say what shapes it holds.");
+            if (!definition) fail(E_INVALIDARG, "The field " + name + " doesn't say what shapes it holds.");
             vexaGeometryType geometry = GeometryNull;
             VARIANT_BOOL hasZ = VARIANT_FALSE;
             Ref<ISpatialReference> reference;
@@ -201,15 +217,15 @@ TableSchema schemaOf(IFields* fields) {
             for (const auto& [known, kind] : shapeKinds)
                 if (known == geometry) schema.shape = kind;
             if (schema.shape == ShapeKind::none) fail(E_INVALIDARG, "A table can't hold shapes of this kind.");
-            schema.shapeName = name.str();
+            schema.shapeName = name;
             schema.hasZ = hasZ != 0;
             schema.reference = systemOf(reference.get());
         } else {
-            schema.fields.push_back({.name = name.str(),
+            schema.fields.push_back({.name = name,
                                      .type = static_cast<FieldType>(type),
                                      .length = length,
                                      .nullable = nullable != 0,
-                                     .alias = alias.str() == name.str() ? "" : alias.str(),
+                                     .alias = alias.str() == name ? "" : alias.str(),
                                      .defaultValue = valueOf(defaultValue)});
         }
     }

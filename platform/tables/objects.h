@@ -16,6 +16,9 @@ Value valueOf(const Variant& value);
 
 Ref<IFields> newFields(const TableSchema& schema);
 TableSchema schemaOf(IFields* fields);
+std::vector<Ref<IField>> fieldsIn(IFields* fields);
+std::string nameOf(const Ref<IField>& field);
+vexaFieldType typeOf(const Ref<IField>& field);
 
 Ref<ITable> newTable(const Table& table, const Ref<IFeatureWorkspace>& home = {});
 // The table behind a host's object, for fast access to many rows. For tables in folders, call Database::keep to write

@@ -46,13 +46,11 @@ struct OutputField {
 
 std::vector<OutputField> fieldsOf(ITable* table) {
     Ref<IFields> fields;
-    int32_t count = 0;
-    check(table->get_Fields(fields.out())), check(fields->get_FieldCount(&count));
-    std::vector<OutputField> all(static_cast<size_t>(count));
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IField> field;
-        OutputField& one = all[static_cast<size_t>(i)];
-        check(fields->get_Field(i, field.out())), check(field->get_Name(one.name.out()));
+    check(table->get_Fields(fields.out()));
+    std::vector<OutputField> all;
+    for (const Ref<IField>& field : fieldsIn(fields.get())) {
+        OutputField& one = all.emplace_back();
+        check(field->get_Name(one.name.out()));
         check(field->get_Type(&one.type));
         one.text = one.name.str();
         Ref<IGeometryDef> shapes;

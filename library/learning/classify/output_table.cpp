@@ -5,17 +5,10 @@
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/core/containers.h"
+#include "platform/tables/objects.h"
 
 namespace vexa {
 namespace {
-
-std::vector<Ref<IField>> fieldsIn(IFields* fields) {
-    int32_t count = 0;
-    check(fields->get_FieldCount(&count));
-    std::vector<Ref<IField>> all(static_cast<size_t>(count));
-    for (int32_t i = 0; i < count; ++i) check(fields->get_Field(i, all[static_cast<size_t>(i)].out()));
-    return all;
-}
 
 bool has(IFields* fields, const Bstr& name) {
     int32_t place = -1;

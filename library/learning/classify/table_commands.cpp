@@ -219,18 +219,14 @@ void TableCommands::setRasterAttribute(const char* name, const Variant& value) {
 // not override them.
 Ref<IFields> TableCommands::fieldsOfRows() const {
     Ref<IFields> all;
-    int32_t count = 0;
     check(search_.output->get_Fields(all.out()));
     if (!ofRaster_) return all;
-    check(all->get_FieldCount(&count));
     const auto kept = create<IFieldsEdit>(classes::Fields);
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IField> field;
-        Bstr name;
-        vexaFieldType type = FieldString;
-        check(all->get_Field(i, field.out())), check(field->get_Name(name.out())), check(field->get_Type(&type));
-        const bool isOfImage = equalNoCase(name.str(), "IShape") || equalNoCase(name.str(), "ImageURI") ||
-                               !property(ofRaster_.get(), name.str()).empty();
+    for (const Ref<IField>& field : fieldsIn(all.get())) {
+        const std::string name = nameOf(field);
+        const vexaFieldType type = typeOf(field);
+        const bool isOfImage =
+            equalNoCase(name, "IShape") || equalNoCase(name, "ImageURI") || !property(ofRaster_.get(), name).empty();
         if (type == FieldGeometry || type == FieldOID || !isOfImage) check(kept->AddField(field.get()));
     }
     return kept;

@@ -7,6 +7,7 @@
 #include "learning/export/label_formats.h"
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
+#include "platform/core/pack.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/geometry/shape_algebra.h"
@@ -38,16 +39,11 @@ public:
         if (one_ >= 0) return;
         constexpr std::string_view start = "MultiLabel_";
         Ref<IFields> fields;
-        int32_t count = 0;
         check(table->get_Fields(fields.out()));
-        check(fields->get_FieldCount(&count));
-        for (int32_t i = 0; i < count; ++i) {
-            Ref<IField> field;
-            Bstr name;
-            check(fields->get_Field(i, field.out()));
-            check(field->get_Name(name.out()));
-            const std::string text = name.str();
-            if (equalNoCase(text.substr(0, start.size()), start)) each_.emplace_back(i, text.substr(start.size()));
+        for (int32_t place = 0; const Ref<IField>& field : fieldsIn(fields.get())) {
+            const std::string name = nameOf(field);
+            if (equalNoCase(name.substr(0, start.size()), start)) each_.emplace_back(place, name.substr(start.size()));
+            ++place;
         }
         if (each_.empty()) fail(E_INVALIDARG, "The features have no field with names of their classes.");
     }
@@ -147,11 +143,9 @@ std::vector<Shape> FeatureSource::shapesOf(IRow* row) const {
     check(row->get_Value(drawnField_, value.out()));
     if (value.empty()) return {};
     const auto blob = value.object<IBlobStream>();
-    const uint8_t* bytes = nullptr;
-    uint32_t count = 0;
     if (!blob) fail(E_FAIL, "A feature isn't drawn in its field of bytes.");
-    check(blob->GetBuffer(&bytes, &count));
-    std::string_view text(reinterpret_cast<const char*>(bytes), count);
+    const std::span<const uint8_t> bytes = bytesIn(*blob);
+    std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     text = text.substr(0, text.find('\0'));
     const Json json = parseJson(text);
     std::vector<Shape> shapes;
