@@ -12,8 +12,8 @@ void collect(const TileGrid& grid, const CellWindow& tiles, const PreparedShape&
     const Box2 last = grid.extentOf(
         {static_cast<int32_t>(tiles.column + tiles.columns - 1), static_cast<int32_t>(tiles.row + tiles.rows - 1)});
     const Shape box = polygonOf({first.xMin, last.yMin, last.xMax, first.yMax});
-    if (!area.intersects(box)) return;
-    const bool inside = area.contains(box);
+    if (!area.related(Relation::intersects, box)) return;
+    const bool inside = area.related(Relation::contains, box);
     if (inside || (tiles.columns == 1 && tiles.rows == 1)) {
         for (const TilePlace& at : TileGrid::listed(tiles))
             found[static_cast<size_t>((at.row - all.row) * all.columns + at.column - all.column)] = 1;

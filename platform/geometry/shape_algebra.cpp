@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <random>
 #include <string>
 #include <utility>
@@ -67,12 +68,6 @@ Geometry collect(int type, std::vector<Geometry> parts) {
         GEOSGeom_createCollection_r(context().handle, type, plain.data(), static_cast<unsigned>(plain.size()))));
 }
 
-bool isInside(const Shape& rings, Coord point) {
-    bool inside = false;
-    for (size_t i = 0; i < rings.partCount(); ++i) inside ^= ringContains(rings.part(i), point);
-    return inside;
-}
-
 // Estimates how often edges cross each other from a random sample of pairs. It only has to distinguish thousands from
 // billions.
 double crossingsIn(const Shape& shape) {
@@ -117,7 +112,7 @@ Geometry facesInside(const Shape& shape) {
         const Geometry point(required(GEOSPointOnSurface_r(geos, face)));
         Coord at;
         if (!GEOSGeomGetX_r(geos, point.get(), &at.x) || !GEOSGeomGetY_r(geos, point.get(), &at.y)) complain();
-        if (isInside(shape, at)) inside.emplace_back(required(GEOSGeom_clone_r(geos, face)));
+        if (containsPoint(shape, at)) inside.emplace_back(required(GEOSGeom_clone_r(geos, face)));
     }
     Geometry area = collect(GEOS_MULTIPOLYGON, std::move(inside));
     // Faces on both sides of coinciding edges are inside, and have to be merged.
@@ -386,43 +381,41 @@ bool isSimple(const Shape& shape) {
     return area >= 0 && std::fabs(area - areaOf(madeSimple(shape))) <= 1e-9 * std::fabs(area);
 }
 
-namespace {
-
-// Callers often test many shapes against the same one. The last shape's GEOS geometry is cached, and prepared for fast
-// tests when the shape is used again.
-struct CachedGeometry {
-    Shape shape;
-    Geometry geometry;
-    const GEOSPreparedGeometry* prepared = nullptr;
-
-    CachedGeometry() { context(); }  // creates the context first, so that it is destroyed after this object
-    ~CachedGeometry() { forget(); }
-    void forget() {
-        if (prepared) GEOSPreparedGeom_destroy_r(context().handle, std::exchange(prepared, nullptr));
+struct PreparedShape::State {
+    explicit State(const Shape& shape)
+        : geometry(toGeos(shape)), prepared(GEOSPrepare_r(context().handle, geometry.get())) {
+        if (!prepared) complain();
     }
-    const GEOSPreparedGeometry* cachedFor(const Shape& asked) {
-        if (geometry && shape == asked) {
-            if (!prepared) prepared = GEOSPrepare_r(context().handle, geometry.get());
-            return prepared;
-        }
-        forget();
-        geometry = toGeos(asked);
-        shape = asked;
-        return nullptr;
-    }
+    ~State() { GEOSPreparedGeom_destroy_r(context().handle, prepared); }
+    const Geometry geometry;
+    const GEOSPreparedGeometry* const prepared;
 };
-
-}  // namespace
+PreparedShape::PreparedShape(const Shape& shape) : state_(new State(shape)) {}
+PreparedShape::~PreparedShape() = default;
+PreparedShape::PreparedShape(PreparedShape&&) noexcept = default;
+bool PreparedShape::related(Relation relation, const Shape& other) const {
+    using Question = char (*)(GEOSContextHandle_t, const GEOSPreparedGeometry*, const GEOSGeometry*);
+    constexpr Question questions[] = {
+        &GEOSPreparedContains_r, &GEOSPreparedWithin_r,  &GEOSPreparedCrosses_r,   &GEOSPreparedDisjoint_r, nullptr,
+        &GEOSPreparedOverlaps_r, &GEOSPreparedTouches_r, &GEOSPreparedIntersects_r};
+    return answer(questions[static_cast<int>(relation)](context().handle, state_->prepared, toGeos(other).get()));
+}
 
 bool related(const Shape& a, Relation relation, const Shape& b) {
     if (a.kind == ShapeKind::polygon && relation != Relation::equals) {
-        using Question = char (*)(GEOSContextHandle_t, const GEOSPreparedGeometry*, const GEOSGeometry*);
-        constexpr Question questions[] = {
-            &GEOSPreparedContains_r, &GEOSPreparedWithin_r,  &GEOSPreparedCrosses_r,   &GEOSPreparedDisjoint_r, nullptr,
-            &GEOSPreparedOverlaps_r, &GEOSPreparedTouches_r, &GEOSPreparedIntersects_r};
-        static thread_local ThreadValue<CachedGeometry> last;
-        if (const GEOSPreparedGeometry* ready = last->cachedFor(a))
-            return answer(questions[static_cast<int>(relation)](context().handle, ready, toGeos(b).get()));
+        // Callers often test many shapes against the same one. It is prepared when it comes for the second time.
+        struct Last {
+            Last() { context(); }  // creates the context first, so that it is destroyed after this object
+            Shape shape;
+            std::optional<PreparedShape> prepared;
+        };
+        static thread_local ThreadValue<Last> last;
+        if (last->shape == a) {
+            if (!last->prepared) last->prepared.emplace(a);
+            return last->prepared->related(relation, b);
+        }
+        last->prepared.reset();
+        last->shape = a;
     }
     using Predicate = char (*)(GEOSContextHandle_t, const GEOSGeometry*, const GEOSGeometry*);
     constexpr Predicate predicates[] = {&GEOSContains_r, &GEOSWithin_r,   &GEOSCrosses_r, &GEOSDisjoint_r,
@@ -439,24 +432,6 @@ bool related(const Shape& a, std::string_view matrix, const Shape& b) {
         fail(E_INVALIDARG, "The relation isn't given by nine of the characters T, F, *, 0, 1 and 2.");
     const Geometry first = toGeos(a), second = toGeos(b);
     return answer(GEOSRelatePattern_r(context().handle, first.get(), second.get(), std::string(matrix).c_str()));
-}
-
-struct PreparedShape::State {
-    Geometry geometry;
-    const GEOSPreparedGeometry* prepared = nullptr;
-    ~State() { GEOSPreparedGeom_destroy_r(context().handle, prepared); }
-};
-PreparedShape::PreparedShape(const Shape& shape) : state_(new State{toGeos(shape)}) {
-    state_->prepared = GEOSPrepare_r(context().handle, state_->geometry.get());
-    if (!state_->prepared) complain();
-}
-PreparedShape::~PreparedShape() = default;
-PreparedShape::PreparedShape(PreparedShape&&) noexcept = default;
-bool PreparedShape::intersects(const Shape& other) const {
-    return answer(GEOSPreparedIntersects_r(context().handle, state_->prepared, toGeos(other).get()));
-}
-bool PreparedShape::contains(const Shape& other) const {
-    return answer(GEOSPreparedContains_r(context().handle, state_->prepared, toGeos(other).get()));
 }
 
 }  // namespace vexa

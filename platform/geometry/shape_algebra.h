@@ -32,8 +32,7 @@ public:
     explicit PreparedShape(const Shape& shape);
     ~PreparedShape();
     PreparedShape(PreparedShape&&) noexcept;
-    bool intersects(const Shape& other) const;
-    bool contains(const Shape& other) const;
+    bool related(Relation relation, const Shape& other) const;  // not for `equals`
 
 private:
     struct State;

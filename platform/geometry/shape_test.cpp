@@ -75,7 +75,8 @@ TEST(Shape, RelatesAndCombinesAsGeosDoes) {
                       GEOSRelatePattern_r(geos, first, second, "T*T***T**") == 1);
             EXPECT_EQ(related(a.shape, "RELATE(G1, G2, 'FF*FF****')", b.shape),
                       GEOSDisjoint_r(geos, first, second) == 1);
-            EXPECT_EQ(PreparedShape(a.shape).intersects(b.shape), GEOSIntersects_r(geos, first, second) == 1);
+            EXPECT_EQ(PreparedShape(a.shape).related(Relation::intersects, b.shape),
+                      GEOSIntersects_r(geos, first, second) == 1);
             GEOSGeom_destroy_r(geos, first);
             GEOSGeom_destroy_r(geos, second);
         }

@@ -42,10 +42,10 @@ std::string orderSql(std::string_view order, const TableSchema& schema) {
         fail(E_INVALID_CLAUSE, "The order can't be read at " + std::string(order) + ".");
     while (!name.empty()) {
         sql += (sql.empty() ? " ORDER BY " : ", ") + quotedName(columnName(schema, name));
-        const std::string way = word();
-        if (equalNoCase(way, "DESC")) sql += " DESC";
-        else if (!way.empty() && !equalNoCase(way, "ASC"))
-            fail(E_INVALID_CLAUSE, "The order can't be read at " + way + ".");
+        const std::string direction = word();
+        if (equalNoCase(direction, "DESC")) sql += " DESC";
+        else if (!direction.empty() && !equalNoCase(direction, "ASC"))
+            fail(E_INVALID_CLAUSE, "The order can't be read at " + direction + ".");
         while (!order.empty() && std::isspace(static_cast<unsigned char>(order[0]))) order.remove_prefix(1);
         if (order.empty()) break;
         if (order[0] != ',') fail(E_INVALID_CLAUSE, "The order can't be read at " + std::string(order) + ".");
@@ -80,8 +80,7 @@ public:
         }
         const Shape shape = unpackShape(packed);
         if (!query_.matrix.empty()) return related(area_, query_.matrix, shape);
-        if (!prepared_) return related(area_, query_.relation, shape);
-        return query_.relation == Relation::intersects ? prepared_->intersects(shape) : prepared_->contains(shape);
+        return prepared_ ? prepared_->related(query_.relation, shape) : related(area_, query_.relation, shape);
     }
     // The search boxes for the spatial index. Each part of the area has its own, as the parts may be far apart.
     std::vector<Box2> boxes() const {

@@ -37,8 +37,8 @@ CellRelation::CellRelation(const Query& query, const GridGeometry& grid) : query
     if (isWindow_) return;
     area_.emplace(area);
     // An area that covers the whole raster counts as overlapping it, although no cell reaches beyond the area.
-    isWindow_ =
-        query_.matrix.empty() && query_.relation == Relation::overlaps && area_->contains(polygonOf(grid.extent()));
+    isWindow_ = query_.matrix.empty() && query_.relation == Relation::overlaps &&
+                area_->related(Relation::contains, polygonOf(grid.extent()));
 }
 
 void CellRelation::unmark(const CellWindow& window, uint8_t* marks) const {
@@ -60,14 +60,14 @@ void CellRelation::settle(const CellWindow& part, const Marks& marks) const {
     const Shape box = polygonOf(grid_.extentOf(part));
     const bool isCell = part.columns == 1 && part.rows == 1;
     if (!query_.matrix.empty()) {
-        if (!apartFits_ && !area_->intersects(box)) return marks.clear(part);
+        if (!apartFits_ && !area_->related(Relation::intersects, box)) return marks.clear(part);
         if (isCell) {
             if (!related(*query_.area, query_.matrix, box)) marks.clear(part);
             return;
         }
     } else {
-        if (!area_->intersects(box)) return marks.clear(part);
-        const bool isInside = area_->contains(box);
+        if (!area_->related(Relation::intersects, box)) return marks.clear(part);
+        const bool isInside = area_->related(Relation::contains, box);
         const bool asksInside = query_.relation == Relation::contains || query_.relation == Relation::intersects;
         if (isInside && asksInside) return;
         // Cells within the area neither touch nor cross nor contain it.
