@@ -4,7 +4,6 @@
 #include "platform/geometry/projection.h"
 #include "platform/geometry/shape_algebra.h"
 
-#include <mutex>
 #include <numbers>
 
 namespace vexa {
@@ -85,20 +84,6 @@ Horizon findHorizon(const SpatialReference& reference) {
     return {whole.left, generalized(unionOf(runs), 1e-9)};
 }
 
-// Caches the result of `find` for each reference.
-template<class T, T find(const SpatialReference&)> T cached(const SpatialReference& reference) {
-    static std::mutex lock;
-    static std::map<uint64_t, T> known;
-    {
-        const std::lock_guard guard(lock);
-        if (const auto found = known.find(reference.id()); found != known.end()) return found->second;
-    }
-    const T found = find(reference);
-    const std::lock_guard guard(lock);
-    if (known.size() >= 1000) known.clear();
-    return known[reference.id()] = found;
-}
-
 using Turn = std::optional<std::pair<double, double>>;
 
 Turn findTurn(const SpatialReference& reference) {
@@ -120,11 +105,11 @@ Turn findTurn(const SpatialReference& reference) {
 }  // namespace
 
 Horizon horizonOf(const SpatialReference& reference) {
-    return reference.isProjected() ? cached<Horizon, findHorizon>(reference) : Horizon();
+    return reference.isProjected() ? cached(reference.id(), [&] { return findHorizon(reference); }) : Horizon();
 }
 
 double leftLongitudeOf(const SpatialReference& reference) {
-    const double middle = reference.isProjected() ? cached<Coord, originOf>(reference).x : 0;
+    const double middle = reference.isProjected() ? cached(reference.id(), [&] { return originOf(reference); }).x : 0;
     return wrappedLongitude(middle - 180);
 }
 
@@ -133,7 +118,7 @@ Turn turnOf(const SpatialReference& reference) {
         const double half = std::numbers::pi / reference.unitFactor();
         return std::pair(-half, half);
     }
-    return reference.isProjected() ? cached<Turn, findTurn>(reference) : std::nullopt;
+    return reference.isProjected() ? cached(reference.id(), [&] { return findTurn(reference); }) : std::nullopt;
 }
 
 bool wrapsAround(const SpatialReference& reference, double xMin, double xMax, double cellWidth) {

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -59,5 +60,19 @@ private:
     std::map<Key, Kept> kept_;
     uint64_t clock_ = 0;
 };
+
+// Caches what `make` gives for a key, for all threads. Each place in the code that calls this has a cache of its own.
+template<class Key, class Make> auto cached(const Key& key, Make&& make) {
+    static std::mutex lock;
+    static std::map<Key, decltype(make())> known;
+    {
+        const std::lock_guard guard(lock);
+        if (const auto found = known.find(key); found != known.end()) return found->second;
+    }
+    auto made = make();
+    const std::lock_guard guard(lock);
+    if (known.size() >= 1000) known.clear();
+    return known.try_emplace(key, std::move(made)).first->second;
+}
 
 }  // namespace vexa

@@ -200,34 +200,13 @@ SpatialReference SpatialReference::describe(PJ* owned, int verticalCode) {
         if (!(factor > 0) || !std::isfinite(factor))
             fail(E_INVALIDARG, definition->name + " counts in an impossible unit, or on an ellipsoid without a size.");
     // Equal texts share one definition; otherwise every file that is read would create another.
-    static std::mutex lock;
-    static std::map<std::pair<std::string, int>, std::shared_ptr<const Definition>> known;
-    std::lock_guard guard(lock);
-    if (known.size() >= 1000) known.clear();
-    const auto& kept = known.try_emplace({definition->text, definition->verticalCode}, definition).first->second;
     SpatialReference reference;
-    reference.definition_ = kept;
+    reference.definition_ = cached(std::pair(definition->text, definition->verticalCode),
+                                   [&] { return std::shared_ptr<const Definition>(definition); });
     return reference;
 }
 
-namespace {
-
-// Caches definitions, as creating one takes milliseconds, and thousands of stored shapes and rasters use the same few.
-template<class Key, class Make> SpatialReference cached(const Key& key, Make&& make) {
-    static std::mutex lock;
-    static std::map<Key, SpatialReference> known;
-    {
-        const std::lock_guard guard(lock);
-        if (const auto found = known.find(key); found != known.end()) return found->second;
-    }
-    const SpatialReference made = make();
-    const std::lock_guard guard(lock);
-    if (known.size() >= 1000) known.clear();
-    return known[key] = made;
-}
-
-}  // namespace
-
+// Creating a definition takes milliseconds, and thousands of stored shapes and rasters use the same few.
 SpatialReference SpatialReference::fromCode(int code, int verticalCode) {
     return cached(std::pair(code, verticalCode), [&] {
         const SpatialReference made = describe(fromAuthority(code).release(), 0);
