@@ -21,11 +21,13 @@ double wrappedLongitude(double longitude, double left) {
     return longitude - 360 * std::floor((longitude - left) / 360);
 }
 
+double longitudeNear(double longitude, double other) { return longitude + 360 * std::round((other - longitude) / 360); }
+
 void unwrapLongitudes(std::span<Coord> line) {
     double last = std::numeric_limits<double>::quiet_NaN();
     for (Coord& p : line) {
         if (std::isnan(p.x)) continue;
-        if (!std::isnan(last)) p.x += 360 * std::round((last - p.x) / 360);
+        if (!std::isnan(last)) p.x = longitudeNear(p.x, last);
         last = p.x;
     }
 }

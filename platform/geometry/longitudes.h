@@ -7,6 +7,8 @@ namespace vexa {
 
 // The equivalent longitude between `left` and `left` + 360.
 double wrappedLongitude(double longitude, double left = -180);
+// The equivalent longitude that is closest to another.
+double longitudeNear(double longitude, double other);
 
 // Removes jumps of 360 degrees along a densely sampled line: 179, -179 becomes 179, 181.
 void unwrapLongitudes(std::span<Coord> line);

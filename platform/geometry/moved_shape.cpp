@@ -52,7 +52,7 @@ void follow(std::vector<Node>& ring, const PointMove& move, bool hasZ, bool toLo
             Node middle = middles[next++];
             const Coord a = ring[i].to, b = ring[i + 1].to;
             const double beside = std::isnan(a.x) ? b.x : std::isnan(b.x) ? a.x : (a.x + b.x) / 2;
-            if (toLongitudes && !std::isnan(beside)) middle.to.x += 360 * std::round((beside - middle.to.x) / 360);
+            if (toLongitudes && !std::isnan(beside)) middle.to.x = longitudeNear(middle.to.x, beside);
             finer.back().open = false;
             if (std::isnan(a.x + b.x + middle.to.x) ? std::isnan(a.x) == std::isnan(b.x) && std::isnan(a.x)
                                                     : distanceToSegment(middle.to, a, b) <= tolerance)
@@ -138,8 +138,7 @@ Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
     Box2 after;
     double last = std::numeric_limits<double>::quiet_NaN();
     for (Node* node : all) {
-        if (toLongitudes && !std::isnan(last) && !std::isnan(node->to.x))
-            node->to.x += 360 * std::round((last - node->to.x) / 360);
+        if (toLongitudes && !std::isnan(last) && !std::isnan(node->to.x)) node->to.x = longitudeNear(node->to.x, last);
         if (!std::isnan(node->to.x)) last = node->to.x;
         after.add(node->to);
     }

@@ -137,8 +137,7 @@ void projectArea(const Projection& projection, std::span<Coord> points, double* 
     projection.apply(points, z);
     for (size_t i = 0; i < old.size(); ++i)
         if (!std::isnan(points[i].x))
-            points[i].x =
-                std::fabs(old[i].y) > 89.9 ? old[i].x : points[i].x + 360 * std::round((old[i].x - points[i].x) / 360);
+            points[i].x = std::fabs(old[i].y) > 89.9 ? old[i].x : longitudeNear(points[i].x, old[i].x);
 }
 
 // Whether an area in degrees may go beyond the projection's valid area (horizon.h). Most areas lie within its area of
@@ -383,7 +382,7 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
         const std::span<Coord> places = std::span(grid).subspan(i * row, row);
         const auto first = std::ranges::find_if(places, [](Coord p) { return !std::isnan(p.x); });
         if (first == places.end()) continue;
-        if (!std::isnan(begin)) first->x += 360 * std::round((begin - first->x) / 360);
+        if (!std::isnan(begin)) first->x = longitudeNear(first->x, begin);
         begin = first->x;
         unwrapLongitudes(places);
     }
@@ -397,7 +396,7 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
         projection.apply(rim.places);
         for (size_t i = 0; i < rim.places.size(); ++i) {
             Coord& place = rim.places[i];
-            if (toLongitudes) place.x += 360 * std::round((grid[rim.neighbours[i]].x - place.x) / 360);
+            if (toLongitudes) place.x = longitudeNear(place.x, grid[rim.neighbours[i]].x);
             result.add(place);
         }
     }
@@ -440,10 +439,6 @@ bool isPlainAround(const SpatialReference& map, double pole) {
            std::hypot(p[0].x + p[2].x - p[1].x - p[3].x, p[0].y + p[2].y - p[1].y - p[3].y) <
                0.1 * across;  // false for not-a-number
 }
-
-}  // namespace
-
-namespace {
 
 // Measures a cell of one map in another map, by the distances between the midpoints of its opposite sides.
 class ProjectedCells {
