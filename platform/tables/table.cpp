@@ -3,6 +3,7 @@
 #include "platform/com/error.h"
 #include "platform/com/text.h"
 #include "platform/com/numbers.h"
+#include "platform/core/path.h"
 #include "platform/tables/gpkg.h"
 #include "platform/tables/gpkg_shape.h"
 
@@ -37,18 +38,11 @@ std::string insertSql(const std::string& table, const TableSchema& schema, const
 }
 
 std::vector<int> unwantedPlaces(const TableSchema& schema, std::string_view wanted) {
+    const std::vector<std::string> names = splitList(wanted, ",");
     std::vector<int> unwanted;
-    if (wanted.find_first_not_of(' ') == std::string_view::npos || wanted.find('*') != std::string_view::npos)
-        return unwanted;
-    const auto isWanted = [&](const std::string& name) {
-        for (size_t at = 0, end; at <= wanted.size(); at = end + 1) {
-            end = std::min(wanted.find(',', at), wanted.size());
-            std::string_view one = wanted.substr(at, end - at);
-            while (!one.empty() && one.front() == ' ') one.remove_prefix(1);
-            while (!one.empty() && one.back() == ' ') one.remove_suffix(1);
-            if (equalNoCase(one, name)) return true;
-        }
-        return false;
+    if (names.empty() || wanted.find('*') != std::string_view::npos) return unwanted;
+    const auto isWanted = [&](const std::string& field) {
+        return std::ranges::any_of(names, [&](const std::string& name) { return equalNoCase(name, field); });
     };
     for (size_t i = 0; i < schema.fields.size(); ++i)
         if (!isWanted(schema.fields[i].name)) unwanted.push_back(static_cast<int>(i));

@@ -1,6 +1,7 @@
 // Sorts the rows of any table by fields, or by a comparison of the caller.
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "platform/core/path.h"
 #include "platform/tables/objects.h"
 
 #include <algorithm>
@@ -40,13 +41,7 @@ public:
     HRESULT put_Fields(BSTR names) override {
         return guarded([&] {
             keys_.clear();
-            const std::string text = bstrToUtf8(names);
-            for (size_t at = 0; at <= text.size();) {
-                const size_t end = std::min(text.find(',', at), text.size());
-                const size_t first = text.find_first_not_of(' ', at);
-                if (first < end) keys_.push_back({text.substr(first, text.find_last_not_of(' ', end - 1) - first + 1)});
-                at = end + 1;
-            }
+            for (const std::string& name : splitList(bstrToUtf8(names), ",")) keys_.push_back({name});
         });
     }
     HRESULT put_Ascending(BSTR field, VARIANT_BOOL ascending) override {
