@@ -11,14 +11,14 @@ double distanceToEarth(const Geocentric& from, const Geocentric& ray, double hei
         return (u[0] * v[0] + u[1] * v[1]) / (a * a) + u[2] * v[2] / (b * b);
     };
     const double square = product(ray, ray), half = product(from, ray), rest = product(from, from) - 1;
-    const double way = (-half - std::sqrt(half * half - square * rest)) / square;
-    return way > 0 ? way : NAN;
+    const double distance = (-half - std::sqrt(half * half - square * rest)) / square;
+    return distance > 0 ? distance : NAN;
 }
 
 std::optional<Coord> groundOf(const Geocentric& from, const Geocentric& ray, double height) {
-    const double way = distanceToEarth(from, ray, height);
-    if (std::isnan(way)) return std::nullopt;
-    const Geodetic place = toGeodetic(plus(from, scaled(ray, way)));
+    const double distance = distanceToEarth(from, ray, height);
+    if (std::isnan(distance)) return std::nullopt;
+    const Geodetic place = toGeodetic(plus(from, scaled(ray, distance)));
     return Coord{place.longitude, place.latitude};
 }
 

@@ -18,21 +18,21 @@ bool isOfPlane(const Ref<IGeodataXform>& step) {
            (step.query<IRPCXform>() || !step.query<ISensorXform>());
 }
 
-Box2 extentByTransform(IGeodataXform& way, const Box2& area) {
+Box2 extentByTransform(IGeodataXform& transform, const Box2& area) {
     const Ref<IEnvelope> extent = newEnvelope(area);
-    check(way.TransformExtent(TransformForward, extent.get()));
+    check(transform.TransformExtent(TransformForward, extent.get()));
     return boxOf(extent.get());
 }
 
-void collect(const Ref<IGeodataXform>& way, std::vector<Ref<IGeodataXform>>& steps) {
-    if (!way) return;
-    if (const auto approximation = way.query<IApproximationXform>()) {
+void collect(const Ref<IGeodataXform>& transform, std::vector<Ref<IGeodataXform>>& steps) {
+    if (!transform) return;
+    if (const auto approximation = transform.query<IApproximationXform>()) {
         Ref<IGeodataXform> inner;
         check(approximation->get_GeodataXform(inner.out()));
         return collect(inner, steps);
     }
-    const auto chain = way.query<ICompositeXform>();
-    if (!chain) return steps.push_back(way);
+    const auto chain = transform.query<ICompositeXform>();
+    if (!chain) return steps.push_back(transform);
     int32_t count = 0;
     check(chain->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
@@ -44,14 +44,14 @@ void collect(const Ref<IGeodataXform>& way, std::vector<Ref<IGeodataXform>>& ste
 
 }  // namespace
 
-std::vector<Ref<IGeodataXform>> stepsOf(IGeodataXform& way) {
+std::vector<Ref<IGeodataXform>> stepsOf(IGeodataXform& transform) {
     std::vector<Ref<IGeodataXform>> steps;
-    collect(Ref(&way), steps);
+    collect(Ref(&transform), steps);
     return steps;
 }
 
-Ref<ISpatialReference> lastReferenceOf(IGeodataXform& way) {
-    const std::vector<Ref<IGeodataXform>> steps = stepsOf(way);
+Ref<ISpatialReference> lastReferenceOf(IGeodataXform& transform) {
+    const std::vector<Ref<IGeodataXform>> steps = stepsOf(transform);
     for (size_t i = steps.size(); i-- > 0;) {
         Ref<ISpatialReference> reference;
         check(steps[i]->get_SpatialReference(reference.out()));
@@ -60,11 +60,11 @@ Ref<ISpatialReference> lastReferenceOf(IGeodataXform& way) {
     return nullptr;
 }
 
-Box2 extentThrough(IGeodataXform& way, const Box2& area) {
-    const std::vector<Ref<IGeodataXform>> steps = stepsOf(way);
+Box2 extentThrough(IGeodataXform& transform, const Box2& area) {
+    const std::vector<Ref<IGeodataXform>> steps = stepsOf(transform);
     size_t first = steps.size();
     while (first > 0 && isOfPlane(steps[first - 1])) --first;
-    if (steps.size() - first < 2) return extentByTransform(way, area);
+    if (steps.size() - first < 2) return extentByTransform(transform, area);
 
     Box2 box = area;
     for (size_t i = 0; i < first; ++i) box = extentByTransform(*steps[i], box);

@@ -17,17 +17,17 @@ public:
     static constexpr auto className = "DatumTransformation";
     static constexpr Versions versions{1};
     struct State {
-        DatumTransformation way;
+        DatumTransformation transformation;
         void fields(auto& a) {
-            std::string name = way.name();
-            Ref<ISpatialReference> from = newReference(way.from()), to = newReference(way.to());
-            std::vector<std::string> steps = way.steps();
+            std::string name = transformation.name();
+            Ref<ISpatialReference> from = newReference(transformation.from()), to = newReference(transformation.to());
+            std::vector<std::string> steps = transformation.steps();
             a("Name", name);
             a("From", from);
             a("To", to);
             a("Steps", steps);
             if constexpr (std::remove_cvref_t<decltype(a)>::reading)
-                way = {name, systemOf(from.get()), systemOf(to.get()), steps};
+                transformation = {name, systemOf(from.get()), systemOf(to.get()), steps};
         }
     };
     State state;
@@ -37,7 +37,7 @@ public:
         if (count < 0 || (count > 0 && (!from || !to))) return E_INVALIDARG;
         return guarded([&] {
             std::copy_n(from, count, to);
-            state.way.apply({reinterpret_cast<Coord*>(to), static_cast<size_t>(count)}, nullptr, direction);
+            state.transformation.apply({reinterpret_cast<Coord*>(to), static_cast<size_t>(count)}, nullptr, direction);
         });
     }
     HRESULT TransformPoints3D(vexaTransformDirection direction, int32_t count, const WKSPointZ* from,
@@ -50,25 +50,30 @@ public:
                 points.push_back({from[i].x, from[i].y});
                 z.push_back(from[i].z);
             }
-            state.way.apply(points, z.data(), direction);
+            state.transformation.apply(points, z.data(), direction);
             for (size_t i = 0; i < z.size(); ++i) to[i] = {points[i].x, points[i].y, z[i]};
         });
     }
-    HRESULT get_Name(BSTR* name) override { return give(name, state.way.name()); }
+    HRESULT get_Name(BSTR* name) override { return give(name, state.transformation.name()); }
     HRESULT GetSpatialReferences(ISpatialReference** from, ISpatialReference** to) override {
         if (!from || !to) return E_POINTER;
         return guarded([&] {
-            give(from, newReference(state.way.from()));
-            give(to, newReference(state.way.to()));
+            give(from, newReference(state.transformation.from()));
+            give(to, newReference(state.transformation.to()));
         });
     }
     HRESULT put_Name(BSTR name) override {
-        return guarded([&] { state.way = {bstrToUtf8(name), state.way.from(), state.way.to(), state.way.steps()}; });
+        return guarded([&] {
+            state.transformation = {bstrToUtf8(name), state.transformation.from(), state.transformation.to(),
+                                    state.transformation.steps()};
+        });
     }
     HRESULT Add(vexaTransformDirection direction, IDatumTransformation* transformation) override {
         if (!transformation) return E_POINTER;
-        return guarded(
-            [&] { state.way = state.way.followedBy(transformationOf(transformation), direction, state.way.name()); });
+        return guarded([&] {
+            state.transformation = state.transformation.followedBy(transformationOf(transformation), direction,
+                                                                   state.transformation.name());
+        });
     }
 };
 REGISTER_CLASS(DatumTransformationObject);
@@ -178,13 +183,13 @@ private:
         Found best;
         if (source == target) return best;
         for (size_t i = 0; i < state.transformations.size(); ++i) {
-            const DatumTransformation way = transformationOf(state.transformations[i].get());
-            if (best.index != none && isBestEverywhere(way)) continue;
-            const SpatialReference a = way.from().geographic(), b = way.to().geographic();
+            const DatumTransformation candidate = transformationOf(state.transformations[i].get());
+            if (best.index != none && isBestEverywhere(candidate)) continue;
+            const SpatialReference a = candidate.from().geographic(), b = candidate.to().geographic();
             const bool forward = a == source && b == target;
             if (!forward && !(b == source && a == target)) continue;
             best = {static_cast<ptrdiff_t>(i), forward ? TransformForward : TransformReverse};
-            if (!isBestEverywhere(way)) break;
+            if (!isBestEverywhere(candidate)) break;
         }
         return best;
     }
@@ -214,11 +219,11 @@ REGISTER_CLASS(TransformationSet);
 DatumTransformation transformationOf(IDatumTransformation* transformation) {
     const Ref<DatumTransformationObject> behind = implementation<DatumTransformationObject>(transformation);
     if (!behind) fail(E_INVALIDARG, "The transformation is of another kind than can be used here.");
-    return behind->state.way;
+    return behind->state.transformation;
 }
 Ref<IDatumTransformation> newTransformation(const DatumTransformation& transformation) {
     const Ref<DatumTransformationObject> made = make<DatumTransformationObject>();
-    made->state.way = transformation;
+    made->state.transformation = transformation;
     return made;
 }
 Ref<IGeoTransformationOperationSet> presentTransformations(const Ref<IGeoTransformationOperationSet>& set) {

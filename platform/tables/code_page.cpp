@@ -40,8 +40,8 @@ constexpr struct {
                    {"MAC-CENTRALEUROPE", "\x97"}};
 
 bool isKnown(const std::string& page) {
-    const iconv_t way = iconv_open(Recoder::utf8, page.c_str());
-    return way != reinterpret_cast<iconv_t>(-1) && iconv_close(way) == 0;
+    const iconv_t converter = iconv_open(Recoder::utf8, page.c_str());
+    return converter != reinterpret_cast<iconv_t>(-1) && iconv_close(converter) == 0;
 }
 
 // Reads a code page in any common spelling: "1252", "ANSI 1252", "88591", "8859-1", "UTF8". Empty when it is unknown.

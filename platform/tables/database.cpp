@@ -141,10 +141,10 @@ void Database::flush() {
     }
     if (result != SQLITE_OK) connection_->complain();
 }
-void Database::keepBy(std::function<void(const Database&, const std::set<int64_t>&)> way,
+void Database::keepBy(std::function<void(const Database&, const std::set<int64_t>&)> write,
                       std::function<void(const Database&)> renew,
                       std::function<void(int64_t, size_t, const Value&)> check) {
-    connection_->keep = std::move(way);
+    connection_->keep = std::move(write);
     connection_->renew = std::move(renew);
     connection_->check = std::move(check);
     connection_->keptTable = tables().front();
@@ -171,15 +171,15 @@ void Database::renew() const {
     if (connection_->transactions.empty()) connection_->checkIsThere();
     if (!connection_->renew || !connection_->transactions.empty() || connection_->kept != connection_->changes())
         return;
-    std::function<void(const Database&)> way;
-    way.swap(connection_->renew);  // unset while it runs, since it queries the table, which would call it again
+    std::function<void(const Database&)> renewal;
+    renewal.swap(connection_->renew);  // unset while it runs, since it queries the table, which would call it again
     try {
-        way(*this);
+        renewal(*this);
     } catch (...) {
-        way.swap(connection_->renew);
+        renewal.swap(connection_->renew);
         throw;
     }
-    way.swap(connection_->renew);
+    renewal.swap(connection_->renew);
     connection_->touched.clear();
     connection_->kept = connection_->changes();
 }

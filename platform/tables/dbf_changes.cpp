@@ -27,8 +27,7 @@ std::string rebuilt(const std::string& bytes, const DbfLayout& old, std::span<co
     const Recoder toUtf8(old.codePage, Recoder::utf8), fromUtf8(Recoder::utf8, inUtf8 ? Recoder::utf8 : old.codePage);
     const auto isRecoded = [&](const DbfColumn& column) { return inUtf8 && column.type == 'C'; };
     const auto recoded = [&](const DbfColumn& column, std::string_view cells) {
-        std::string text = textOf(column.read(cells, toUtf8));
-        return text;
+        return textOf(column.read(cells, toUtf8));
     };
     std::vector<DbfColumn> columns = old.columns;
     FieldNames names(longestDbfName, [&](const std::string& name, size_t most) {
@@ -83,10 +82,6 @@ std::string rebuilt(const std::string& bytes, const DbfLayout& old, std::span<co
     }
     return head + '\x1a';
 }
-
-}  // namespace
-
-namespace {
 
 // Follows symbolic links and replaces their target, so that all names lead to the same new file.
 void replaceBehindLinks(const std::string& path, const std::string& whole, bool inUtf8) {

@@ -290,8 +290,8 @@ void OpenFile::renew(Table table) {
 // Whether rows or names of new fields have characters that the file's code page lacks. GDAL would replace them by "?".
 bool exceedsCodePage(OGRLayer& layer, const Table& table, const std::set<int64_t>& rows, size_t oldFields) {
     const char* const page = layer.GetMetadataItem("SOURCE_ENCODING", "SHAPEFILE");
-    const Recoder way(Recoder::utf8, page && *page ? page : Recoder::utf8);
-    const auto lacks = [&](std::string text) { return !way.convert(text); };
+    const Recoder toPage(Recoder::utf8, page && *page ? page : Recoder::utf8);
+    const auto lacks = [&](std::string text) { return !toPage.convert(text); };
     for (size_t i = oldFields; i < table.schema().fields.size(); ++i)
         if (lacks(table.schema().fields[i].name)) return true;
     for (const int64_t id : rows)

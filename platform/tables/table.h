@@ -188,11 +188,11 @@ public:
     // Makes earlier changes durable. Outside of transactions, changes are written at once, but a power failure may undo
     // the last of them.
     void flush();
-    // Connects a table in memory to a file. `way` is called by `keep` with the ids of rows that were added, changed or
+    // Connects a table in memory to a file. `write` is called by `keep` with the ids of rows that were added, changed or
     // removed, and writes them to the file. `renew` is called before queries and changes to read what others have
     // changed in the file, unless there are changes to write. `check` refuses values that the file can't hold, before
     // the table takes them; otherwise the next `keep` would fail for all rows.
-    void keepBy(std::function<void(const Database&, const std::set<int64_t>& rows)> way,
+    void keepBy(std::function<void(const Database&, const std::set<int64_t>& rows)> write,
                 std::function<void(const Database&)> renew = {},
                 std::function<void(int64_t row, size_t field, const Value& value)> check = {});
     void keep();
