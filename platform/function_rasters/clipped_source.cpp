@@ -1,5 +1,6 @@
 #include "platform/function_rasters/clipped_source.h"
 
+#include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/polygon_rasterizer.h"
 #include "platform/raster_core/seen_cells.h"
 
@@ -19,9 +20,7 @@ private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         source_.read(first, area, planes, resampling);
-        const size_t count = planes[0].size();
-        std::vector<uint8_t> bits(BitMask::bytesFor(count), keepsInside_ ? 0x00 : 0xFF);
-        const BitMask kept(bits.data(), count);
+        const OwnedMask kept(planes[0].size(), !keepsInside_);
         fillInside(kept, shape_->grid, area, planes[0].width, planes[0].height, area_, keepsInside_);
         for (const Plane& plane : planes) plane.valid.keepCommon(kept);
     }

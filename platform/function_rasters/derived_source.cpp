@@ -1,7 +1,5 @@
 #include "platform/function_rasters/derived_source.h"
 
-#include "platform/raster_core/convert.h"
-
 #include <gdal.h>
 
 #include <cmath>
@@ -64,14 +62,6 @@ rstPixelType workType(const SourceShape& shape) {
         if (typeHolding(band.type, PT_F32) != PT_F32) type = PT_F64;
     }
     return type;
-}
-
-WorkPlanes::WorkPlanes(std::span<const Plane> like, rstPixelType type) {
-    owned_.reserve(like.size());
-    for (const Plane& plane : like) planes_.push_back(owned_.emplace_back(plane.width, plane.height, type).plane());
-}
-void WorkPlanes::convertTo(std::span<const Plane> targets) const {
-    for (size_t i = 0; i < targets.size(); ++i) convertPlane(planes_[i], targets[i]);
 }
 
 GridGeometry partOf(const GridGeometry& grid, const CellWindow& window) {

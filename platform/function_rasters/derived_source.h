@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/function_rasters/chain_input.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/computed_raster.h"
 
 namespace vexa {
@@ -46,18 +46,6 @@ private:
 // The floating-point type that holds all values of these bands: PT_F32, or PT_F64 where integers are longer than 16
 // bits. Raises E_NOTIMPL for complex pixels.
 rstPixelType workType(const SourceShape& shape);
-
-// Temporary planes of another pixel type, with the sizes of the planes that are to be filled.
-class WorkPlanes {
-public:
-    WorkPlanes(std::span<const Plane> like, rstPixelType type);
-    std::span<const Plane> planes() const { return planes_; }
-    void convertTo(std::span<const Plane> targets) const;
-
-private:
-    std::vector<OwnedPlane> owned_;
-    std::vector<Plane> planes_;
-};
 
 GridGeometry partOf(const GridGeometry& grid, const CellWindow& window);  // raises E_FAIL when they don't overlap
 

@@ -23,9 +23,9 @@ private:
                     Resampling resampling) const override {
         // A value between two codes has nothing to do with either colour, so codes are never interpolated.
         const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
-        const WorkPlanes indices(planes.first(1), PT_U16);
-        inputs_[0]->read(1, area, indices.planes(), picks ? resampling : Resampling::nearest);
-        const auto from = indices.planes()[0].as<uint16_t>();
+        const OwnedPlane indices(planes[0].width, planes[0].height, PT_U16);
+        inputs_[0]->read(1, area, indices.plane(), picks ? resampling : Resampling::nearest);
+        const auto from = indices.plane().as<uint16_t>();
         for (size_t i = 0; i < planes.size(); ++i) {
             static constexpr uint8_t ColorEntry::*parts[] = {&ColorEntry::red, &ColorEntry::green, &ColorEntry::blue};
             const auto part = parts[static_cast<size_t>(first - 1) + i];

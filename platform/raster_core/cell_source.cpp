@@ -1,6 +1,6 @@
 #include "platform/raster_core/cell_source.h"
 
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 
 #include <cmath>
 
@@ -45,11 +45,7 @@ void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area
     const auto readPart = [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
         const auto [left, across] = x.pixelsNeeded(column, columns, margin);
         const auto [top, down] = y.pixelsNeeded(row, rows, margin);
-        std::vector<OwnedPlane> own;
-        std::vector<Plane> pixels;
-        for (const Plane& plane : planes)
-            pixels.push_back(
-                own.emplace_back(static_cast<int32_t>(across), static_cast<int32_t>(down), plane.type).plane());
+        const OwnedPlanes pixels(static_cast<int32_t>(across), static_cast<int32_t>(down), planes);
         read({left, top, across, down}, pixels);
         const SampleAxis sampleX = x.from(column, left), sampleY = y.from(row, top);
         for (size_t i = 0; i < planes.size(); ++i) {
@@ -99,9 +95,7 @@ void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, 
     const auto mixPart = [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
         if (columns == 0 || rows == 0) return;
         if (columns == width && rows == height) return mix(0, 0, planes);
-        std::vector<OwnedPlane> own;
-        std::vector<Plane> part;
-        for (const Plane& plane : planes) part.push_back(own.emplace_back(columns, rows, plane.type).plane());
+        const OwnedPlanes part(columns, rows, planes);
         mix(column, row, part);
         for (size_t i = 0; i < planes.size(); ++i) copyPart(part[i], 0, 0, planes[i], column, row, columns, rows);
     };

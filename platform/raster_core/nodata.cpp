@@ -1,5 +1,6 @@
 #include "platform/raster_core/nodata.h"
 
+#include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/vectorized.h"
 
 #include <algorithm>
@@ -90,22 +91,19 @@ void maskNoData(const Plane& plane, double noData) {
 }
 
 void unmaskNoData(const Plane& plane, double noData) {
-    std::vector<uint8_t> bits(BitMask::bytesFor(plane.size()) + 8, 0xFF);
-    Plane marked = plane;
-    marked.valid = {bits.data(), plane.size()};
-    maskNoData(marked, noData);
-    for (uint8_t& eight : bits) eight = static_cast<uint8_t>(~eight);
-    plane.valid.add(marked.valid);
+    const OwnedMask others(plane.size(), true);
+    maskNoData({plane.pixels, others, plane.width, plane.height, plane.type}, noData);
+    others.forEachRun(false, 0, plane.size(),
+                      [&](size_t first, size_t end) { plane.valid.fill(first, end - first, true); });
 }
 
 // Integers stay unchanged: the neighbouring value may be another class, and a class that has the NoData value was meant
 // to be invalid.
 void stepAside(const Plane& plane, double noData) {
     if (isInteger(plane.type)) return;
-    std::vector<uint8_t> bits(plane.valid.data(), plane.valid.data() + BitMask::bytesFor(plane.size()));
-    const BitMask before(bits.data(), plane.size());
+    const OwnedMask before(plane.valid);
     maskNoData(plane, noData);
-    if (std::isnan(noData) || std::equal(bits.begin(), bits.end(), plane.valid.data())) return;
+    if (std::isnan(noData) || before.countValid() == plane.valid.countValid()) return;
     visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;
         const T other = neighbouringValue(static_cast<T>(noData));

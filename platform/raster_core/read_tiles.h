@@ -9,7 +9,7 @@
 #pragma once
 
 #include "platform/core/in_order.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/pixel_source.h"
 
 #include <thread>
@@ -55,25 +55,19 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
                                       bands = how.count ? rest.first(static_cast<size_t>(*how.count)) : rest;
     const auto read = [&](size_t i) {
         const CellWindow& tile = tiles[i];
-        std::vector<OwnedPlane> planes;
-        std::vector<Plane> views;
-        for (const SourceBand& band : bands)
-            views.push_back(planes
-                                .emplace_back(static_cast<int32_t>(tile.columns), static_cast<int32_t>(tile.rows),
-                                              how.type.value_or(band.type))
-                                .plane());
+        const auto width = static_cast<int32_t>(tile.columns), height = static_cast<int32_t>(tile.rows);
+        OwnedPlanes planes =
+            how.type ? OwnedPlanes(width, height, bands.size(), *how.type) : OwnedPlanes(width, height, bands);
         source.read(how.first,
                     {static_cast<double>(part.column + tile.column), static_cast<double>(part.row + tile.row),
                      static_cast<double>(tile.columns), static_cast<double>(tile.rows)},
-                    views);
+                    planes);
         return planes;
     };
-    const auto take = [&](size_t i, const std::vector<OwnedPlane>& planes) {
-        std::vector<Plane> views;
-        for (const OwnedPlane& plane : planes) views.push_back(plane.plane());
+    const auto take = [&](size_t i, std::span<const Plane> planes) {
         if constexpr (std::is_void_v<std::invoke_result_t<Work&, const CellWindow&, std::span<const Plane>>>)
-            return work(tiles[i], std::span<const Plane>(views)), true;
-        else return static_cast<bool>(work(tiles[i], std::span<const Plane>(views)));
+            return work(tiles[i], planes), true;
+        else return static_cast<bool>(work(tiles[i], planes));
     };
 
     size_t tileBytes = 0;

@@ -3,6 +3,7 @@
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_core/mask_bytes.h"
+#include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/owned_plane.h"
 
 #include <gdal_pam.h>
@@ -106,12 +107,12 @@ public:
             if (bufferWidth != width || bufferHeight != height || type != GDT_Byte)
                 fail(E_NOTIMPL, "Validity is written cell by cell, as bytes.");
             const size_t count = static_cast<size_t>(width) * height;
-            std::vector<uint8_t> bytes(count), bits(BitMask::bytesFor(count));
+            std::vector<uint8_t> bytes(count);
             for (int j = 0; j < height; ++j)
                 GDALCopyWords64(static_cast<const uint8_t*>(data) + j * lineSpace, GDT_Byte,
                                 static_cast<int>(pixelSpace), &bytes[static_cast<size_t>(j) * width], GDT_Byte, 1,
                                 width);
-            const BitMask valid(bits.data(), count);
+            const OwnedMask valid(count, false);
             bytesToMask(bytes.data(), valid.size(), valid);
             owner_.hasWritten = true;
             owner_.store.writeMask(band_, x, y, width, valid);
@@ -142,8 +143,7 @@ public:
     CPLErr IReadBlock(int column, int row, void* out) override {
         return reported([&] {
             const size_t count = owner_.layout.pixelsPerBlock();
-            if (bits_.empty()) bits_.resize(BitMask::bytesFor(count));
-            const BitMask valid(bits_.data(), count);
+            const OwnedMask valid(count, false);
             owner_.store.read(nBand, column, row, {out, valid, nBlockXSize, nBlockYSize, owner_.layout.type});
             // Readers of pixels ask for the mask next. It is put into GDAL's cache now, so that the block isn't
             // unpacked twice.
@@ -193,18 +193,17 @@ private:
         return reported([&] {
             const size_t count = static_cast<size_t>(width) * height;
             const int bytes = GDALGetDataTypeSizeBytes(eDataType);
-            std::vector<uint8_t> pixels(count * static_cast<size_t>(bytes)), bits(BitMask::bytesFor(count) + 8, 0xFF);
+            std::vector<uint8_t> pixels(count * static_cast<size_t>(bytes));
             for (int j = 0; j < height; ++j)
                 GDALCopyWords64(static_cast<const uint8_t*>(data) + j * lineSpace, type, static_cast<int>(pixelSpace),
                                 pixels.data() + static_cast<size_t>(j) * width * bytes, eDataType, bytes, width);
             owner_.hasWritten = true;
-            owner_.store.write(nBand, x, y, {pixels.data(), {bits.data(), count}, width, height, owner_.layout.type});
+            owner_.store.write(nBand, x, y, {pixels.data(), OwnedMask(count, true), width, height, owner_.layout.type});
         });
     }
 
     StoreDataset& owner_;
     StoreMask mask_;
-    std::vector<uint8_t> bits_;
 };
 
 StoreDataset::StoreDataset(BlockStore opened, const std::string& path, GDALAccess access)

@@ -3,7 +3,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_core/nodata.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
@@ -228,10 +228,7 @@ bool RasterWriter::State::writeAgain() {
     auto old = RasterSource::open(draft());
     const auto forEachPart = [&, type = type, takeHoles = holes.ofDraft()](auto&& work) {
         forEachTile(shape.columns, shape.rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-            std::vector<OwnedPlane> owned;
-            std::vector<Plane> planes;
-            for (int32_t band = 1; band <= shape.bands; ++band)
-                planes.push_back(owned.emplace_back(width, height, type).plane());
+            const OwnedPlanes planes(width, height, static_cast<size_t>(shape.bands), type);
             old->read(1,
                       {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
                        static_cast<double>(height)},

@@ -1,5 +1,6 @@
 #include "platform/raster_store/shared_tiles.h"
 
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/gdal.h"
 
 #include <future>
@@ -14,7 +15,7 @@ namespace {
 // Revision, process, first band, number of bands, column and row. The process is included because a tile may be in the
 // making by a thread that a forked process doesn't have.
 using Key = std::tuple<uint64_t, int, int32_t, size_t, int64_t, int64_t>;
-using Pixels = std::shared_ptr<const std::vector<OwnedPlane>>;
+using Pixels = std::shared_ptr<const OwnedPlanes>;
 
 struct Tile {
     Key key;
@@ -78,18 +79,15 @@ void readSharedTiles(uint64_t revision, int32_t first, const CellWindow& window,
                 bytes += static_cast<size_t>(width) * static_cast<size_t>(height) *
                          static_cast<size_t>(bytesPerPixel(plane.type));
             found.emplace_back(tile, tileOf({revision, processNumber(), first, planes.size(), column, row}, bytes, [&] {
-                                   auto owned = std::make_shared<std::vector<OwnedPlane>>();
-                                   std::vector<Plane> views;
-                                   for (const Plane& plane : planes)
-                                       views.push_back(owned->emplace_back(width, height, plane.type).plane());
-                                   read(tile, views);
-                                   return owned;
+                                   const auto made = std::make_shared<const OwnedPlanes>(width, height, planes);
+                                   read(tile, *made);
+                                   return made;
                                }));
         }
     for (const auto& [tile, pixels] : found) {
         const CellWindow part = tile.common(window);
         for (size_t i = 0; i < planes.size(); ++i)
-            copyPart((*pixels.get())[i].plane(), static_cast<int32_t>(part.column - tile.column),
+            copyPart((*pixels.get())[i], static_cast<int32_t>(part.column - tile.column),
                      static_cast<int32_t>(part.row - tile.row), planes[i],
                      static_cast<int32_t>(part.column - window.column), static_cast<int32_t>(part.row - window.row),
                      static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows));

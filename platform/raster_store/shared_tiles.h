@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/raster_core/grid_geometry.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/plane_view.h"
 
 #include <functional>
 #include <memory>

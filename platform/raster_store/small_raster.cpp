@@ -2,6 +2,7 @@
 
 #include "platform/core/file.h"
 #include "platform/core/scratch.h"
+#include "platform/raster_core/owned_mask.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/raster_describe.h"
@@ -69,15 +70,9 @@ void copyFromMemory(const std::string& path, const RasterFormat& format, NewRast
 
 void SmallRasterWriter::write(const std::string& path, const RasterFormat& format, const SmallRaster& raster) const {
     std::vector<Plane> planes(raster.planes.begin(), raster.planes.end());
-    std::vector<uint8_t> valid;
-    if (!raster.noData && planes.size() > 1 && !hasMaskForEachBand(format.driver)) {  // one mask serves all bands
-        valid.resize(BitMask::bytesFor(planes[0].size()));
-        const BitMask any(valid.data(), planes[0].size());
-        for (Plane& plane : planes) {
-            any.add(plane.valid);
-            plane.valid = any;
-        }
-    }
+    const OwnedMask any = validInAny(planes);
+    if (!raster.noData && !hasMaskForEachBand(format.driver))  // one mask serves all bands
+        for (Plane& plane : planes) plane.valid = any;
     const Plane& first = planes[0];
     const size_t bytes = first.size() * planes.size() * static_cast<size_t>(bytesPerPixel(first.type));
     if (format.driver == "GTiff" && first.type >= PT_U8 && isReal(first.type) && bytes < 4'000'000'000) {

@@ -5,6 +5,7 @@
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
@@ -429,13 +430,11 @@ void putMask(GDALDataset& dataset, GDALRasterBand& to, const CellWindow& part, c
 void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<const Plane> planes,
                const GdalErrors& errors) {
     const CellWindow part{column, row, planes[0].width, planes[0].height};
-    std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()), 0);
-    const BitMask anyValid(bits.data(), planes[0].size());
-    for (const Plane& plane : planes) anyValid.add(plane.valid);
     GDALRasterBand& first = *dataset.GetRasterBand(1);
     // After a NoData value was removed, GDAL still uses it until there is a mask.
     if (first.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA)) makeMask(dataset, first, errors);
-    if (first.GetMaskFlags() & GMF_PER_DATASET) return putMask(dataset, *first.GetMaskBand(), part, anyValid, errors);
+    if (first.GetMaskFlags() & GMF_PER_DATASET)
+        return putMask(dataset, *first.GetMaskBand(), part, validInAny(planes), errors);
     for (size_t i = 0; i < planes.size(); ++i)
         putMask(dataset, *dataset.GetRasterBand(static_cast<int>(i + 1))->GetMaskBand(), part, planes[i].valid, errors);
 }
@@ -462,8 +461,7 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
     if (sharesBlocks(dataset)) held.emplace(bands, part, errors);
     GDALRasterBand* shared = nullptr;  // the mask for all bands
     bool madeMask = false;
-    std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()), 0);
-    const BitMask anyValid(bits.data(), planes[0].size());
+    const OwnedMask anyValid(planes[0].size(), false);
     for (size_t i = 0; i < planes.size(); ++i) {
         const Plane& source = planes[i];
         GDALRasterBand& band = *bands[i];

@@ -74,8 +74,8 @@ public:
 private:
     void readInside(int32_t, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        const WorkPlanes exact(planes, PT_F32);
-        const Plane& plane = exact.planes()[0];
+        const OwnedPlanes exact(planes[0].width, planes[0].height, 1, PT_F32);
+        const Plane& plane = exact[0];
         readPart(area, plane, resampling);
         float* const values = static_cast<float*>(plane.pixels);
         const size_t count = plane.size();

@@ -54,8 +54,8 @@ private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         if (type_ == PT_F32) return combine<float>(first, area, planes, resampling);
-        const WorkPlanes exact(planes, type_);
-        combine<double>(first, area, exact.planes(), resampling);
+        const OwnedPlanes exact(planes[0].width, planes[0].height, planes.size(), type_);
+        combine<double>(first, area, exact, resampling);
         exact.convertTo(planes);
     }
     template<class T>
@@ -65,9 +65,9 @@ private:
             for (const Plane& plane : planes) addTo(plane, static_cast<T>(number_));
             return;
         }
-        const WorkPlanes others(planes, type_);
-        readBands(*second_, *inputs_[1], first, area, others.planes(), resampling);
-        for (size_t i = 0; i < planes.size(); ++i) addTo<T>(planes[i], others.planes()[i], static_cast<T>(number_));
+        const OwnedPlanes others(planes[0].width, planes[0].height, planes.size(), type_);
+        readBands(*second_, *inputs_[1], first, area, others, resampling);
+        for (size_t i = 0; i < planes.size(); ++i) addTo<T>(planes[i], others[i], static_cast<T>(number_));
     }
     static void readBands(const SourceBelow& input, const PixelSource& source, int32_t first, const CellArea& area,
                           std::span<const Plane> planes, Resampling resampling) {

@@ -113,10 +113,8 @@ public:
 private:
     void readInside(int32_t, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        const std::array like{planes[0], planes[0], planes[0]};
-        const WorkPlanes colors(like, PT_U8);
-        inputs_[0]->read(1, area, colors.planes(), resampling);
-        const std::span<const Plane> from = colors.planes();
+        const OwnedPlanes from(planes[0].width, planes[0].height, 3, PT_U8);
+        inputs_[0]->read(1, area, from, resampling);
         const auto to = planes[0].as<uint8_t>();
         Rgb last = palette_[0];
         uint8_t index = 0;
@@ -187,10 +185,9 @@ private:
 
     // Counts the colours of an area that is read at this size.
     static void count(const PixelSource& source, const CellArea& area, int32_t width, int32_t height, Counts& counts) {
-        const OwnedPlane planes[] = {{width, height, PT_U8}, {width, height, PT_U8}, {width, height, PT_U8}};
-        source.read(1, area, std::array{planes[0].plane(), planes[1].plane(), planes[2].plane()});
-        const auto red = planes[0].plane().as<uint8_t>(), green = planes[1].plane().as<uint8_t>(),
-                   blue = planes[2].plane().as<uint8_t>();
+        const OwnedPlanes planes(width, height, 3, PT_U8);
+        source.read(1, area, planes);
+        const auto red = planes[0].as<uint8_t>(), green = planes[1].as<uint8_t>(), blue = planes[2].as<uint8_t>();
         uint32_t last = 0;
         size_t times = 0;
         for (size_t i = 0; i < red.size(); ++i) {

@@ -9,6 +9,7 @@
 #include "platform/geometry/inverse_distances.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/triangulation.h"
+#include "platform/raster_core/owned_mask.h"
 #include "platform/raster_store/own_key_properties.h"
 
 #include <cmath>
@@ -87,8 +88,7 @@ private:
                      down = area.rows / first.height * grid.cellHeight;
         const double left = grid.left + area.column * grid.cellWidth, top = grid.top - area.row * grid.cellHeight;
         Triangulation::Shares shares;
-        std::vector<uint8_t> bits(BitMask::bytesFor(first.size()), mask_ ? 0x00 : 0xFF);
-        const BitMask wanted(bits.data(), first.size());
+        const OwnedMask wanted(first.size(), !mask_);
         if (mask_) fillInside(wanted, grid, area, first.width, first.height, *mask_, true);
         for (int32_t y = 0; y < first.height; ++y) {
             checkWanted();

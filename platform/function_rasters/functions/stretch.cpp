@@ -59,8 +59,8 @@ private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         if (type_ == PT_F32) return stretch<float>(first, area, planes, resampling);
-        const WorkPlanes exact(planes, type_);
-        stretch<double>(first, area, exact.planes(), resampling);
+        const OwnedPlanes exact(planes[0].width, planes[0].height, planes.size(), type_);
+        stretch<double>(first, area, exact, resampling);
         exact.convertTo(planes);
     }
     template<class T>

@@ -1,14 +1,14 @@
 #include "platform/raster_store/holes/hole_marks.h"
 
 #include "platform/raster_core/nodata.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_mask.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 namespace vexa {
@@ -16,12 +16,9 @@ namespace {
 
 // Tells whether a valid pixel has the value.
 bool holds(const Plane& plane, double value) {
-    std::vector<uint8_t> bits(BitMask::bytesFor(plane.size()) + 8);
-    std::memcpy(bits.data(), plane.valid.data(), BitMask::bytesFor(plane.size()));
-    Plane left = plane;
-    left.valid = {bits.data(), plane.size()};
-    maskNoData(left, value);
-    return left.valid.countValid() != plane.valid.countValid();
+    const OwnedMask others(plane.valid);
+    maskNoData({plane.pixels, others, plane.width, plane.height, plane.type}, value);
+    return others.countValid() != plane.valid.countValid();
 }
 
 // Whether a NoData value can't be removed from files of this format.
@@ -110,12 +107,11 @@ void HoleMarks::switchToMask(GDALDataset& draft) {
     // all waiting blocks are written first.
     for (GDALRasterBand* band : draft.GetBands()) writeWaitingBlocks(*band, errors);
     for (const CellWindow& part : std::exchange(written_, {})) {
-        std::vector<OwnedPlane> owned;
-        std::vector<Plane> planes;
         const auto column = static_cast<int32_t>(part.column), row = static_cast<int32_t>(part.row);
+        const OwnedPlanes planes(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), before.size(),
+                                 type_);
         for (size_t i = 0; i < before.size(); ++i) {
-            const Plane& plane = planes.emplace_back(
-                owned.emplace_back(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), type_).plane());
+            const Plane& plane = planes[i];
             plane.valid.setAll();
             if (!before[i]) continue;
             if (draft.GetRasterBand(static_cast<int>(i + 1))

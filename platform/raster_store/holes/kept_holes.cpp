@@ -3,8 +3,6 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/raster_describe.h"
 
-#include <cstring>
-
 namespace vexa {
 
 KeptHoles::KeptHoles(GDALDataset& file, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
@@ -14,10 +12,8 @@ KeptHoles::KeptHoles(GDALDataset& file, int32_t first, int32_t column, int32_t r
         GDALRasterBand& band = *file.GetRasterBand(first++);
         const std::optional<double> noData = noDataOf(band);
         if (!noData || band.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
-        std::vector<uint8_t>& bits = bits_.emplace_back(BitMask::bytesFor(plane.size()) + 8);
-        std::memcpy(bits.data(), plane.valid.data(), BitMask::bytesFor(plane.size()));
         Plane others = plane;
-        others.valid = {bits.data(), plane.size()};
+        others.valid = masks_.emplace_back(plane.valid);
         maskNoData(others, *noData);
         if (others.valid.countValid() == plane.valid.countValid()) continue;
 

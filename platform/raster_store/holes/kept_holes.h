@@ -4,7 +4,7 @@
 // other programs.
 #pragma once
 
-#include "platform/raster_core/plane_view.h"
+#include "platform/raster_core/owned_mask.h"
 #include "platform/raster_store/gdal.h"
 
 #include <span>
@@ -21,7 +21,7 @@ public:
 
 private:
     std::vector<Plane> planes_;
-    std::vector<std::vector<uint8_t>> bits_;
+    std::vector<OwnedMask> masks_;
 };
 
 }  // namespace vexa

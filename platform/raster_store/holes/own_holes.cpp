@@ -2,7 +2,8 @@
 
 #include "platform/core/file.h"
 #include "platform/core/path.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_mask.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/raster_writer.h"
 
 #include <algorithm>
@@ -18,9 +19,7 @@ void OwnHoles::keep(int32_t column, int32_t row, std::span<const Plane> planes,
                     std::span<const std::optional<double>> noDataOfBands) {
     if (planes.size() < 2) return;
     const size_t count = planes[0].size();
-    std::vector<uint8_t> bits(BitMask::bytesFor(count));
-    const BitMask inAny(bits.data(), count);
-    for (const Plane& plane : planes) inAny.add(plane.valid);
+    const OwnedMask inAny = validInAny(planes);
     const size_t valid = inAny.countValid();
     size_t told = 0;
     while (told < planes.size() && (noDataOfBands[told] || planes[told].valid.countValid() == valid)) ++told;
@@ -40,14 +39,12 @@ void OwnHoles::keep(int32_t column, int32_t row, std::span<const Plane> planes,
                                                            .hasHoles = false,
                                                            .options = options});
     }
-    std::vector<OwnedPlane> owned;
-    std::vector<Plane> holes;
-    for (const Plane& plane : planes) {
-        const Plane& own = holes.emplace_back(owned.emplace_back(plane.width, plane.height, PT_U1).plane());
-        own.valid.setAll();
-        auto* const pixels = static_cast<uint8_t*>(own.pixels);
+    const OwnedPlanes holes(planes[0].width, planes[0].height, planes.size(), PT_U1);
+    for (size_t band = 0; band < planes.size(); ++band) {
+        holes[band].valid.setAll();
+        auto* const pixels = static_cast<uint8_t*>(holes[band].pixels);
         std::fill_n(pixels, count, uint8_t{0});
-        plane.valid.forEachRun(false, 0, count, [&](size_t first, size_t end) {
+        planes[band].valid.forEachRun(false, 0, count, [&](size_t first, size_t end) {
             for (size_t i = first; i < end; ++i) pixels[i] = inAny.isValid(i);
         });
     }
