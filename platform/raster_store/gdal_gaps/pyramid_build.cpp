@@ -4,46 +4,27 @@
 #include "platform/core/progress.h"
 #include "platform/core/still_wanted.h"
 #include "platform/raster_store/gdal_gaps/bands_together.h"
+#include "platform/raster_store/gdal_gaps/tiff_file.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
-#include <cstdint>
-#include <fstream>
 
 namespace vexa {
 namespace {
 
 // Changes the type of the first level from "reduced image" to "image". A mask that is added to a reduced image would be
-// marked as reduced as well, and GDAL finds such masks only for the following levels. False if the file isn't a TIFF as
-// GDAL writes it here.
+// marked as reduced as well, and GDAL finds such masks only for the following levels. False if the file is no TIFF.
 bool markFirstLevelAsImage(const std::string& path) {
-    std::fstream file(path, std::ios::binary | std::ios::in | std::ios::out);
-    const auto numberAt = [&](uint64_t place, std::streamsize bytes) {
-        uint64_t value = 0;
-        file.seekg(static_cast<std::streamoff>(place)).read(reinterpret_cast<char*>(&value), bytes);
-        return value;
-    };
-    static_assert(std::endian::native == std::endian::little);
-    const uint64_t mark = numberAt(0, 4);
-    const bool isBig = mark == 0x002B4949;
-    if (!isBig && mark != 0x002A4949) return false;
-    const uint64_t list = isBig ? numberAt(8, 8) : numberAt(4, 4), count = numberAt(list, isBig ? 8 : 2),
-                   entry = isBig ? 20 : 12, first = list + (isBig ? 8 : 2);
-    for (uint64_t i = 0; i < count && file; ++i) {
-        const uint64_t place = first + i * entry;
-        if (numberAt(place, 2) != 254) continue;
-        const uint32_t whole = 0;
-        file.seekp(static_cast<std::streamoff>(place + (isBig ? 12 : 8)))
-            .write(reinterpret_cast<const char*>(&whole), sizeof whole);
-        file.flush();
-        return static_cast<bool>(file);
-    }
-    return false;
+    TiffFile file(path);
+    if (!file) return false;
+    const auto [place, width] = file.kindOf(file.number(file.linkToFirst(), file.placeWidth()));
+    if (width == 0) return false;
+    file.write({{place, file.asBytes(0, width)}});
+    return true;
 }
 
 // Reports the progress of GDAL, and stops it when the caller cancels.

@@ -37,6 +37,17 @@ std::string TiffFile::asBytes(uint64_t number, size_t width) const {
     return bytes;
 }
 
+std::pair<uint64_t, size_t> TiffFile::kindOf(uint64_t directory) {
+    constexpr uint64_t kind = 254, shorts = 3;
+    const uint64_t entries = entriesOf(directory);
+    for (uint64_t i = 0; i < entries && *this; ++i) {
+        const uint64_t entry = entryOf(directory, i), tag = number(entry, 2);
+        if (tag == kind) return {entry + 4 + wide_, number(entry + 2, 2) == shorts ? 2 : 4};
+        if (tag > kind) break;  // tags are sorted
+    }
+    return {};
+}
+
 void TiffFile::write(const std::vector<std::pair<uint64_t, std::string>>& parts) {
     file_.reset(VSIFOpenL(path_.c_str(), "r+b"));
     bool isWritten = file_ != nullptr;

@@ -34,6 +34,10 @@ public:
     size_t entryWidth() const { return wide_ == 8 ? 20 : 12; }
     uint64_t linkBehind(uint64_t directory) { return entryOf(directory, entriesOf(directory)); }
 
+    // Where a directory says whether its image is a reduced one, as a pyramid level: the position of this number and its
+    // width. Both are 0 if it doesn't say.
+    std::pair<uint64_t, size_t> kindOf(uint64_t directory);
+
     // Writes all parts, or raises STG_E_WRITEFAULT.
     void write(const std::vector<std::pair<uint64_t, std::string>>& parts);
     void close() { file_.reset(); }  // numberIn and asBytes still work

@@ -11,16 +11,8 @@ bool dropTiffPyramids(const std::string& path) {
     TiffFile file(path);
     if (!file) return false;
     const auto isReduced = [&](uint64_t directory) {
-        constexpr uint64_t kind = 254, shorts = 3;
-        const uint64_t entries = file.entriesOf(directory);
-        for (uint64_t i = 0; i < entries && file; ++i) {
-            const uint64_t entry = file.entryOf(directory, i), tag = file.number(entry, 2);
-            if (tag == kind)
-                return (file.number(entry + 4 + file.placeWidth(), file.number(entry + 2, 2) == shorts ? 2 : 4) & 1) !=
-                       0;
-            if (tag > kind) break;  // tags are sorted
-        }
-        return false;
+        const auto [place, width] = file.kindOf(directory);
+        return (file.number(place, width) & 1) != 0;
     };
 
     std::vector<std::pair<uint64_t, std::string>> changes;  // links with their new targets
