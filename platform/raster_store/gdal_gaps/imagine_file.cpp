@@ -323,44 +323,26 @@ std::string ownImagineFiles(const std::string& link) {
 
 bool dropImagineStatistics(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
-    const uint32_t start = linkToRoot(file);
-    uint32_t root = 0;
-    if (start == 0 || !readAt(file, start, root)) return false;
-
-    // A link is a position in the file that holds the position of an entry.
-    struct Change {
-        uint32_t link, entry;
+    std::vector<std::pair<uint32_t, uint32_t>> changes;  // positions in the file, and the new numbers there
+    // Lets a link, which leads to `position`, skip derived entries. `previous` is the entry before.
+    const auto skipDerived = [&](uint32_t link, uint32_t position, uint32_t previous) {
+        std::set<uint32_t> skipped;  // a damaged tree may lead back into itself
+        for (Entry entry; position != 0 && readAt(file, position, entry) && isDerived(entry); position = entry.next)
+            if (!skipped.insert(position).second) return;
+        if (skipped.empty()) return;
+        changes.emplace_back(link, position);
+        if (position != 0) changes.emplace_back(position + offsetof(Entry, previous), previous);
     };
-    std::vector<Change> changes;
-    std::set<uint32_t> seen;  // a damaged tree may lead back into itself
-    std::vector<Change> links{{start, root}};
-    while (!links.empty()) {
-        auto [link, position] = links.back();
-        links.pop_back();
-        uint32_t previous = 0;
-        bool skipped = false;
-        for (Entry entry; position != 0 && seen.insert(position).second && readAt(file, position, entry);
-             position = entry.next) {
-            if (isDerived(entry)) {
-                skipped = true;
-                continue;
-            }
-            if (std::exchange(skipped, false)) {
-                changes.push_back({link, position});
-                changes.push_back({position + static_cast<uint32_t>(offsetof(Entry, previous)), previous});
-            }
-            previous = position;
-            link = position + offsetof(Entry, next);
-            links.push_back({position + static_cast<uint32_t>(offsetof(Entry, child)), entry.child});
-        }
-        if (!file) return false;
-        if (skipped) changes.push_back({link, position});
-    }
+    forEachEntry(file, [&](const Entry& entry, uint32_t position) {
+        if (isDerived(entry)) return;
+        skipDerived(position + offsetof(Entry, next), entry.next, position);
+        skipDerived(position + offsetof(Entry, child), entry.child, 0);
+    });
     if (changes.empty()) return false;
 
     std::fstream out(path, std::ios::binary | std::ios::in | std::ios::out);
-    for (const Change& change : changes)
-        out.seekp(change.link).write(reinterpret_cast<const char*>(&change.entry), sizeof change.entry);
+    for (const auto& [place, number] : changes)
+        out.seekp(place).write(reinterpret_cast<const char*>(&number), sizeof number);
     if (!out.flush()) failWithErrno(path, "can't be written");
     return true;
 }
