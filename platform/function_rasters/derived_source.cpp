@@ -77,25 +77,34 @@ GridGeometry partOf(const GridGeometry& grid, const CellWindow& window) {
 
 namespace {
 
-class SelectedBands final : public DerivedSource {
+// Bands of several sources.
+class ChosenBands final : public DerivedSource {
 public:
-    SelectedBands(SourceShape shape, const Pixels& source, std::vector<int32_t> bands)
-        : DerivedSource(std::move(shape), {source}), bands_(std::move(bands)) {}
+    using Band = std::pair<size_t, int32_t>;  // the index of an input, and the number of a band in it
+
+    ChosenBands(SourceShape shape, std::vector<Pixels> inputs, std::vector<Band> bands)
+        : DerivedSource(std::move(shape), std::move(inputs)), bands_(std::move(bands)) {
+        for (const Pixels& input : inputs_) below_.emplace_back(input, *shape_);
+    }
 
 private:
-    // Bands that follow each other in the source are read in one call.
+    // Bands that follow each other in an input are read in one call.
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         const std::span wanted = std::span(bands_).subspan(static_cast<size_t>(first - 1), planes.size());
         for (size_t i = 0, end; i < wanted.size(); i = end) {
-            for (end = i + 1; end < wanted.size() && wanted[end] == wanted[end - 1] + 1;) ++end;
-            inputs_[0]->read(wanted[i], area, planes.subspan(i, end - i), resampling);
+            const auto [input, number] = wanted[i];
+            end = i + 1;
+            while (end < wanted.size() && wanted[end] == Band(input, number + static_cast<int32_t>(end - i))) ++end;
+            below_[input].read(number, area, planes.subspan(i, end - i), resampling);
         }
     }
     SourceBands keptBand(int32_t band) const override {
-        return {inputs_[0], bands_.at(static_cast<size_t>(band - 1)), 1};
+        const auto [input, number] = bands_.at(static_cast<size_t>(band - 1));
+        return {inputs_[input], number, 1};
     }
-    const std::vector<int32_t> bands_;
+    const std::vector<Band> bands_;
+    std::vector<SourceBelow> below_;
 };
 
 // The pixels of a source under another shape. Its readers convert pixels to the type of their planes anyway.
@@ -116,14 +125,28 @@ private:
 Pixels selectBands(const Pixels& source, const std::vector<int32_t>& bands) {
     SourceShape shape = *source->shape();
     std::vector<SourceBand> selected;
+    std::vector<ChosenBands::Band> chosen;
     for (const int32_t band : bands) {
         if (band < 1 || static_cast<size_t>(band) > shape.bands.size())
             fail(E_INVALIDARG, "The raster has no band " + std::to_string(band) + ".");
         selected.push_back(shape.bands[static_cast<size_t>(band - 1)]);
+        chosen.emplace_back(0, band);
     }
     if (selected.empty()) fail(E_INVALIDARG, "No band is selected.");
     shape.bands = std::move(selected);
-    return std::make_shared<SelectedBands>(std::move(shape), source, bands);
+    return std::make_shared<ChosenBands>(std::move(shape), std::vector{source}, std::move(chosen));
+}
+
+Pixels joinBands(const std::vector<Pixels>& sources) {
+    SourceShape shape = *sources.at(0)->shape();
+    shape.bands.clear();
+    std::vector<ChosenBands::Band> all;
+    for (size_t i = 0; i < sources.size(); ++i) {
+        const auto more = sources[i]->shape();
+        shape.bands.insert(shape.bands.end(), more->bands.begin(), more->bands.end());
+        for (size_t band = 1; band <= more->bands.size(); ++band) all.emplace_back(i, static_cast<int32_t>(band));
+    }
+    return std::make_shared<ChosenBands>(std::move(shape), sources, std::move(all));
 }
 
 Pixels withShape(const Pixels& source, SourceShape shape) {

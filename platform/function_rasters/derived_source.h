@@ -50,6 +50,7 @@ rstPixelType workType(const SourceShape& shape);
 GridGeometry partOf(const GridGeometry& grid, const CellWindow& window);  // raises E_FAIL when they don't overlap
 
 Pixels selectBands(const Pixels& source, const std::vector<int32_t>& bands);  // counted from 1
+Pixels joinBands(const std::vector<Pixels>& sources);  // all bands, in the grid of the first source
 // `shape` must have as many cells and bands as the source.
 Pixels withShape(const Pixels& source, SourceShape shape);
 Pixels inPixelType(const Pixels& source, rstPixelType type);  // -1: as it is
