@@ -47,54 +47,51 @@ bool changeCompanion(const std::string& path, const std::vector<std::string>& fo
     return true;
 }
 
+// Changes a file through its own driver; false if the driver refuses. `name` stands for the file in errors.
+bool changeByDriver(const std::string& file, const std::string& name, const std::vector<std::string>& foreign,
+                    const FileChange& change, const std::function<DatasetHandle()>& open) {
+    if (change.prepare) change.prepare(file);
+    if (change.dropsDerivedData) dropDerivedUnopened(file);
+    const GdalErrors errors(name);
+    DatasetHandle dataset = open();
+    if (change.dropsDerivedData && dataset->GetAccess() == GA_Update) dropDerivedData(*dataset);
+    if (change.make(*dataset) != CE_None) return false;
+    closeChecked(std::move(dataset), errors);
+    restoreAuxElements(file, foreign);
+    return true;
+}
+
 // Changes products of many files, and rasters inside of other files. Most can't be opened for changes; opened for
 // reading, GDAL stores changes in their companion. If that doesn't work either, the error from opening is raised.
 void changeInPlace(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
     const WriteClaim claim(path);
     const WaitingEdits edits(path);
-    if (change.prepare) change.prepare(path);
-    if (change.dropsDerivedData) dropDerivedUnopened(path);
     std::exception_ptr reason;
-    DatasetHandle dataset = [&] {
+    const bool isMade = changeByDriver(path, path, foreign, change, [&] {
         try {
             return openRasterFile(path, FileUse::change);
         } catch (const Failure&) {
             reason = std::current_exception();
             return openRasterFile(path);
         }
-    }();
-    const auto giveUp = [&] {
-        if (reason) std::rethrow_exception(reason);
-        refuse(path);
-    };
-    const GdalErrors errors(path);
-    if (change.dropsDerivedData && !reason) dropDerivedData(*dataset);
-    if (change.make(*dataset) != CE_None) giveUp();
-    closeChecked(std::move(dataset), errors);
-    restoreAuxElements(path, foreign);
+    });
     // Derived data isn't checked here, because the pyramids may belong to other files.
-    if (!change.isThere(*openRasterFile(path))) giveUp();
+    if (isMade && change.isThere(*openRasterFile(path))) return;
+    if (reason) std::rethrow_exception(reason);
+    refuse(path);
 }
 
 void changeCopy(const std::string& path, const FileChange& change) {
     editRasterFiles(path, [&](const std::string& copy) {
-        const std::vector<std::string> foreign = foreignAuxElements(copy);
-        if (change.prepare) change.prepare(copy);
-        if (change.dropsDerivedData) dropDerivedUnopened(copy);
-        const GdalErrors errors(path);
-        DatasetHandle dataset = [&] {
+        const bool isMade = changeByDriver(copy, path, foreignAuxElements(copy), change, [&] {
             try {
                 return openRasterFile(copy, FileUse::change);
             } catch (const Failure&) {
                 refuse(path);  // it can be read, so its format can't be changed
             }
-        }();
-        if (change.dropsDerivedData) dropDerivedData(*dataset);
-        if (change.make(*dataset) != CE_None) refuse(path);
-        closeChecked(std::move(dataset), errors);
-        restoreAuxElements(copy, foreign);
-        if (change.correct) change.correct(copy);
-        if (!isThere(copy, change)) refuse(path);
+        });
+        if (isMade && change.correct) change.correct(copy);
+        if (!isMade || !isThere(copy, change)) refuse(path);
     });
 }
 
