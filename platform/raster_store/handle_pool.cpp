@@ -59,7 +59,7 @@ bool mayChangeUnseen(std::span<const FileStamp> files) {
 // Tells whether another program is still writing pyramids or a mask. They are written in place, the coarsest level
 // last, and GDAL reads zeros where nothing is written yet. `rest`: seconds without a change before the file is
 // examined.
-bool isBeingWritten(const std::string& path, const FileStamp& file, double rest) {
+bool isUnfinished(const std::string& path, const FileStamp& file, double rest) {
     const double seconds = secondsSince(file);
     if (std::abs(seconds) > 60) return false;  // a sparse file may never get its last block, or the clocks differ
     if (seconds < rest) return true;
@@ -77,9 +77,9 @@ bool isBeingWritten(const std::string& path, const FileStamp& file, double rest)
 }
 // Pyramids of the mask are written after those of the raster. Until they exist, all of the raster would look like
 // NoData.
-bool arePyramidsBeingWritten(const std::string& raster, const FileStamp& own, double rest) {
+bool arePyramidsUnfinished(const std::string& raster, const FileStamp& own, double rest) {
     const std::string ofMask = raster + ".msk.ovr";
-    return isBeingWritten(raster + ".ovr", own, rest) || isBeingWritten(ofMask, stampOf(ofMask), rest);
+    return isUnfinished(raster + ".ovr", own, rest) || isUnfinished(ofMask, stampOf(ofMask), rest);
 }
 constexpr double atOnce = -60, whenSettled = 0.1;
 
@@ -133,7 +133,7 @@ HandlePool::Files HandlePool::filesNow(std::chrono::milliseconds age) const {
 HandlePool::Files HandlePool::wholeFiles() const {
     Files files = filesNow();
     FileStamp& pyramids = files[ofPyramids];
-    if (pyramids != FileStamp{} && arePyramidsBeingWritten(path_, pyramids, atOnce)) pyramids = {};
+    if (pyramids != FileStamp{} && arePyramidsUnfinished(path_, pyramids, atOnce)) pyramids = {};
     return files;
 }
 bool HandlePool::hasPyramidsBeside() const {
@@ -259,8 +259,8 @@ bool HandlePool::isOutdated(std::chrono::milliseconds age) {
     const FileStamp &pyramids = now[ofPyramids], &mask = now[ofMask], &before = known[ofPyramids];
     const bool areBegunAnew = pyramids.number != before.number || pyramids.size < before.size;
     is = is || (isNew(ofPyramids) &&
-                ((before != FileStamp{} && areBegunAnew) || !arePyramidsBeingWritten(path_, pyramids, whenSettled)));
-    is = is || (isNew(ofMask) && !isBeingWritten(path_ + besideRaster[ofMask - 1], mask, whenSettled));
+                ((before != FileStamp{} && areBegunAnew) || !arePyramidsUnfinished(path_, pyramids, whenSettled)));
+    is = is || (isNew(ofMask) && !isUnfinished(path_ + besideRaster[ofMask - 1], mask, whenSettled));
     const std::lock_guard lock(mutex_);
     return isKnownOutdated_ = is && known == files_;  // another thread may have called forget()
 }

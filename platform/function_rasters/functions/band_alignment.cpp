@@ -11,8 +11,8 @@ namespace {
 
 class AlignedBands final : public DerivedSource {
 public:
-    AlignedBands(const Pixels& source, std::vector<Affine> ways)
-        : DerivedSource(*source->shape(), {source}), ways_(std::move(ways)) {}
+    AlignedBands(const Pixels& source, std::vector<Affine> alignments)
+        : DerivedSource(*source->shape(), {source}), alignments_(std::move(alignments)) {}
 
 private:
     SourceBands keptBand(int32_t band) const override { return {inputs_[0], band, 1}; }
@@ -20,16 +20,17 @@ private:
                     Resampling resampling) const override {
         for (size_t i = 0; i < planes.size(); ++i) {
             const int32_t band = first + static_cast<int32_t>(i);
-            const Affine& way = ways_[static_cast<size_t>(band - 1)];
-            if (way.a == 1 && way.b == 0 && way.c == 0 && way.d == 0 && way.e == 1 && way.f == 0)
+            const Affine& into = alignments_[static_cast<size_t>(band - 1)];
+            if (into.a == 1 && into.b == 0 && into.c == 0 && into.d == 0 && into.e == 1 && into.f == 0)
                 inputs_[0]->read(band, area, planes[i], resampling);
-            else readMoved(band, way, area, planes[i]);
+            else readMoved(band, into, area, planes[i]);
         }
     }
-    void readMoved(int32_t band, const Affine& way, const CellArea& area, const Plane& target) const {
+    // `into` leads from cells of the result into the band.
+    void readMoved(int32_t band, const Affine& into, const CellArea& area, const Plane& target) const {
         const double across = area.columns / target.width, down = area.rows / target.height;
         const auto placeOf = [&](double column, double row) {
-            return way({area.column + (column + 0.5) * across - 0.5, area.row + (row + 0.5) * down - 0.5});
+            return into({area.column + (column + 0.5) * across - 0.5, area.row + (row + 0.5) * down - 0.5});
         };
         Box2 seen;
         for (const double column : {-1.0, double(target.width)})
@@ -62,7 +63,7 @@ private:
             }
         convertPlane(moved.plane(), target);
     }
-    const std::vector<Affine> ways_;
+    const std::vector<Affine> alignments_;
 };
 
 class BandAlignmentFunction final : public RasterFunction<BandAlignmentFunction> {
@@ -75,16 +76,16 @@ public:
         const std::vector<double> numbers = valuesOf(inputs.object<IDoubleArray>(alignmentOfBands).get());
         if (numbers.size() != 6 * source->shape()->bands.size())
             fail(E_INVALIDARG, "Each band needs six numbers that tell where it lies.");
-        std::vector<Affine> ways;
+        std::vector<Affine> alignments;
         for (size_t i = 0; i < numbers.size(); i += 6) {
             const double* n = numbers.data() + i;
-            ways.push_back({n[0], n[1], n[2], n[3], n[4], n[5]});
+            alignments.push_back({n[0], n[1], n[2], n[3], n[4], n[5]});
             // Alignments shift bands a little; they never fold, mirror or stretch them.
             if (!(std::fabs(n[0] - 1) < 0.5 && std::fabs(n[4] - 1) < 0.5 && std::fabs(n[1]) < 0.5 &&
                   std::fabs(n[3]) < 0.5 && std::isfinite(n[2] + n[5])))
                 fail(E_INVALIDARG, "The place of a band makes no sense.");
         }
-        return std::make_shared<AlignedBands>(source, std::move(ways));
+        return std::make_shared<AlignedBands>(source, std::move(alignments));
     }
 };
 REGISTER_CLASS(BandAlignmentFunction);

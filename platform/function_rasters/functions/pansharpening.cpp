@@ -36,7 +36,7 @@ public:
         if (inputs.place()) {
             check(grey.query<IRaster2>()->put_GeodataXform(nullptr));
             check(colors.query<IRaster2>()->put_GeodataXform(
-                wayIntoPixels(inputs.dataset("MSRaster"), inputs.place(), fine->shape()->grid).get()));
+                transformIntoPixels(inputs.dataset("MSRaster"), inputs.place(), fine->shape()->grid).get()));
         }
         const auto from = grey.query<IRasterProps>(), to = colors.query<IRasterProps>();
         int32_t columns = 0, rows = 0;
@@ -74,8 +74,8 @@ public:
 private:
     // The transform from cells of the colours through the map into pixels of the panchromatic raster. Both images were
     // taken from the same place, so any height of the ground will do as long as both transforms use the same.
-    static Ref<IGeodataXform> wayIntoPixels(const Ref<IUnknown>& colors, const Ref<IGeodataXform>& greyPlace,
-                                            const GridGeometry& grey) {
+    static Ref<IGeodataXform> transformIntoPixels(const Ref<IUnknown>& colors, const Ref<IGeodataXform>& greyPlace,
+                                                  const GridGeometry& grey) {
         Ref<IGeodataXform> own, toMap = copyOf(greyPlace);
         Ref<ISpatialReference> from;
         if (const auto placed = colors.query<IGeoDataset2>()) {
@@ -101,10 +101,10 @@ private:
         check(into->putref_InputSpatialReference(from.get()));
         check(into->putref_SpatialReference(space.get()));
         if (!own) return into;
-        const auto way = create<ICompositeXform>(classes::CompositeXform);
-        check(way->Add(own.get()));
-        check(way->Add(into.get()));
-        return way;
+        const auto both = create<ICompositeXform>(classes::CompositeXform);
+        check(both->Add(own.get()));
+        check(both->Add(into.get()));
+        return both;
     }
 
     static constexpr double unknownHeight = -9999;

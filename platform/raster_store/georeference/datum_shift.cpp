@@ -30,8 +30,8 @@ std::optional<Shift> usualShift(const SpatialReference& reference, const PlaceNu
         return std::nullopt;  // there is no transformation
     }
     Shift shift;
-    for (const PjPtr& way : operationsBetween(reference.geographic(), globe, here))
-        if (proj_coordoperation_get_towgs84_values(projContext(), way.get(), shift.data(), shift.size(), false))
+    for (const PjPtr& operation : operationsBetween(reference.geographic(), globe, here))
+        if (proj_coordoperation_get_towgs84_values(projContext(), operation.get(), shift.data(), shift.size(), false))
             return shift;
     OGRSpatialReference guessed = gdalReferenceOf(reference);  // for datums whose prime meridian isn't Greenwich
     if (guessed.AddGuessedTOWGS84() == OGRERR_NONE && guessed.GetTOWGS84(shift.data(), 7) == OGRERR_NONE) return shift;
