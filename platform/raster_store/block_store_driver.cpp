@@ -1,7 +1,8 @@
 // The GDAL driver of block stores. Reads go through GDAL's block cache. Writes bypass it and remove the blocks in it,
 // because other processes may be writing other parts of the same blocks.
 #include "platform/raster_store/block_store.h"
-#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/gdal_driver.h"
+#include "platform/raster_store/raster_describe.h"
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/owned_plane.h"
@@ -10,17 +11,6 @@
 
 namespace vexa {
 namespace {
-
-// Turns exceptions into GDAL's errors.
-template<class Body> CPLErr reported(Body&& body) {
-    try {
-        body();
-        return CE_None;
-    } catch (const std::exception& error) {
-        CPLError(CE_Failure, CPLE_FileIO, "%s", error.what());
-        return CE_Failure;
-    }
-}
 
 class StoreDataset final : public GDALPamDataset {
 public:
@@ -49,11 +39,7 @@ public:
         layout.reference.clear();
         reference_.Clear();
         if (reference && !reference->IsEmpty()) {
-            char* text = nullptr;
-            const char* const options[] = {"FORMAT=WKT2_2019", nullptr};
-            reference->exportToWkt(&text, options);
-            layout.reference = text ? text : "";
-            CPLFree(text);
+            layout.reference = wktOf(*reference);
             reference_ = *reference;
             reference_.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
         }
@@ -255,18 +241,13 @@ CPLErr remove(const char* path) { return BlockStore::isOne(path) && CPLUnlinkTre
 }  // namespace
 
 void registerBlockStore() {
-    auto* driver = new GDALDriver;
-    driver->SetDescription("CRF");
-    driver->SetMetadataItem(GDAL_DCAP_RASTER, "YES");
-    driver->SetMetadataItem(GDAL_DMD_LONGNAME, "Raster blocks in a folder");
+    GDALDriver* const driver = newDriver("CRF", "Raster blocks in a folder", identify, open);
     driver->SetMetadataItem(GDAL_DMD_EXTENSION, "crf");
     driver->SetMetadataItem(GDAL_DMD_CREATIONDATATYPES,
                             "Byte UInt16 Int16 UInt32 Int32 Float32 Float64 CInt16 CInt32 CFloat32 CFloat64");
     driver->SetMetadataItem(GDAL_DMD_CREATIONOPTIONLIST,
                             "<CreationOptionList><Option name='BLOCKSIZE' type='int'/><Option name='NBITS' type='int'/>"
                             "<Option name='PIXELTYPE' type='string'/></CreationOptionList>");
-    driver->pfnIdentify = identify;
-    driver->pfnOpen = open;
     driver->pfnCreate = create;
     driver->pfnDelete = remove;
     GetGDALDriverManager()->RegisterDriver(driver);

@@ -3,7 +3,7 @@
 #include "platform/com/module.h"
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/gdal_driver.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
 
@@ -98,7 +98,7 @@ public:
         if (shape_.type == PT_S8) GDALMajorObject::SetMetadataItem("PIXELTYPE", "SIGNEDBYTE", "IMAGE_STRUCTURE");
     }
     CPLErr IReadBlock(int column, int row, void* out) override {
-        try {
+        return reported([&] {
             const OwnedPlane block(nBlockXSize, nBlockYSize, shape_.type);
             owner_.source->read(band_,
                                 {static_cast<double>(column) * nBlockXSize, static_cast<double>(row) * nBlockYSize,
@@ -107,11 +107,7 @@ public:
             const Plane& plane = block.plane();
             if (mask_) std::memcpy(out, plane.pixels, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
             else maskToBytes(plane.valid, 0, plane.size(), static_cast<uint8_t*>(out));
-            return CE_None;
-        } catch (const std::exception& error) {
-            CPLError(CE_Failure, CPLE_FileIO, "%s", error.what());
-            return CE_Failure;
-        }
+        });
     }
     double GetNoDataValue(int* found) override {
         if (found) *found = mask_ && shape_.noData;
@@ -189,14 +185,13 @@ int identify(GDALOpenInfo* info) { return isComputedRaster(info->pszFilename); }
 
 GDALDataset* open(GDALOpenInfo* info) {
     if (!identify(info) || info->eAccess == GA_Update) return nullptr;
-    try {
-        if (auto source = sourceNamed(info->pszFilename))
-            return new ComputedDataset(std::move(source), info->pszFilename);
-        CPLError(CE_Failure, CPLE_OpenFailed, "Nobody holds this raster any more.");
-    } catch (const std::exception& error) {
-        CPLError(CE_Failure, CPLE_OpenFailed, "%s", error.what());
-    }
-    return nullptr;
+    GDALDataset* opened = nullptr;
+    reported([&] {
+        auto source = sourceNamed(info->pszFilename);
+        if (!source) fail(E_FAIL, "Nobody holds this raster any more.");
+        opened = new ComputedDataset(std::move(source), info->pszFilename);
+    });
+    return opened;
 }
 
 }  // namespace
@@ -239,13 +234,8 @@ std::shared_ptr<const PixelSource> sourceBehind(GDALDataset& dataset) {
 }
 
 void registerComputedRasters() {
-    auto* driver = new GDALDriver;
-    driver->SetDescription(computedRasterDriver);
-    driver->SetMetadataItem(GDAL_DCAP_RASTER, "YES");
-    driver->SetMetadataItem(GDAL_DMD_LONGNAME, "Rasters that are computed while they are read");
-    driver->pfnIdentify = identify;
-    driver->pfnOpen = open;
-    GetGDALDriverManager()->RegisterDriver(driver);
+    GetGDALDriverManager()->RegisterDriver(
+        newDriver(computedRasterDriver, "Rasters that are computed while they are read", identify, open));
 }
 
 }  // namespace vexa

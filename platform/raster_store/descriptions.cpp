@@ -19,7 +19,7 @@ Description descriptionOf(GDALDataset& dataset, int band) {
     Description found;
     GDALMajorObject& object = band == 0 ? static_cast<GDALMajorObject&>(dataset) : *dataset.GetRasterBand(band);
     char** list = object.GetMetadata();
-    const bool isNetCdf = dataset.GetDriver() == GDALGetDriverByName("netCDF");
+    const bool isNetCdf = EQUAL(dataset.GetDriverName(), "netCDF");
     constexpr std::string_view inNetCdf = "NC_GLOBAL#GDAL_";  // prefix of metadata that GDAL has written
     for (int i = 0; list && list[i]; ++i) {
         const std::string item =
@@ -114,7 +114,7 @@ std::vector<Description> descriptionsOver(std::vector<std::shared_ptr<const Pixe
 
 void writeDescriptionsTo(const std::vector<Description>& all, GDALDataset& dataset) {
     // A finished netCDF file has its dimensions, and would keep a second description of them.
-    const bool isNetCdf = dataset.GetDriver() == GDALGetDriverByName("netCDF");
+    const bool isNetCdf = EQUAL(dataset.GetDriverName(), "netCDF");
     for (size_t i = 0; i < all.size() && i <= static_cast<size_t>(dataset.GetRasterCount()); ++i) {
         const Description& one = all[i];
         GDALRasterBand* const band = i == 0 ? nullptr : dataset.GetRasterBand(static_cast<int>(i));
@@ -152,8 +152,7 @@ void writeDescriptions(const std::vector<Description>& all, const std::string& p
     if (std::ranges::all_of(all, &Description::empty) || areIn(*openRasterFile(path), all, holds)) return;
     const auto make = [&](GDALDataset& dataset) {
         // Items of a netCDF file that is only open for reading are lost without an error.
-        if (dataset.GetAccess() == GA_ReadOnly && dataset.GetDriver() == GDALGetDriverByName("netCDF"))
-            return CE_Failure;
+        if (dataset.GetAccess() == GA_ReadOnly && EQUAL(dataset.GetDriverName(), "netCDF")) return CE_Failure;
         writeDescriptionsTo(all, dataset);
         return CE_None;
     };

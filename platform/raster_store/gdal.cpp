@@ -257,8 +257,7 @@ void CloseDataset::operator()(GDALDataset* dataset) const {
 }
 
 void writeMasks(GDALDataset& dataset) {
-    if (dataset.GetAccess() != GA_Update || dataset.GetRasterCount() == 0 ||
-        dataset.GetDriver() != GDALGetDriverByName("GTiff"))
+    if (dataset.GetAccess() != GA_Update || dataset.GetRasterCount() == 0 || !EQUAL(dataset.GetDriverName(), "GTiff"))
         return;
     if (GDALRasterBand& band = *dataset.GetRasterBand(1); band.GetMaskFlags() == GMF_PER_DATASET)
         band.GetMaskBand()->FlushCache(false);

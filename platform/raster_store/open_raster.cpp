@@ -70,7 +70,7 @@ bool cachesImagesBeside(const std::string& path) {
 
 // True for a web map in offline mode. It shows only images that were cached before, and adds none.
 bool showsCachedImages(GDALDataset& dataset) {
-    if (!dataset.GetDriver() || !EQUAL(dataset.GetDriver()->GetDescription(), "WMS")) return false;
+    if (!EQUAL(dataset.GetDriverName(), "WMS")) return false;
     const char* const text = dataset.GetMetadataItem("XML", "WMS");
     const CPLXMLTreeCloser map(text ? CPLParseXMLString(text) : nullptr);
     return map && CPLTestBool(CPLGetXMLValue(map.get(), "=GDAL_WMS.OfflineMode", "NO"));
@@ -104,7 +104,7 @@ bool hasLargeBlocks(GDALDataset& dataset) {
 // cover neighbours. Masks and quality bands have valid zeros, but GDAL also returns zeros for those whose files weren't
 // downloaded; these are set to NoData.
 void setMissingNoData(GDALDataset& dataset) {
-    if (!dataset.GetDriver() || !EQUAL(dataset.GetDriver()->GetDescription(), "SENTINEL2")) return;
+    if (!EQUAL(dataset.GetDriverName(), "SENTINEL2")) return;
     const char* const value = dataset.GetMetadataItem("SPECIAL_VALUE_NODATA");
     const std::vector<bool> lost = qualitiesWithoutFile(dataset);
     for (int i = 1; i <= dataset.GetRasterCount(); ++i) {
@@ -154,7 +154,7 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
     const char* packing = use != FileUse::read && isLarge && hasLargeBlocks(*dataset)
                               ? dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")
                               : nullptr;
-    if (packing && !strstr(packing, "JPEG") && GDALGetDriverByName("GTiff") == dataset->GetDriver()) {
+    if (packing && !strstr(packing, "JPEG") && EQUAL(dataset->GetDriverName(), "GTiff")) {
         dataset.reset();
         const PackingThreads all;
         dataset = openWithFewListings(name, flags);

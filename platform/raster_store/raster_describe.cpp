@@ -17,14 +17,56 @@
 
 namespace vexa {
 
+namespace {
+
+std::string textOf(const char* text) { return text ? text : ""; }
+
+}  // namespace
+
 std::optional<double> noDataOf(GDALRasterBand& band) {
     int has = FALSE;
     const double value = band.GetNoDataValue(&has);
     return has ? std::optional(value) : std::nullopt;
 }
+std::optional<BandHistogram> histogramOf(GDALRasterBand& band) {
+    BandHistogram found;
+    int bins = 0;
+    GUIntBig* counts = nullptr;
+    const bool any =
+        band.GetDefaultHistogram(&found.minimum, &found.maximum, &bins, &counts, FALSE, nullptr, nullptr) == CE_None;
+    if (any) found.counts.assign(counts, counts + bins);
+    CPLFree(counts);
+    return any ? std::optional(std::move(found)) : std::nullopt;
+}
+std::string itemOf(GDALMajorObject& object, const std::string& name) {
+    return textOf(object.GetMetadataItem(name.c_str()));
+}
+std::optional<std::array<double, 6>> geoTransformOf(GDALDataset& dataset) {
+    std::array<double, 6> transform;
+    return dataset.GetGeoTransform(transform.data()) == CE_None ? std::optional(transform) : std::nullopt;
+}
+
 namespace {
 
-std::string textOf(const char* text) { return text ? text : ""; }
+std::optional<StoredStatistics> statisticsOf(GDALRasterBand& band) {
+    StoredStatistics found;
+    if (band.GetStatistics(TRUE, FALSE, &found.minimum, &found.maximum, &found.mean, &found.standardDeviation) !=
+        CE_None)
+        return std::nullopt;
+    const auto told = [&](const char* name, double otherwise) {
+        const char* text = band.GetMetadataItem(name);
+        return text ? std::clamp(CPLAtof(text), otherwise, 9e15) : otherwise;
+    };
+    found.count = told("STATISTICS_COUNT", 0);
+    found.skipX = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORX", 1), 1e9));
+    found.skipY = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORY", 1), 1e9));
+    found.excluded = itemOf(band, "STATISTICS_EXCLUDEDVALUES");
+    if (const char* median = band.GetMetadataItem("STATISTICS_MEDIAN")) found.median = CPLAtof(median);
+    for (const std::string& value : splitList(itemOf(band, "STATISTICS_COVARIANCES"), ","))
+        found.covariances.push_back(CPLAtof(value.c_str()));
+    found.isApproximate = band.GetMetadataItem("STATISTICS_APPROXIMATE") != nullptr;
+    return found;
+}
 
 BandInfo describeBand(GDALRasterBand& band, int number) {
     BandInfo info;
@@ -40,23 +82,7 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     for (int i = 0; i < band.GetOverviewCount(); ++i)
         if (GDALRasterBand* level = band.GetOverview(i); isLevelOf(band, level))
             info.pyramids.emplace_back(level->GetXSize(), level->GetYSize());
-    StoredStatistics statistics;
-    if (band.GetStatistics(TRUE, FALSE, &statistics.minimum, &statistics.maximum, &statistics.mean,
-                           &statistics.standardDeviation) == CE_None) {
-        const auto told = [&](const char* name, double otherwise) {
-            const char* text = band.GetMetadataItem(name);
-            return text ? std::clamp(CPLAtof(text), otherwise, 9e15) : otherwise;
-        };
-        statistics.count = told("STATISTICS_COUNT", 0);
-        statistics.skipX = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORX", 1), 1e9));
-        if (const char* excluded = band.GetMetadataItem("STATISTICS_EXCLUDEDVALUES")) statistics.excluded = excluded;
-        statistics.skipY = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORY", 1), 1e9));
-        if (const char* median = band.GetMetadataItem("STATISTICS_MEDIAN")) statistics.median = CPLAtof(median);
-        for (const std::string& value : splitList(textOf(band.GetMetadataItem("STATISTICS_COVARIANCES")), ","))
-            statistics.covariances.push_back(CPLAtof(value.c_str()));
-        statistics.isApproximate = band.GetMetadataItem("STATISTICS_APPROXIMATE") != nullptr;
-        info.statistics = statistics;
-    }
+    info.statistics = statisticsOf(band);
     info.colorRole = band.GetColorInterpretation();
     info.isAlpha = info.colorRole == GCI_AlphaBand;
     // In an alpha band, the NoData value of the colours is an ordinary opacity.
@@ -70,11 +96,7 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     info.hasColors = band.GetColorTable() != nullptr;
     const GDALRasterAttributeTable* const table = band.GetDefaultRAT();  // some formats return a table without rows
     info.hasTable = table && table->GetRowCount() > 0 && table->GetColumnCount() > 0;
-    double low = 0, high = 0;
-    int bins = 0;
-    GUIntBig* counts = nullptr;
-    info.hasHistogram = band.GetDefaultHistogram(&low, &high, &bins, &counts, FALSE, nullptr, nullptr) == CE_None;
-    CPLFree(counts);
+    info.hasHistogram = histogramOf(band).has_value();
     info.unit = textOf(band.GetUnitType());
     return info;
 }
@@ -118,7 +140,7 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     const GdalErrors errors(path);
     RasterInfo info;
     info.path = path;
-    info.driver = dataset.GetDriver() ? dataset.GetDriver()->GetDescription() : dataset.GetDriverName();
+    info.driver = dataset.GetDriverName();
     info.format = formatNameOf(info.driver);
     info.compression = textOf(dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"));
     // IMAGINE files have the compression with their bands.
@@ -135,8 +157,7 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
             band.hasHistogram = false;
         }
 
-    std::array<double, 6> transform;
-    if (dataset.GetGeoTransform(transform.data()) == CE_None) info.transform = transform;
+    info.transform = geoTransformOf(dataset);
     if (info.isPlacedRoughly())
         if (const auto exact = auxTransform(path);
             exact && (isRoundedForm(dataset, *exact) || isHeaderUnchanged(path, dataset)))
@@ -156,14 +177,17 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     return info;
 }
 
-SpatialReference referenceOf(const OGRSpatialReference* reference) {
-    if (!reference || reference->IsEmpty()) return {};
+std::string wktOf(const OGRSpatialReference& reference) {
     char* text = nullptr;
     const char* const options[] = {"FORMAT=WKT2_2019", nullptr};
-    const OGRErr result = reference->exportToWkt(&text, options);
-    const std::string wkt = textOf(text);
+    const std::string wkt = reference.exportToWkt(&text, options) == OGRERR_NONE ? textOf(text) : "";
     CPLFree(text);
-    if (result != OGRERR_NONE || wkt.empty()) return {};
+    return wkt;
+}
+
+SpatialReference referenceOf(const OGRSpatialReference* reference) {
+    const std::string wkt = reference && !reference->IsEmpty() ? wktOf(*reference) : "";
+    if (wkt.empty()) return {};
     try {
         return SpatialReference::fromText(wkt);
     } catch (const Failure&) {
@@ -174,10 +198,8 @@ SpatialReference referenceOf(const OGRSpatialReference* reference) {
 SpatialReference ownReferenceOf(GDALDataset& dataset) {
     const OGRSpatialReference* const told =
         dataset.GetSpatialRef() ? dataset.GetSpatialRef() : dataset.GetGCPSpatialRef();
-    if (!told || !EQUAL(dataset.GetDriverName(), "HFA")) return referenceOf(told);
-    std::array<double, 6> place;
-    return withoutUsualShift(*told,
-                             dataset.GetGeoTransform(place.data()) == CE_None ? PlaceNumbers(place) : std::nullopt);
+    const bool hasShift = told && EQUAL(dataset.GetDriverName(), "HFA");
+    return hasShift ? withoutUsualShift(*told, geoTransformOf(dataset)) : referenceOf(told);
 }
 
 OGRSpatialReference gdalReferenceOf(const SpatialReference& reference) {

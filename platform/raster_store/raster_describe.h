@@ -9,12 +9,17 @@ namespace vexa {
 RasterInfo describeRaster(const std::string& path, GDALDataset& dataset);
 
 std::optional<double> noDataOf(GDALRasterBand& band);
+std::optional<BandHistogram> histogramOf(GDALRasterBand& band);  // as stored; never computed
 
 // Tells whether a band is a pyramid level of another. GDAL also lists the thumbnail of a photo as a level; it may have
 // black bars, and so another aspect ratio.
 bool isLevelOf(GDALRasterBand& whole, GDALRasterBand* level);
 bool hasLevelsBeside(GDALRasterBand& band);  // tells whether pyramids are in NAME.ovr
 
+std::string itemOf(GDALMajorObject& object, const std::string& name);  // of the metadata; empty if there is none
+std::optional<std::array<double, 6>> geoTransformOf(GDALDataset& dataset);
+
+std::string wktOf(const OGRSpatialReference& reference);  // empty if it can't be written as text
 SpatialReference referenceOf(const OGRSpatialReference* reference);
 SpatialReference ownReferenceOf(GDALDataset& dataset);  // without .prj files that GDAL doesn't read
 OGRSpatialReference gdalReferenceOf(const SpatialReference& reference);

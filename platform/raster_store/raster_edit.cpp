@@ -41,17 +41,6 @@ bool closeTo(double a, double b) {
     return a == b || (std::isnan(a) && std::isnan(b)) || std::abs(a - b) <= 1e-7 * std::max(std::abs(a), std::abs(b));
 }
 
-std::optional<BandHistogram> histogramOf(GDALRasterBand& band) {
-    BandHistogram found;
-    int bins = 0;
-    GUIntBig* counts = nullptr;
-    const bool any =
-        band.GetDefaultHistogram(&found.minimum, &found.maximum, &bins, &counts, FALSE, nullptr, nullptr) == CE_None;
-    if (any) found.counts.assign(counts, counts + bins);
-    CPLFree(counts);
-    return any ? std::optional(std::move(found)) : std::nullopt;
-}
-
 bool sameCells(const AttributeColumn& a, const AttributeColumn& b) {
     return std::visit(
         [](const auto& left, const auto& right) {
@@ -385,9 +374,8 @@ void RasterSource::setReference(const SpatialReference& reference) {
 
 void RasterSource::setTransform(const std::array<double, 6>& transform) {
     const auto isThere = [&](GDALDataset& dataset) {
-        std::array<double, 6> found;
-        return dataset.GetGeoTransform(found.data()) == CE_None &&
-               areSamePlace(transform, found, dataset.GetRasterXSize(), dataset.GetRasterYSize());
+        const auto found = geoTransformOf(dataset);
+        return found && areSamePlace(transform, *found, dataset.GetRasterXSize(), dataset.GetRasterYSize());
     };
     const auto isMeant = [&](GDALDataset& dataset) { return isRoundedForm(dataset, transform); };
     const auto make = [&](GDALDataset& dataset) {
@@ -402,7 +390,7 @@ void RasterSource::setTransform(const std::array<double, 6>& transform) {
     std::optional<std::array<double, 6>> inHeader;
     use([&](GDALDataset& dataset) {
         isTold = isMeant(dataset);
-        if (std::array<double, 6> found; dataset.GetGeoTransform(found.data()) == CE_None) inHeader = found;
+        inHeader = geoTransformOf(dataset);
     });
     if (!isTold) try {  // other programs read only the header
             change({.make = make, .isThere = isMeant});

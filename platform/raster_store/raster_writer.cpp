@@ -138,17 +138,14 @@ void describeDraft(GDALDataset& dataset, const RasterFormat& format, const NewRa
 
 // Tells whether the bands are all steps of the dimensions (time, level, ...) in their metadata, in the right order.
 bool areSlices(GDALDataset& dataset) {
-    const auto itemOf = [](GDALMajorObject& object, const std::string& name) {
-        const char* text = object.GetMetadataItem(("NETCDF_DIM_" + name).c_str());
-        return std::string(text ? text : "");
-    };
-    std::vector<std::string> names = splitList(itemOf(dataset, "EXTRA"), "{,}");
+    const std::string prefix = "NETCDF_DIM_";
+    std::vector<std::string> names = splitList(itemOf(dataset, prefix + "EXTRA"), "{,}");
     std::reverse(names.begin(), names.end());  // the last dimension varies fastest
     size_t steps = 1;
     for (const std::string& name : names) {
-        const std::vector<std::string> values = splitList(itemOf(dataset, name + "_VALUES"), "{,}");
+        const std::vector<std::string> values = splitList(itemOf(dataset, prefix + name + "_VALUES"), "{,}");
         for (size_t band = 0; band < static_cast<size_t>(dataset.GetRasterCount()); ++band)
-            if (values.empty() || itemOf(*dataset.GetRasterBand(static_cast<int>(band) + 1), name) !=
+            if (values.empty() || itemOf(*dataset.GetRasterBand(static_cast<int>(band) + 1), prefix + name) !=
                                       values[band / steps % values.size()])
                 return false;
         steps *= values.size();

@@ -182,8 +182,7 @@ std::vector<bool> qualitiesWithoutFile(GDALDataset& product) {
 }
 
 std::optional<CutFile> CutFile::found(GDALDataset& dataset) {
-    const GDALDriver* const driver = dataset.GetDriver();
-    const std::string format = driver ? driver->GetDescription() : "";
+    const std::string format = dataset.GetDriverName();
     if (format == "SENTINEL2") {
         CutFile product;
         product.lost_ = bandsWithoutFile(dataset);

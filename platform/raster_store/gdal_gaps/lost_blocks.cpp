@@ -140,9 +140,7 @@ private:
     std::vector<size_t> lost_;
 };
 
-bool isTiff(GDALDataset& dataset) {
-    return dataset.GetDriver() == GDALGetDriverByName("GTiff") && dataset.GetRasterCount() > 0;
-}
+bool isTiff(GDALDataset& dataset) { return EQUAL(dataset.GetDriverName(), "GTiff") && dataset.GetRasterCount() > 0; }
 
 // The mask, if it is in the same file.
 GDALRasterBand* innerMask(GDALDataset& dataset) {
@@ -240,7 +238,7 @@ struct KeptBlocks::Tables {
 KeptBlocks::KeptBlocks(GDALDataset& dataset) {
     const auto isPacked = [](GDALMajorObject& one) { return one.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"); };
     if (isTiff(dataset) && isPacked(dataset)) tables_ = std::make_unique<Tables>(dataset);
-    if (dataset.GetDriver() == GDALGetDriverByName("HFA") && isPacked(*dataset.GetRasterBand(1)))
+    if (EQUAL(dataset.GetDriverName(), "HFA") && isPacked(*dataset.GetRasterBand(1)))
         ofImagine_ = std::make_unique<ImagineBlocks>(dataset.GetDescription());
 }
 KeptBlocks::~KeptBlocks() = default;

@@ -34,8 +34,8 @@ bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b
 }
 
 bool isRoundedForm(GDALDataset& header, const std::array<double, 6>& exact) {
-    std::array<double, 6> told;
-    if (header.GetGeoTransform(told.data()) != CE_None) return true;
+    const auto told = geoTransformOf(header);
+    if (!told) return true;
     const double columns = header.GetRasterXSize(), rows = header.GetRasterYSize();
     // NITF rounds degrees to three decimals, whole seconds or whole metres; HDF rounds each number to six decimals.
     const char* const kind = header.GetMetadataItem("NITF_ICORDS");
@@ -43,7 +43,7 @@ bool isRoundedForm(GDALDataset& header, const std::array<double, 6>& exact) {
                         : *kind == 'D'                        ? 1e-3
                         : std::strchr("GC", *kind) != nullptr ? 1 / 3600.0
                                                               : 1;
-    return areWithin(1.5 * step, told, exact, columns, rows);
+    return areWithin(1.5 * step, *told, exact, columns, rows);
 }
 
 namespace {
@@ -62,9 +62,9 @@ void storeHeaderTransform(const std::string& path, const std::optional<std::arra
         setAuxElement(path, headerElement, header ? std::optional(elementOf(*header)) : std::nullopt);
 }
 bool isHeaderUnchanged(const std::string& path, GDALDataset& header) {
-    std::array<double, 6> told;
     const std::optional<std::string> then = auxElement(path, headerElement);
-    return then && header.GetGeoTransform(told.data()) == CE_None && then->starts_with(elementOf(told));
+    const auto told = geoTransformOf(header);
+    return then && told && then->starts_with(elementOf(*told));
 }
 
 namespace {

@@ -145,9 +145,7 @@ SpatialReference referenceBeside(const std::string& raster) {
 }
 
 SpatialReference referenceBeside(const std::string& raster, GDALDataset& dataset) {
-    std::array<double, 6> t;
-    const bool isPlaced = dataset.GetGeoTransform(t.data()) == CE_None || dataset.GetGCPCount() > 0;
-    return isPlaced ? referenceBeside(raster) : SpatialReference();
+    return geoTransformOf(dataset) || dataset.GetGCPCount() > 0 ? referenceBeside(raster) : SpatialReference();
 }
 
 std::optional<std::array<double, 90>> readCoefficients(const std::string& raster) {

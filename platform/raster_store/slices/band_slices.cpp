@@ -3,18 +3,13 @@
 #include "platform/com/text.h"
 #include "platform/core/date.h"
 #include "platform/core/path.h"
-#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_describe.h"
 
 #include <chrono>
 #include <cmath>
 
 namespace vexa {
 namespace {
-
-std::string itemOf(GDALMajorObject& object, const std::string& name) {
-    const char* text = object.GetMetadataItem(name.c_str());
-    return text ? text : "";
-}
 
 // Dates in the 365-day calendar of many climate models, which has no leap days: the real date that lies so many model
 // days after the start.

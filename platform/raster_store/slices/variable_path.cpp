@@ -5,7 +5,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/slices/dimensions.h"
-#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/gdal_driver.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/products/sensor_product.h"
 #include "platform/raster_store/stac/stac_address.h"
@@ -156,8 +156,7 @@ DatasetHandle openByContent(const std::string& name, unsigned flags) {
     if (isComputedRaster(name)) return DatasetHandle(GDALDataset::Open(name.c_str(), flags, ofFunctions));
     DatasetHandle file(GDALDataset::Open(name.c_str(), flags));
     // TIFF files are never netCDF variables, and asking them would make GDAL read all of their metadata and companions.
-    const bool isHidden = file && file->GetDriver() != GDALGetDriverByName("GTiff") &&
-                          file->GetDriver() != GDALGetDriverByName("netCDF") &&
+    const bool isHidden = file && !EQUAL(file->GetDriverName(), "GTiff") && !EQUAL(file->GetDriverName(), "netCDF") &&
                           file->GetMetadataItem("_NCProperties") && !IsSubDataset(name);
     if (!isHidden) return file;
     const std::string whole = "NETCDF:\"" + name + "\"";
@@ -170,13 +169,8 @@ DatasetHandle openByContent(const std::string& name, unsigned flags) {
 }
 
 void registerVariables() {
-    auto* driver = new GDALDriver;
-    driver->SetDescription("VARIABLE");
-    driver->SetMetadataItem(GDAL_DCAP_RASTER, "YES");
+    GDALDriver* const driver = newDriver("VARIABLE", "One variable of a file with several", identify, open);
     driver->SetMetadataItem(GDAL_DMD_SUBDATASETS, "YES");
-    driver->SetMetadataItem(GDAL_DMD_LONGNAME, "One variable of a file with several");
-    driver->pfnIdentify = identify;
-    driver->pfnOpen = open;
     GetGDALDriverManager()->RegisterDriver(driver);
 }
 

@@ -4,7 +4,8 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/files.h"
-#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/gdal_driver.h"
+#include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_stamp.h"
 #include "platform/raster_store/stac/stac_address.h"
 #include "platform/raster_store/stac/stac_item.h"
@@ -57,14 +58,6 @@ bool isImage(const std::string& name) {
     return driver && CSLFindString(const_cast<char**>(images), GDALGetDescription(driver)) >= 0;
 }
 
-std::string wktOf(const OGRSpatialReference& reference) {
-    char* text = nullptr;
-    const char* const options[] = {"FORMAT=WKT2_2019", nullptr};
-    const std::string wkt = reference.exportToWkt(&text, options) == OGRERR_NONE ? text : "";
-    CPLFree(text);
-    return wkt;
-}
-
 std::string quoted(const std::string& text) {
     char* const escaped = CPLEscapeString(text.c_str(), -1, CPLES_XML);
     const std::string result = escaped;
@@ -105,10 +98,8 @@ void addFactsFromFile(StacAsset& asset) {
     if (asset.isTold()) return;
     asset.columns = file->GetRasterXSize();
     asset.rows = file->GetRasterYSize();
-    std::array<double, 6> place;
-    asset.transform.reset();
-    if (file->GetGeoTransform(place.data()) == CE_None) asset.transform = place;
-    else asset.groundPoints = groundPointsOf(*file);
+    asset.transform = geoTransformOf(*file);
+    if (!asset.transform) asset.groundPoints = groundPointsOf(*file);
     if (const OGRSpatialReference* reference = file->GetSpatialRef()) asset.reference = wktOf(*reference);
     const StacBand first = asset.bands.front();
     const bool namesAll = asset.bands.size() == static_cast<size_t>(file->GetRasterCount());
@@ -321,25 +312,18 @@ std::string textOfWebItem(const std::string& name, const std::string& address) {
 GDALDataset* openItem(GDALOpenInfo* info) {
     if (!isItem(info) || info->eAccess == GA_Update) return nullptr;
     const std::string name = info->pszFilename, address = addressOfStacItem(name);
-    try {
-        return CreateCompositeBandDataset(!address.empty()
-                                              ? textOfWebItem(name, address)
-                                              : compositeText(GetSTACItemInfo(readStacDocument(name), name)))
-            .release();
-    } catch (const std::exception& error) {
-        CPLError(CE_Failure, CPLE_OpenFailed, "%s", error.what());
-        return nullptr;
-    }
+    DatasetHandle opened;
+    reported([&] {
+        opened =
+            CreateCompositeBandDataset(!address.empty() ? textOfWebItem(name, address)
+                                                        : compositeText(GetSTACItemInfo(readStacDocument(name), name)));
+    });
+    return opened.release();
 }
 
 void add(const char* name, const char* about, int (*identify)(GDALOpenInfo*), GDALDataset* (*open)(GDALOpenInfo*)) {
-    auto* driver = new GDALDriver;
-    driver->SetDescription(name);
-    driver->SetMetadataItem(GDAL_DCAP_RASTER, "YES");
+    GDALDriver* const driver = newDriver(name, about, identify, open);
     driver->SetMetadataItem(GDAL_DMD_SUBDATASETS, "YES");  // names may contain a file or a URL
-    driver->SetMetadataItem(GDAL_DMD_LONGNAME, about);
-    driver->pfnIdentify = identify;
-    driver->pfnOpen = open;
     GetGDALDriverManager()->RegisterDriver(driver);
 }
 
