@@ -243,15 +243,14 @@ struct RasterSource::State {
     // destroy it.
     void openWriter() {
         writer = openRasterFile(handles.path(), FileUse::change);
-        if (writer->GetDriver() && writer->GetDriver()->GetDescription() != info->driver) {
+        if (writer->GetDriverName() != info->driver) {
             writer.reset();
             fail(E_FAIL, handles.path() + " can't be changed: another program may have it open.");
         }
     }
 
-    // Opens the file for writing. Others wait from now on until it is flushed.
-    void beginWriting() {
-        // A refused change must not delete statistics and pyramids, so it is refused first.
+    // Raises if pixels of this file can't be changed.
+    void checkCanBeChanged() {
         if (!formatNamed(info->driver).canEdit)
             fail(E_FAIL, handles.path() + " can't be changed in place: its format is written as a whole.");
         if (info->compression == "LZW" && hasOldLzw(*handles.take()))
@@ -261,6 +260,10 @@ struct RasterSource::State {
         if (info->driver == "PCRaster" && info->type() <= PT_U8)  // GDAL writes past the end of each line
             fail(E_FAIL,
                  handles.path() + " can't be changed in place: its pixels are bytes. Copy it to another format.");
+    }
+    // Opens the file for writing. Others wait from now on until it is flushed.
+    void beginWriting() {
+        checkCanBeChanged();  // comes first, because a refused change must not delete statistics and pyramids
         isWriting = true;
         try {
             handles.waitForReaders();
@@ -406,9 +409,6 @@ struct OpeningLater {
     const PackingThreads none{false};
     const KeepingNoPictures noPictures;
 };
-bool isVirtual(GDALDataset& dataset) {
-    return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "VRT");
-}
 
 }  // namespace
 
@@ -423,7 +423,7 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStr
         if (state.checkForChanges()) continue;
         if (HandlePool::Use handle = state.handles.take(state.isWriting, isStraight)) {
             std::optional<OpeningLater> opening;  // options for opening the files that a virtual raster shows
-            if (isVirtual(*handle)) opening.emplace();
+            if (EQUAL(handle->GetDriverName(), "VRT")) opening.emplace();
             try {
                 work(*handle);
                 return dropComputedStatistics(*handle);

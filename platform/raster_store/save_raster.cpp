@@ -56,14 +56,10 @@ bool sameInAll(const RasterInfo& info) {
     });
 }
 
-// Copies block by block through the system's own planes, which keep the NoData value and mask of each band.
-std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::string& path,
-                                         const RasterFormat& format, const CopyOptions& options,
-                                         bool withColors = true) {
+NewRaster shapeOfCopy(const RasterSource& source, const RasterFormat& format, const CopyOptions& options,
+                      bool withColors) {
     const std::shared_ptr<const RasterInfo> info = source.info();
-    const auto bands = static_cast<int32_t>(info->bands.size());
     const CellWindow part = partOf(*info, options);
-    const auto columns = static_cast<int32_t>(part.columns), rows = static_cast<int32_t>(part.rows);
     const bool hasMask = std::ranges::any_of(
         info->bands, [](const BandInfo& band) { return band.validity == BandInfo::Validity::byMask; });
     const rstPixelType type = options.type.value_or(info->type());
@@ -75,47 +71,57 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
         roles.push_back(band.colorRole);
     }
     const FilePlace place = placeOf(source, format, part, options);
-    RasterWriter writer(path, format,
-                        {.columns = columns,
-                         .rows = rows,
-                         .bands = bands,
-                         .type = type,
-                         .transform = place.transform,
-                         .reference = place.reference,
-                         .groundPoints = place.groundPoints,
-                         .coefficients = place.coefficients,
-                         .noData = noData[0],
-                         .noDataMayGo = true,
-                         .hasHoles = hasMask,
-                         .noDataOfBands = sameInAll(*info) ? std::vector<std::optional<double>>() : noData,
-                         .colorRoles = roles,
-                         .colors = !canHaveColors   ? Colors()
-                                   : options.colors ? *options.colors
-                                                    : source.colors(1),
-                         .classNames = isInteger(type) ? source.classNames(1) : std::vector<std::string>(),
-                         .descriptions = descriptionsIn(source, part),
-                         .options = options.options},
-                        options.replace);
+    return {.columns = static_cast<int32_t>(part.columns),
+            .rows = static_cast<int32_t>(part.rows),
+            .bands = static_cast<int32_t>(info->bands.size()),
+            .type = type,
+            .transform = place.transform,
+            .reference = place.reference,
+            .groundPoints = place.groundPoints,
+            .coefficients = place.coefficients,
+            .noData = noData[0],
+            .noDataMayGo = true,
+            .hasHoles = hasMask,
+            .noDataOfBands = sameInAll(*info) ? std::vector<std::optional<double>>() : noData,
+            .colorRoles = roles,
+            .colors = !canHaveColors   ? Colors()
+                      : options.colors ? *options.colors
+                                       : source.colors(1),
+            .classNames = isInteger(type) ? source.classNames(1) : std::vector<std::string>(),
+            .descriptions = descriptionsIn(source, part),
+            .options = options.options};
+}
+
+// Copies block by block through the system's own planes, which keep the NoData value and mask of each band.
+std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::string& path,
+                                         const RasterFormat& format, const CopyOptions& options,
+                                         bool withColors = true) {
+    const std::shared_ptr<const RasterInfo> info = source.info();
+    const NewRaster shape = shapeOfCopy(source, format, options, withColors);
+    const int32_t columns = shape.columns, rows = shape.rows;
+    RasterWriter writer(path, format, shape, options.replace);
     double done = 0;
     constexpr int32_t tileWidth = 2048;
     int32_t tileHeight = 512;
     const auto tiles = [&] { return ((columns - 1) / tileWidth + 1) * ((rows - 1) / tileHeight + 1); };
     // Sources that compute their pixels get smaller tiles, so that all cores have work.
     while (source.isCostly() && tileHeight > 32 && tiles() < 16) tileHeight /= 2;
-    readTiles(source, tileWidth, tileHeight,
-              [&](const CellWindow& tile, std::span<const Plane> planes) {
-                  writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
-                  done += static_cast<double>(tile.columns) * static_cast<double>(tile.rows);
-                  if (options.progress && !options.progress(done / (static_cast<double>(columns) * rows)))
-                      fail(E_CANCELLED, "Cancelled.");
-              },
-              {.ahead = true, .part = part, .type = type});  // the type that is written may be narrower than the file's
+    readTiles(
+        source, tileWidth, tileHeight,
+        [&](const CellWindow& tile, std::span<const Plane> planes) {
+            writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
+            done += static_cast<double>(tile.columns) * static_cast<double>(tile.rows);
+            if (options.progress && !options.progress(done / (static_cast<double>(columns) * rows)))
+                fail(E_CANCELLED, "Cancelled.");
+        },
+        {.ahead = true, .part = partOf(*info, options), .type = shape.type});  // may be narrower than the file's type
     const bool samePixels =
-        holdsAll(type, info->type()) && !options.part &&
-        !changesPixels(format, creationOptions(format, type, {columns, rows, info->bands.size()}, options.options));
+        holdsAll(shape.type, info->type()) && !options.part &&
+        !changesPixels(format,
+                       creationOptions(format, shape.type, {columns, rows, info->bands.size()}, options.options));
     return writer.finish([&](RasterSource& made) {
         std::vector<StatisticsOfBand> known;
-        for (int32_t band = 1; band <= bands && samePixels; ++band)
+        for (int32_t band = 1; band <= shape.bands && samePixels; ++band)
             if (const auto& statistics = info->bands[static_cast<size_t>(band - 1)].statistics)
                 known.push_back({band, *statistics, std::nullopt});
         if (!known.empty()) keepStatistics(made, known);

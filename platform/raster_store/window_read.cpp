@@ -30,7 +30,7 @@ int isStillWanted(double, const char*, void*) {
     }
 }
 
-bool isTiff(GDALDataset& dataset) { return dataset.GetDriver() && dataset.GetDriver() == GDALGetDriverByName("GTiff"); }
+bool isTiff(GDALDataset& dataset) { return EQUAL(dataset.GetDriverName(), "GTiff"); }
 
 bool isWrittenTiff(GDALDataset& dataset) { return dataset.GetAccess() == GA_Update && isTiff(dataset); }
 
@@ -116,8 +116,8 @@ void transfer(GDALRasterBand& band, const CellWindow& from, void* pixels, GDALDa
 
 // True for a virtual raster that can read from the pyramids of its files without listing any level.
 bool hidesLevels(GDALRasterBand& band) {
-    GDALDriver* const driver = band.GetDataset() ? band.GetDataset()->GetDriver() : nullptr;
-    return driver && EQUAL(driver->GetDescription(), "VRT") && band.GetOverviewCount() == 0;
+    GDALDataset* const dataset = band.GetDataset();
+    return dataset && EQUAL(dataset->GetDriverName(), "VRT") && band.GetOverviewCount() == 0;
 }
 void transferPicked(GDALRasterBand& band, const CellArea& area, const Plane& size, void* pixels, GDALDataType type,
                     const GdalErrors& errors) {
@@ -381,9 +381,7 @@ namespace {
 
 // True for formats that GDAL writes through its cache, in blocks that several areas may share.
 bool sharesBlocks(GDALDataset& dataset) {
-    GDALDriver* const driver = dataset.GetDriver();
-    return driver &&
-           (isTiff(dataset) || EQUAL(driver->GetDescription(), "HFA") || EQUAL(driver->GetDescription(), "PCIDSK"));
+    return isTiff(dataset) || EQUAL(dataset.GetDriverName(), "HFA") || EQUAL(dataset.GetDriverName(), "PCIDSK");
 }
 
 // Makes GDAL finish writing pixels, because libtiff can't add a mask to a file before. That happens when GDAL writes
@@ -425,6 +423,19 @@ void putMask(GDALDataset& dataset, GDALRasterBand& to, const CellWindow& part, c
     if (!writeFinishedBlocks(one, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
 }
 
+// Writes blocks that are complete after this part, so that they don't stay in the cache.
+void writeCompleteBlocks(GDALDataset& dataset, std::vector<GDALRasterBand*> bands, const CellWindow& part,
+                         const GdalErrors& errors) {
+    // Hosts may write band by band. Blocks with all bands are complete after the last one.
+    if (holdsBandsTogether(dataset)) {
+        const bool isLast = bands.back()->GetBand() == dataset.GetRasterCount();
+        bands.clear();
+        if (isLast)
+            for (GDALRasterBand* band : dataset.GetBands()) bands.push_back(band);
+    }
+    if (!writeFinishedBlocks(bands, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
+}
+
 }  // namespace
 
 void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<const Plane> planes,
@@ -447,8 +458,7 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
                         nullptr) != CE_None)
             errors.raise("can't be written", STG_E_WRITEFAULT);
     };
-    const GDALDriver* driver = dataset.GetDriver();
-    const bool validByWriting = driver && hasMaskForEachBand(driver->GetDescription());
+    const bool validByWriting = hasMaskForEachBand(dataset.GetDriverName());
     if (planes.empty()) return false;
     // GDAL reads the header again when it is first asked for a mask. That must happen before pixels are written:
     // another thread might write some of them at the same time to make room in the cache, and would find tiles without
@@ -503,14 +513,7 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
     // The mask is written before the cache is emptied below, because HeldBlocks waits for other threads only if the
     // cache is rather full.
     if (shared) putMask(dataset, *shared, part, anyValid, errors);
-    // Hosts may write band by band. Blocks with all bands are complete after the last one.
-    if (holdsBandsTogether(dataset)) {
-        const bool isLast = bands.back()->GetBand() == dataset.GetRasterCount();
-        bands.clear();
-        if (isLast)
-            for (GDALRasterBand* band : dataset.GetBands()) bands.push_back(band);
-    }
-    if (!writeFinishedBlocks(bands, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
+    writeCompleteBlocks(dataset, std::move(bands), part, errors);
     return madeMask;
 }
 
