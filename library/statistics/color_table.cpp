@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/com/text.h"
+#include "platform/core/path.h"
 
 #include <nlohmann/json.hpp>
 
@@ -29,17 +30,6 @@ template<class T> T leadingNumber(std::string_view text, int base = 10) {
     T value = 0;
     std::from_chars(text.data(), text.data() + text.size(), value, base);
     return value;
-}
-
-std::vector<std::string_view> fieldsOf(std::string_view line) {
-    constexpr std::string_view blanks = " \t\r\n";
-    std::vector<std::string_view> fields;
-    for (size_t first = line.find_first_not_of(blanks); first != line.npos;) {
-        const size_t end = std::min(line.find_first_of(blanks, first), line.size());
-        fields.push_back(line.substr(first, end - first));
-        first = line.find_first_not_of(blanks, end);
-    }
-    return fields;
 }
 
 int32_t numberIn(const Json& value) {
@@ -78,10 +68,8 @@ std::string hexOf(int32_t color) {
 
 ColorTable colorsInText(std::string_view text, char lineEnd) {
     ColorTable table;
-    for (size_t start = 0; start < text.size();) {
-        const size_t end = std::min(text.find(lineEnd, start), text.size());
-        const std::vector<std::string_view> fields = fieldsOf(text.substr(start, end - start));
-        start = end + 1;
+    for (const std::string& line : splitList(text, {&lineEnd, 1})) {
+        const std::vector<std::string> fields = splitList(line, " \t\r\n");
         if (fields.size() < 4 || fields[0].starts_with('#')) continue;
         table.values.push_back(leadingNumber<int32_t>(fields[0]));
         table.colors.push_back(packedColor(leadingNumber<int32_t>(fields[1]), leadingNumber<int32_t>(fields[2]),
