@@ -1,5 +1,7 @@
 #include "pixel/cell_places.h"
 
+#include "platform/core/median.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -80,10 +82,10 @@ private:
             Coord* const out = &at(part.column, row);
             const int64_t begin = part.column - (firstX_ + patchX) * patch, end = begin + part.columns;
             for (const int half : {0, 1}) {
-                const Coord from = line[half], way{line[half + 1].x - from.x, line[half + 1].y - from.y};
+                const Coord from = line[half], apart{line[half + 1].x - from.x, line[half + 1].y - from.y};
                 for (int64_t x = std::max(begin, half * step); x < std::min(end, (half + 1) * step); ++x) {
                     const double across = static_cast<double>(x - half * step) / step;
-                    out[x - begin] = {from.x + way.x * across, from.y + way.y * across};
+                    out[x - begin] = {from.x + apart.x * across, from.y + apart.y * across};
                 }
             }
             if (way_.turn() > 0)
@@ -145,12 +147,7 @@ Coord cellsAPixel(const MapWay& way, const GridGeometry& grid) {
             }
         }
         if (across.empty()) continue;
-        const auto middle = [](std::vector<double>& values) {
-            std::nth_element(values.begin(), values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2),
-                             values.end());
-            return values[values.size() / 2];
-        };
-        return {middle(across), middle(down)};
+        return {upperMedian(across), upperMedian(down)};
     }
     return {1, 1};
 }

@@ -3,10 +3,10 @@
 namespace vexa {
 
 CubicWeights::CubicWeights(double a) : a_(a) {
-    double way = 0;
+    double share = 0;
     for (auto& row : rows_) {
-        row = {CubicKernel(way + 1, a), CubicKernel(way, a), CubicKernel(1 - way, a), CubicKernel(2 - way, a)};
-        way += 1.0 / steps;
+        row = {CubicKernel(share + 1, a), CubicKernel(share, a), CubicKernel(1 - share, a), CubicKernel(2 - share, a)};
+        share += 1.0 / steps;
     }
 }
 

@@ -19,7 +19,8 @@ public:
     static constexpr int steps = 20;
     explicit CubicWeights(double a);
     double parameter() const { return a_; }
-    const double* at(double way) const { return rows_[static_cast<size_t>(way * steps)].data(); }
+    // `share` is the position between two pixel centres, from 0 to 1.
+    const double* at(double share) const { return rows_[static_cast<size_t>(share * steps)].data(); }
 
 private:
     double a_;

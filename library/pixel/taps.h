@@ -26,33 +26,33 @@ struct Taps {
         constexpr int taps = Kernel::taps;
         first.resize(count);
         inside.resize(count);
-        ways_.resize(count);
-        vectorized([=, first = first.data(), inside = inside.data(), ways = ways_.data()] {
+        shares_.resize(count);
+        vectorized([=, first = first.data(), inside = inside.data(), shares = shares_.data()] {
             for (size_t i = 0; i < count; ++i) {
                 double held = positions[i] > 0 ? positions[i] : 0;
                 held = held < size ? held : 0;
                 const auto pixel = static_cast<int32_t>(held);
-                const double way = held - (pixel + 0.5);
-                const int32_t left = way < 0 ? 1 : 0;
+                const double fromCentre = held - (pixel + 0.5);
+                const int32_t left = fromCentre < 0 ? 1 : 0;
                 const int32_t begin = taps == 1 ? pixel : pixel - left - (taps / 2 - 1);
                 first[i] = std::max(std::min(begin, size - taps), 0);
-                ways[i] = way + left;
+                shares[i] = fromCentre + left;
                 inside[i] = (held == positions[i] ? 1 : 0) & (first[i] == begin ? 1 : 0);
             }
         });
         if constexpr (Kernel::weights == 1) {
-            weights.swap(ways_);
+            weights.swap(shares_);
         } else {
             weights.resize(count * Kernel::weights);
-            vectorized([=, table = &kernel.table, ways = ways_.data(), weights = weights.data()] {
+            vectorized([=, table = &kernel.table, shares = shares_.data(), weights = weights.data()] {
                 for (size_t i = 0; i < count; ++i)
-                    std::memcpy(weights + i * Kernel::weights, table->at(ways[i]), Kernel::weights * sizeof(double));
+                    std::memcpy(weights + i * Kernel::weights, table->at(shares[i]), Kernel::weights * sizeof(double));
             });
         }
     }
 
 private:
-    std::vector<double> ways_;  // the fraction from the pixel centre before a position to the position
+    std::vector<double> shares_;  // the position between two pixel centres, from 0 to 1
 };
 
 inline std::vector<uint8_t> bothInside(const Taps& x, const Taps& y) {

@@ -15,15 +15,15 @@ GrayImage grayOf(const Plane& plane) {
 std::optional<Spot> findAgain(const GrayImage& chip, const GrayImage& image, Coord expected, Coord shift,
                               int32_t reach) {
     constexpr int32_t across = 5;
-    const double way = std::hypot(shift.x, shift.y);
-    const bool isLine = way > 1;
+    const double length = std::hypot(shift.x, shift.y);
+    const bool isLine = length > 1;
     const int32_t side = static_cast<int32_t>(std::ceil(std::hypot(reach, isLine ? across : reach))) + chipHalf + 1;
     const CellWindow around{static_cast<int64_t>(std::floor(expected.x)) - side,
                             static_cast<int64_t>(std::floor(expected.y)) - side, 2 * side + 1, 2 * side + 1};
     const auto found = SearchAlongDirectionLocal(
         chip, image.part(around),
         {expected.x - static_cast<double>(around.column), expected.y - static_cast<double>(around.row)},
-        isLine ? Coord{shift.x / way, -shift.y / way} : Coord{1, 0}, 1, reach, isLine ? across : reach);
+        isLine ? Coord{shift.x / length, -shift.y / length} : Coord{1, 0}, 1, reach, isLine ? across : reach);
     if (found.empty()) return {};
     return Spot{found[0].column + static_cast<double>(around.column), found[0].row + static_cast<double>(around.row),
                 found[0].correlation};

@@ -47,7 +47,7 @@ void GroundPlaces::takeTiePoints(ITable* table, const SpatialReference& map) {
         if (!row.isGround()) ++point.images;
         if (row.isGround() || std::isnan(point.at.x)) point.at = row.place;
     }
-    const Projection way(rows.table().schema().reference, map);
+    const Projection projection(rows.table().schema().reference, map);
     struct Best {
         int32_t images = 0;
         double distance = 0;
@@ -56,7 +56,7 @@ void GroundPlaces::takeTiePoints(ITable* table, const SpatialReference& map) {
     for (const auto& [id, point] : points) {
         double height = isHeight(point.at.z) ? point.at.z : 0;
         Coord at{point.at.x, point.at.y};
-        way.apply({&at, 1}, &height);
+        projection.apply({&at, 1}, &height);
         if (point.images < 2 || !(at.x >= area_.xMin && at.x < area_.xMax && at.y >= area_.yMin && at.y < area_.yMax))
             continue;
         const Cell cell{static_cast<int64_t>((at.x - area_.xMin) / spacing_),
