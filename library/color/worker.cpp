@@ -43,75 +43,129 @@ Variant tableOf(const LevelMap& map) {
     return Variant(std::move(array));
 }
 
+// What all images have in common, and the range that they are corrected to.
+MosaicColors mosaicIn(IColorCorrectionParameters& parameters) {
+    MosaicColors mosaic;
+    int32_t bands = 0, type = 0;
+    Ref<ISpatialReference> reference;
+    Ref<IDoubleArray> range;
+    check(parameters.get_CCNuBands(&bands));
+    check(parameters.get_PixelType(&type));
+    check(parameters.get_CCNormalCellSize(&mosaic.cellSize));
+    check(parameters.get_SpatialReference(reference.out()));
+    check(parameters.get_CCMinMaxInclusive(range.out()));
+    mosaic.type = static_cast<rstPixelType>(type);
+    mosaic.reference = systemOf(reference.get());
+    if (bands < 1 || bands > 65536 || !(mosaic.cellSize > 0) || !isInteger(mosaic.type) ||
+        bitsPerPixel(mosaic.type) > 16)
+        fail(E_INVALIDARG, "The parameters tell of no images whose colours can be corrected.");
+    mosaic.tellsOpacity.resize(static_cast<size_t>(bands));
+    mosaic.averages.resize(mosaic.tellsOpacity.size());
+    mosaic.clipped.resize(mosaic.tellsOpacity.size());
+    if (const std::vector<double> ends = perBand(range, bands, 2); !ends.empty())
+        mosaic.range = correctedRange(mosaic.type, {*std::min_element(ends.begin(), ends.begin() + bands),
+                                                    *std::max_element(ends.begin() + bands, ends.end())});
+    return mosaic;
+}
+
+// Reads what the stretch by percent leads to: the mean of each band, and its range without the clipped ends.
+void readStretch(IColorCorrectionParameters& parameters, bool isByPercent, MosaicColors& mosaic) {
+    Ref<IDoubleArray> meanOfBands, cutsOfBands;
+    check(parameters.get_CCTarMeanStdPxlVs(meanOfBands.out()));
+    check(parameters.get_CCStretchLowerUpperCutVs(cutsOfBands.out()));
+    const std::vector<double> means = perBand(meanOfBands, mosaic.bands(), 1),
+                              cuts = perBand(cutsOfBands, mosaic.bands(), 2);
+    if (isByPercent && (means.empty() || cuts.empty()))
+        fail(E_INVALIDARG, "The parameters don't say what images are stretched to.");
+    for (size_t band = 0, count = mosaic.averages.size(); band < count; ++band) {
+        if (!means.empty()) mosaic.averages[band].mean = means[band];
+        if (!cuts.empty()) mosaic.clipped[band] = {cuts[band], cuts[count + band], 0, 0};
+    }
+}
+
+// The cells of the target surface; none if no target was requested.
+GridGeometry targetIn(IColorCorrectionParameters& parameters) {
+    VARIANT_BOOL hasTarget = VARIANT_FALSE;
+    int32_t rows = 0, columns = 0;
+    Ref<IDoubleArray> extent;
+    check(parameters.get_CCNeedTargetSurface(&hasTarget));
+    if (!hasTarget) return {};
+    check(parameters.get_CCNuTargetRows(&rows));
+    check(parameters.get_CCNuTargetCols(&columns));
+    check(parameters.get_CCTargetExtent(extent.out()));
+    const std::vector<double> sides = valuesOf(extent.get());
+    if (sides.size() != 4 || !(sides[1] > sides[0]) || !(sides[3] > sides[2]) || rows < 1 || columns < 1 ||
+        int64_t{rows} * columns > 1 << 24)
+        fail(E_INVALIDARG, "The parameters have no area for the target.");
+    return GridGeometry::divided({sides[0], sides[2], sides[1], sides[3]}, columns, rows);
+}
+
+void giveStretchedColors(const std::vector<BandColors>& bands, IColorCorrectionParameters& results) {
+    const auto valuesOfBands = [&](double BandColors::*first, double BandColors::*second) {
+        std::vector<double> all;
+        for (const auto member : {first, second})
+            for (const BandColors& band : bands) all.push_back(band.*member);
+        return newDoubleArray(all);
+    };
+    check(results.putref_CCMinMax(valuesOfBands(&BandColors::minimum, &BandColors::maximum).get()));
+    check(results.putref_CCMeanStdv(valuesOfBands(&BandColors::mean, &BandColors::deviation).get()));
+}
+
+void giveStretch(const LevelMap& levels, int32_t method, IColorCorrectionParameters& results) {
+    check(results.put_CCNuBands(levels.bands));
+    check(results.put_CCClrNuColors(levels.entries));
+    check(results.put_CCClrMinV(levels.first));
+    check(results.put_CCClrMaxV(levels.last));
+    check(results.put_CCClrData(tableOf(levels)));
+    check(results.put_CCStretchType(method));
+}
+
+// For each cell of the target that the image touches: its number, and weight, mean and deviation of each band.
+void giveParts(const ImageMeasures& measured, int32_t targetColumns, size_t bands,
+               IColorCorrectionParameters& results) {
+    const CellWindow& touched = measured.touched;
+    const size_t cells = measured.parts.size() / bands;
+    std::vector<int32_t> places;
+    std::vector<double> parts;
+    for (size_t i = 0; i < cells; ++i) {
+        const int64_t row = touched.row + static_cast<int64_t>(i) / touched.columns,
+                      column = touched.column + static_cast<int64_t>(i) % touched.columns;
+        places.push_back(static_cast<int32_t>(row * targetColumns + column));
+        for (size_t band = 0; band < bands; ++band) {
+            const Moments& part = measured.parts[band * cells + i];
+            parts.insert(parts.end(),
+                         {part.weight, part.mean, part.weight > 0 ? std::sqrt(part.squares / part.weight) : 0});
+        }
+    }
+    check(results.put_CCNeedTargetSurface(VARIANT_TRUE));
+    check(results.putref_CCRasterInTargetWinRowCol(newLongArray(places).get()));
+    check(results.putref_CCRasterInTargetWinHist(newDoubleArray(parts).get()));
+}
+
 }  // namespace
 
 ColorWorker::ColorWorker(IColorCorrectionParameters* parameters) {
     if (!parameters) fail(E_POINTER);
-    int32_t bands = 0, type = 0, rows = 0, columns = 0;
-    VARIANT_BOOL hasTarget = VARIANT_FALSE, isIncremental = VARIANT_FALSE;
-    Ref<ISpatialReference> reference;
-    check(parameters->get_CCNuBands(&bands));
-    check(parameters->get_PixelType(&type));
-    check(parameters->get_CCNormalCellSize(&mosaic_.cellSize));
-    check(parameters->get_SpatialReference(reference.out()));
     check(parameters->get_CCStretchType(&settings_.preStretch));
     check(parameters->get_CCSurfaceType(&settings_.surface));
-    mosaic_.type = static_cast<rstPixelType>(type);
-    mosaic_.reference = systemOf(reference.get());
-    if (bands < 1 || bands > 65536 || !(mosaic_.cellSize > 0) || !isInteger(mosaic_.type) ||
-        bitsPerPixel(mosaic_.type) > 16)
-        fail(E_INVALIDARG, "The parameters tell of no images whose colours can be corrected.");
-    const auto count = static_cast<size_t>(bands);
-    mosaic_.tellsOpacity.resize(count);
-    mosaic_.averages.resize(count);
-    mosaic_.clipped.resize(count);
-
-    Ref<IDoubleArray> array;
-    check(parameters->get_CCMinMaxInclusive(array.out()));
-    if (const std::vector<double> ends = perBand(array, bands, 2); !ends.empty())
-        mosaic_.range = correctedRange(mosaic_.type, {*std::min_element(ends.begin(), ends.begin() + bands),
-                                                      *std::max_element(ends.begin() + bands, ends.end())});
-    check(parameters->get_CCTarMeanStdPxlVs(array.out()));
-    const std::vector<double> means = perBand(array, bands, 1);
-    check(parameters->get_CCStretchLowerUpperCutVs(array.out()));
-    const std::vector<double> cuts = perBand(array, bands, 2);
-    if (settings_.preStretch == StretchByPercent && (means.empty() || cuts.empty()))
-        fail(E_INVALIDARG, "The parameters don't say what images are stretched to.");
-    for (size_t band = 0; band < count; ++band) {
-        if (!means.empty()) mosaic_.averages[band].mean = means[band];
-        if (!cuts.empty()) mosaic_.clipped[band] = {cuts[band], cuts[count + band], 0, 0};
-    }
-
-    check(parameters->get_CCNeedTargetSurface(&hasTarget));
-    if (hasTarget) {
-        check(parameters->get_CCNuTargetRows(&rows));
-        check(parameters->get_CCNuTargetCols(&columns));
-        check(parameters->get_CCTargetExtent(array.out()));
-        const std::vector<double> sides = valuesOf(array.get());
-        if (sides.size() != 4 || !(sides[1] > sides[0]) || !(sides[3] > sides[2]) || rows < 1 || columns < 1 ||
-            int64_t{rows} * columns > 1 << 24)
-            fail(E_INVALIDARG, "The parameters have no area for the target.");
-        target_ = {sides[0], sides[3], (sides[1] - sides[0]) / columns, (sides[3] - sides[2]) / rows, columns, rows};
-    }
+    mosaic_ = mosaicIn(*parameters);
+    readStretch(*parameters, settings_.preStretch == StretchByPercent, mosaic_);
+    target_ = targetIn(*parameters);
     Ref<IName> mask;
     Ref<ILongArray> masked;
     check(parameters->get_Name(mask.out()));
     check(parameters->get_CCSourceRasterMaskOIDs(masked.out()));
     if (mask) mask_ = pixelsOfName(mask);
     masked_ = valuesOf(masked.get());
+    VARIANT_BOOL isIncremental = VARIANT_FALSE;
     check(parameters->get_CCIncremental(&isIncremental));
-    if (isIncremental) {
-        Ref<IFIDSet> ids;
-        check(parameters->get_CCIncOIDs(ids.out()));
-        wanted_ = ids ? idsOf(ids.get()) : std::vector<int64_t>();
-    }
+    if (!isIncremental) return;
+    Ref<IFIDSet> ids;
+    check(parameters->get_CCIncOIDs(ids.out()));
+    wanted_ = ids ? idsOf(ids.get()) : std::vector<int64_t>();
 }
 
-bool ColorWorker::isWanted(int64_t image) const {
-    return !wanted_ || std::ranges::find(*wanted_, image) != wanted_->end();
-}
-
-Ref<IColorCorrectionParameters> ColorWorker::measure(const SourceBands& pixels, const Args& job) const {
+ImageColors ColorWorker::imageIn(const Args& job, const SourceBands& pixels) const {
     const SourceShape shape = pixels.shape();
     const int32_t bands = mosaic_.bands();
     if (pixels.count != bands || shape.type() != mosaic_.type)
@@ -119,63 +173,38 @@ Ref<IColorCorrectionParameters> ColorWorker::measure(const SourceBands& pixels, 
     ImageColors image{job.number<int64_t>("DatasetOID", 0),
                       MapWay(shape.reference, nullptr, mosaic_.reference).toMap(shape.grid.extent()),
                       {}};
-    const std::vector<double> ends = perBand(job.required("RasMinMax").object<IDoubleArray>("RasMinMax"), bands, 2),
-                              moments =
-                                  perBand(job.required("RasMeanStdv").object<IDoubleArray>("RasMeanStdv"), bands, 2);
+    const auto valuesIn = [&](const char* name) {
+        return perBand(job.required(name).object<IDoubleArray>(name), bands, 2);
+    };
+    const std::vector<double> ends = valuesIn("RasMinMax"), moments = valuesIn("RasMeanStdv");
     if (ends.empty() || moments.empty()) fail(E_INVALIDARG, "The image has no statistics.");
     for (size_t band = 0, count = static_cast<size_t>(bands); band < count; ++band)
         image.bands.push_back({ends[band], ends[count + band], moments[band], moments[count + band]});
+    return image;
+}
 
-    const auto results = create<IColorCorrectionParameters>(classes::ColorCorrectionParameters);
+Ref<IColorCorrectionParameters> ColorWorker::measure(const SourceBands& pixels, const Args& job) const {
+    const ImageColors image = imageIn(job, pixels);
     const GridGeometry cells = GridGeometry::fitted(image.extent, mosaic_.cellSize, mosaic_.cellSize);
     if (cells.cellCount() > int64_t{1} << 28) fail(E_INVALIDARG, "The images are looked at in too small cells.");
+    const auto results = create<IColorCorrectionParameters>(classes::ColorCorrectionParameters);
     check(results->put_CCNuRasterRows(cells.rows));
     check(results->put_CCNuRasterCols(cells.columns));
-    if (!isWanted(image.id) && target_.columns == 0) return results;
+    const bool isWanted = !wanted_ || std::ranges::count(*wanted_, image.id) > 0, hasTarget = target_.columns > 0;
+    if (!isWanted && !hasTarget) return results;
+
     ColorSettings settings = settings_;
     settings.gamma = job.number("PreStretchGamma", 1.0);
-    const bool isMasked = masked_.empty() || std::ranges::find(masked_, image.id) != masked_.end();
-    const ImageMeasures seen =
+    const bool isMasked = masked_.empty() || std::ranges::count(masked_, image.id) > 0;
+    const ImageMeasures measured =
         measureImage(pixels, image, mosaic_, target_, settings, isMasked ? mask_ : SourceBands());
-    if (seen.preStretch && target_.columns == 0) {
-        const auto valuesOfBands = [&](double BandColors::*first, double BandColors::*second) {
-            std::vector<double> all;
-            for (const auto member : {first, second})
-                for (const BandColors& band : seen.stretched) all.push_back(band.*member);
-            return newDoubleArray(all);
-        };
-        check(results->putref_CCMinMax(valuesOfBands(&BandColors::minimum, &BandColors::maximum).get()));
-        check(results->putref_CCMeanStdv(valuesOfBands(&BandColors::mean, &BandColors::deviation).get()));
+    if (measured.preStretch && !hasTarget) giveStretchedColors(measured.stretched, *results);
+    if (isWanted) {
+        check(results->putref_CCLocalMeans(newDoubleArray(measured.local.means).get()));
+        check(results->putref_CCLocalStds(newDoubleArray(measured.local.deviations).get()));
+        if (measured.preStretch) giveStretch(*measured.preStretch, settings.preStretch, *results);
     }
-    if (isWanted(image.id)) {
-        check(results->putref_CCLocalMeans(newDoubleArray(seen.local.means).get()));
-        check(results->putref_CCLocalStds(newDoubleArray(seen.local.deviations).get()));
-        if (seen.preStretch) {
-            check(results->put_CCNuBands(bands));
-            check(results->put_CCClrNuColors(seen.preStretch->entries));
-            check(results->put_CCClrMinV(seen.preStretch->first));
-            check(results->put_CCClrMaxV(seen.preStretch->last));
-            check(results->put_CCClrData(tableOf(*seen.preStretch)));
-            check(results->put_CCStretchType(settings.preStretch));
-        }
-    }
-    if (seen.parts.empty()) return results;
-    const size_t touched = seen.parts.size() / static_cast<size_t>(bands);
-    std::vector<int32_t> places;
-    std::vector<double> parts;
-    for (size_t i = 0; i < touched; ++i) {
-        const int64_t row = seen.touched.row + static_cast<int64_t>(i) / seen.touched.columns,
-                      column = seen.touched.column + static_cast<int64_t>(i) % seen.touched.columns;
-        places.push_back(static_cast<int32_t>(row * target_.columns + column));
-        for (size_t band = 0; band < static_cast<size_t>(bands); ++band) {
-            const Moments& part = seen.parts[band * touched + i];
-            parts.insert(parts.end(),
-                         {part.weight, part.mean, part.weight > 0 ? std::sqrt(part.squares / part.weight) : 0});
-        }
-    }
-    check(results->put_CCNeedTargetSurface(VARIANT_TRUE));
-    check(results->putref_CCRasterInTargetWinRowCol(newLongArray(places).get()));
-    check(results->putref_CCRasterInTargetWinHist(newDoubleArray(parts).get()));
+    if (!measured.parts.empty()) giveParts(measured, target_.columns, image.bands.size(), *results);
     return results;
 }
 

@@ -15,7 +15,7 @@ public:
     Ref<IColorCorrectionParameters> measure(const SourceBands& pixels, const Args& job) const;
 
 private:
-    bool isWanted(int64_t image) const;
+    ImageColors imageIn(const Args& job, const SourceBands& pixels) const;
     ColorSettings settings_;
     MosaicColors mosaic_;
     GridGeometry target_;  // without cells if no target was requested
