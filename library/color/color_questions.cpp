@@ -4,9 +4,9 @@
 
 #include "color/color_input.h"
 #include "color/correction_table.h"
-#include "color/image_index.h"
 #include "platform/geometry/objects.h"
 #include "platform/tables/objects.h"
+#include "registration/base/overlaps.h"
 
 #include <algorithm>
 
@@ -40,23 +40,26 @@ Ref<IRasterDataset> mostOverlapping(ISelectionSet* selection) {
     Ref<ICursor> rows;
     check(selection->Search(nullptr, rows.out()));
     std::vector<Ref<IRow>> all;
-    std::vector<Box2> extents;
+    std::vector<Shape> shapes;
     for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK;) {
         Ref<IGeometry> shape;
         if (const auto feature = row.query<IFeature>()) check(feature->get_Shape(shape.out()));
-        all.push_back(row), extents.push_back(shape ? extentOf(shapeOf(shape.get())) : Box2());
+        all.push_back(row);
+        shapes.push_back(shape ? shapeOf(shape.get()) : Shape());
     }
     Ref<IRasterDataset> raster;
     if (all.empty()) return raster;
-    const ImageIndex index(extents);
+    const Overlaps images(std::move(shapes));
     std::pair<size_t, double> most;
     size_t chosen = 0;
     for (size_t i = 0; all.size() > 2 && i < all.size(); ++i) {
-        const std::vector<int32_t> others = index.touching(extents[i]);
-        std::pair<size_t, double> own{others.size(), 0};
-        for (const int32_t other : others) {
-            const Box2 common = extents[i].common(extents[static_cast<size_t>(other)]);
-            if (static_cast<size_t>(other) != i) own.second += common.width() * common.height();
+        const Box2 extent = extentOf(images[i]);
+        std::pair<size_t, double> own;
+        for (const size_t other : images.near(extent)) {
+            const Box2 common = extent.common(extentOf(images[other]));
+            if (other == i || !(common.width() * common.height() > 0)) continue;
+            ++own.first;
+            own.second += common.width() * common.height();
         }
         if (own > most) {
             most = own;

@@ -1,7 +1,6 @@
 #include "color/survey.h"
 
 #include "color/balance/mosaic_target.h"
-#include "color/image_index.h"
 #include "color/measure_image.h"
 #include "platform/raster_core/memory_source.h"
 
@@ -9,7 +8,6 @@
 
 #include <cmath>
 #include <numeric>
-#include <random>
 
 namespace vexa {
 namespace {
@@ -165,25 +163,6 @@ TEST(SurveyOfColors, TellsWhichImageDoesNotFit) {
     EXPECT_NE(refusalOf({plain, plain, bare}).find("9. Use the Build Pyramids"), std::string::npos);
     EXPECT_NE(refusalOf({colored}).find("colormaps"), std::string::npos);
     EXPECT_NE(refusalOf({image(PT_F32, 0, 0, 256, 256)}).find("pixel type"), std::string::npos);
-}
-
-TEST(ImageIndex, FindsAllThatTouch) {
-    std::mt19937 random(2);
-    std::uniform_real_distribution<double> place(0, 1000), size(1, 120);
-    std::vector<Box2> extents;
-    for (int i = 0; i < 400; ++i) {
-        const double x = std::round(place(random)), y = std::round(place(random));
-        extents.push_back({x, y, x + std::round(size(random)), y + std::round(size(random))});
-    }
-    const ImageIndex index(extents);
-    for (const Box2& area : extents) {
-        std::vector<int32_t> expected;
-        for (size_t i = 0; i < extents.size(); ++i)
-            if (const Box2 common = extents[i].common(area); common.width() > 0 && common.height() > 0)
-                expected.push_back(static_cast<int32_t>(i));
-        ASSERT_EQ(index.touching(area), expected);
-    }
-    EXPECT_TRUE(ImageIndex({}).touching({0, 0, 1, 1}).empty());
 }
 
 }  // namespace vexa

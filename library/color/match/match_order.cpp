@@ -1,7 +1,7 @@
 #include "color/match/match_order.h"
 
-#include "color/image_index.h"
 #include "platform/geometry/shape_algebra.h"
+#include "registration/base/overlaps.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,19 +11,18 @@ namespace vexa {
 
 Neighbours neighboursOf(std::span<const ImageColors> images, std::span<const Shape> footprints, double cellSize) {
     constexpr double leastShare = 1e-6;
-    std::vector<Box2> extents;
-    for (const ImageColors& image : images) extents.push_back(image.extent);
-    const ImageIndex index(extents);
+    std::vector<Shape> extents;
+    for (const ImageColors& image : images) extents.push_back(polygonOf(image.extent));
+    const Overlaps overlaps(std::move(extents));
     Neighbours found{std::vector<std::vector<int32_t>>(images.size()), std::vector<std::vector<double>>(images.size()),
                      std::vector<double>(images.size())};
     for (size_t i = 0; i < images.size(); ++i)
-        for (const int32_t other : index.touching(extents[i])) {
-            const auto at = static_cast<size_t>(other);
-            const Box2 both = extents[i].common(extents[at]);
-            if (at == i || !(both.width() > cellSize) || !(both.height() > cellSize)) continue;
-            const double common = areaOf(intersectionOf(footprints[i], footprints[at]));
-            const double share = common / std::min(areaOf(footprints[i]), areaOf(footprints[at]));
-            found.of[i].push_back(other);
+        for (const size_t other : overlaps.near(images[i].extent)) {
+            const Box2 both = images[i].extent.common(images[other].extent);
+            if (other == i || !(both.width() > cellSize) || !(both.height() > cellSize)) continue;
+            const double common = areaOf(intersectionOf(footprints[i], footprints[other]));
+            const double share = common / std::min(areaOf(footprints[i]), areaOf(footprints[other]));
+            found.of[i].push_back(static_cast<int32_t>(other));
             found.steps[i].push_back(1 / (share > leastShare ? std::min(share, 1.0) : leastShare));
             found.common[i] += common;
         }

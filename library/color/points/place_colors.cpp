@@ -32,16 +32,16 @@ template<class View> bool meanAround(const View& view, int32_t x, int32_t y, int
 
 PlaceColors::PlaceColors(const SurveyedColors& survey, const PointChoice& choice, const ColorMatchOptions& terms)
     : images_(survey.images), mosaic_(survey.mosaic), choice_(choice), terms_(terms) {
-    std::vector<Box2> extents;
+    std::vector<Shape> extents;
     double sides = 0, spread = 0;
     for (const ImageColors& image : images_) {
         cells_.push_back(GridGeometry::fitted(image.extent, mosaic_.cellSize, mosaic_.cellSize));
-        extents.push_back(cells_.back().extent());
+        extents.push_back(polygonOf(cells_.back().extent()));
         sides += std::min(cells_.back().columns, cells_.back().rows) / static_cast<double>(images_.size());
         for (const BandColors& band : image.bands) spread += band.maximum - band.minimum;
     }
     step_ = std::max(static_cast<int32_t>(sides / 32), 3);
-    index_.emplace(extents);
+    extents_.emplace(std::move(extents));
     const int32_t overlap = widthOfOverlaps();
     spacing_ = std::clamp(overlap / 3, 3, step_);
     isFlight_ = overlap > sides / 2;
@@ -58,9 +58,9 @@ int32_t PlaceColors::widthOfOverlaps() const {
     for (size_t image = 0; image < images_.size(); ++image) {
         const Box2 own = cells_[image].extent();
         double widest = 0;
-        for (const int32_t other : index_->touching(own)) {
-            const Box2 both = own.common(cells_[static_cast<size_t>(other)].extent());
-            if (other != static_cast<int32_t>(image)) widest = std::max(widest, std::min(both.width(), both.height()));
+        for (const size_t other : extents_->near(own)) {
+            const Box2 both = own.common(cells_[other].extent());
+            if (other != image) widest = std::max(widest, std::min(both.width(), both.height()));
         }
         if (widest > 0) widths.push_back(widest / mosaic_.cellSize);
     }
@@ -72,8 +72,8 @@ std::vector<PlaceSample> PlaceColors::sample(size_t image, const SourceBands& pi
     const GridGeometry& cells = cells_[image];
     std::vector<GroundPlaces::Place> places = ground_->in(cells.extent());
     std::vector<Box2> others;
-    for (const int32_t other : index_->touching(cells.extent()))
-        if (other != static_cast<int32_t>(image)) others.push_back(cells_[static_cast<size_t>(other)].extent());
+    for (const size_t other : extents_->near(cells.extent()))
+        if (other != image) others.push_back(cells_[other].extent());
     std::erase_if(places, [&](const GroundPlaces::Place& place) {  // places that no other image can see
         return std::ranges::none_of(others, [&](const Box2& seen) {
             return place.at.x > seen.xMin && place.at.x < seen.xMax && place.at.y > seen.yMin && place.at.y < seen.yMax;

@@ -8,10 +8,10 @@
 // `sample` and `lookAgain` may run on any number of threads.
 #pragma once
 
-#include "color/image_index.h"
 #include "color/match/match_images.h"
 #include "color/points/ground_places.h"
 #include "matching/gray_image.h"
+#include "registration/base/overlaps.h"
 #include "registration/base/sensor_view.h"
 
 namespace vexa {
@@ -72,7 +72,7 @@ private:
     const PointChoice& choice_;
     const ColorMatchOptions& terms_;
     std::vector<GridGeometry> cells_;  // grid over each image
-    std::optional<ImageIndex> index_;
+    std::optional<Overlaps> extents_;
     int32_t step_ = 3, spacing_ = 3;  // distances between nodes and between places, in cells
     bool isFlight_ = false;
     double mostSpread_ = 0;  // largest difference between images at a valid place
