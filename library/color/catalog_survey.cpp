@@ -2,6 +2,7 @@
 
 #include <vexa/mosaic.h>
 
+#include "color/record_in.h"
 #include "platform/core/in_order.h"
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
@@ -9,70 +10,79 @@
 #include <mutex>
 
 namespace vexa {
+namespace {
 
-SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyOptions& options) {
-    const TableSchema& schema = catalog.schema();
-    const int raster = schema.findRaster(), finest = schema.find("LowPS"),
-              group = options.grouping.empty() ? -1 : schema.find(options.grouping);
-    if (raster < 0) throw NotCorrected(message::noCatalogTable);
-    if (group < 0 && !options.grouping.empty())
+void checkCatalog(const TableSchema& schema, const std::string& grouping) {
+    if (schema.findRaster() < 0) throw NotCorrected(message::noCatalogTable);
+    if (!grouping.empty() && schema.find(grouping) < 0)
         throw NotCorrected("Field name is not found. Failed to do color correction based on grouping.");
-    std::string images = schema.find("Category") >= 0 ? imagesInUse : "";
-    if (!images.empty() && schema.find("Candidate") >= 0) images += " AND Candidate <> 0";
+}
+
+// The chosen images first, then the others that are corrected already.
+std::vector<int64_t> idsToSurvey(const Table& catalog, Query chosen, const std::unordered_set<int64_t>& corrected) {
+    std::string images = catalog.schema().find("Category") >= 0 ? imagesInUse : "";
+    if (!images.empty() && catalog.schema().find("Candidate") >= 0) images += " AND Candidate <> 0";
     if (!images.empty()) chosen.where = chosen.where.empty() ? images : images + " AND (" + chosen.where + ")";
     std::vector<int64_t> ids = catalog.idsOf(chosen);
-    const auto isCorrected = [&](int64_t id) { return options.corrected.contains(id); };
-    bool isAdding = false;
-    if (!options.corrected.empty()) {
-        std::unordered_set<int64_t> known(ids.begin(), ids.end());
-        for (const int64_t id : catalog.idsOf({.where = images})) {
-            isAdding = isAdding || isCorrected(id);
-            if (isCorrected(id) && known.insert(id).second) ids.push_back(id);
-        }
-    }
-    if (options.most > 0 && ids.size() > options.most)
-        throw NotCorrected("More than " + std::to_string(options.most) +
+    if (corrected.empty()) return ids;
+    const std::unordered_set<int64_t> known(ids.begin(), ids.end());
+    for (const int64_t id : catalog.idsOf({.where = images}))
+        if (corrected.contains(id) && !known.contains(id)) ids.push_back(id);
+    return ids;
+}
+
+void checkCount(size_t images, size_t most) {
+    if (most > 0 && images > most)
+        throw NotCorrected("More than " + std::to_string(most) +
                            " images are matched from one to the next only where the setting MaxRastersColorMatching "
                            "allows it. Any number is matched at places on the ground: --method points.");
-    const std::string home = catalog.database().path();
+}
 
-    struct Image {
-        Row row;
-        std::optional<ItemRecord> record;
+// What a survey takes from a row of the catalog.
+struct SurveyedRow {
+    std::optional<ItemRecord> record;
+    double finestCell = 0;  // 0: unknown
+    std::string group;
+};
+
+SurveyedRow surveyedRow(const Table& catalog, const Row& row, const std::string& grouping) {
+    const auto valueOf = [&](const std::string& name) {
+        const int field = name.empty() ? -1 : catalog.schema().find(name);
+        return field < 0 ? Value() : row.values.at(static_cast<size_t>(field));
     };
+    SurveyedRow surveyed{recordIn(catalog, row), numberOf(valueOf("LowPS")), textOf(valueOf(grouping))};
+    if (surveyed.record) surveyed.record->loadNewerStatistics();
+    return surveyed;
+}
+
+}  // namespace
+
+SurveyedColors surveyCatalog(const Table& catalog, const Query& chosen, const SurveyOptions& options) {
+    checkCatalog(catalog.schema(), options.grouping);
+    const std::vector<int64_t> ids = idsToSurvey(catalog, chosen, options.corrected);
+    checkCount(ids.size(), options.most);
+    const auto isCorrected = [&](int64_t id) { return options.corrected.contains(id); };
+    const bool isAdding = std::ranges::any_of(ids, isCorrected);
+
     std::mutex reading;  // serialises reads, as a table may be used by one thread only
     const auto read = [&](size_t i) {
-        Image image;
-        {
-            const std::lock_guard lock(reading);
-            if (auto row = catalog.get(ids[i])) image.row = std::move(*row);
-        }
-        const auto* bytes =
-            image.row.id ? std::get_if<Blob>(&image.row.values.at(static_cast<size_t>(raster))) : nullptr;
-        if (!bytes) return image;
-        image.record = ItemRecord::unpack(*bytes);
-        image.record->findFrom(home);
-        image.record->loadNewerStatistics();
-        return image;
+        std::unique_lock lock(reading);
+        const std::optional<Row> row = catalog.get(ids[i]);
+        lock.unlock();
+        return row ? surveyedRow(catalog, *row, options.grouping) : SurveyedRow();
     };
-    SurveyOfColors survey(options.reference.isKnown() ? options.reference : schema.reference);
+    SurveyOfColors survey(options.reference.isKnown() ? options.reference : catalog.schema().reference);
     RasterStatusHelper status;
     status.FireStart(static_cast<int64_t>(ids.size()),
                      options.showsProgress ? messageText(message::startingColorCorrection) : "");
-    inOrder(ids.size(), options.threads > 1 ? static_cast<size_t>(options.threads) : 0, read,
-            [&](size_t i, Image image) {
-                if (!image.record) throw NotCorrected(message::rasterNotMade, ids[i]);
-                const auto valueAt = [&](int field) -> const Value& {
-                    return image.row.values.at(static_cast<size_t>(field));
-                };
-                const bool counts =
-                    survey.add(image.row.id, std::move(*image.record), finest < 0 ? 0 : numberOf(valueAt(finest)),
-                               isAdding && !isCorrected(ids[i]));
-                if (const std::string name = group < 0 || !counts ? "" : textOf(valueAt(group)); !name.empty())
-                    survey.putIntoGroup(name);
-                const std::lock_guard lock(reading);  // the progress callback may read the table, too
-                status.FireSteps();
-            });
+    inOrder(ids.size(), options.threads, read, [&](size_t i, SurveyedRow row) {
+        if (!row.record) throw NotCorrected(message::rasterNotMade, ids[i]);
+        const bool joins = isAdding && !isCorrected(ids[i]);
+        if (survey.add(ids[i], std::move(*row.record), row.finestCell, joins) && !row.group.empty())
+            survey.putIntoGroup(row.group);
+        const std::lock_guard lock(reading);  // the progress callback may read the table, too
+        status.FireSteps();
+    });
     return survey.finish();
 }
 

@@ -14,11 +14,11 @@ struct SurveyOptions {
     std::string grouping;  // name of a field: images with equal values are balanced as one; empty: each image by itself
     // Ids of images that are corrected already; they are surveyed even if they aren't chosen.
     std::unordered_set<int64_t> corrected;
-    size_t most = 0;  // limit on the number of images, checked before any is read; 0: no limit
-    int32_t threads = 1;
+    size_t most = 0;     // limit on the number of images, checked before any is read; 0: no limit
+    size_t threads = 0;  // 0: the caller reads the images
     bool showsProgress = false;
 };
 // Surveys the images among the chosen rows, except blank ones. Raises NotCorrected.
-SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyOptions& options);
+SurveyedColors surveyCatalog(const Table& catalog, const Query& chosen, const SurveyOptions& options);
 
 }  // namespace vexa

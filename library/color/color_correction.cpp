@@ -366,6 +366,7 @@ private:
         storedAt_ = place;
         stored_->draw(drawing());
     }
+    size_t threads() const { return threads_ > 1 ? static_cast<size_t>(threads_) : 0; }
     bool hasMethod() const { return settings.balance != NoBalance || settings.matching != NoMatching; }
     // Takes over the settings of the stored corrections, unless the host has chosen a method.
     void takeOverSettings() {
@@ -440,7 +441,7 @@ private:
     }
     void balanceAll() {
         const Table images = catalog();
-        BalanceOptions options{.threads = threads_,
+        BalanceOptions options{.threads = threads(),
                                .showsProgress = showsProgress_ != VARIANT_FALSE,
                                .home = images.database().path(),
                                .mask = {},
@@ -512,7 +513,7 @@ private:
         if (std::ranges::count(survey_->mosaic.blank, first) > 0)
             throw NotCorrected("Nothing can be like image " + std::to_string(first) +
                                ": it shows one value alone, or nothing.");
-        ColorMatchOptions options{.threads = threads_,
+        ColorMatchOptions options{.threads = threads(),
                                   .showsProgress = showsProgress_ != VARIANT_FALSE,
                                   .first = first,
                                   .corrections = nullptr,
@@ -549,7 +550,7 @@ private:
                            .corrected = settings.isIncremental ? correctedAlike(catalog().database().path(), settings)
                                                                : std::unordered_set<int64_t>(),
                            .most = settings.matching == NoMatching ? 0 : static_cast<size_t>(most),
-                           .threads = threads_,
+                           .threads = threads(),
                            .showsProgress = showsProgress_ != VARIANT_FALSE});
         settings.lowClip = survey_->mosaic.lowClip;
         settings.highClip = survey_->mosaic.highClip;

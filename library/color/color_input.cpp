@@ -3,6 +3,7 @@
 #include <vexa/mosaic.h>
 #include <vexa/raster_dataset.h>
 
+#include "color/record_in.h"
 #include "color/survey.h"
 #include "platform/core/file.h"
 #include "platform/core/messages.h"
@@ -134,14 +135,9 @@ int64_t ColorInput::rowOf(const std::string& path) const {
         Table images = table();  // this connection belongs to the host's thread
         if (const std::string home = images.database().path(); fileExists(home))
             images = Database::open(home, Database::read).table(images.name());
-        const auto raster = static_cast<size_t>(images.schema().findRaster());
         Cursor all = images.search();
         for (Row row; all.next(row);)
-            if (const auto* bytes = std::get_if<Blob>(&row.values.at(raster))) {
-                ItemRecord record = ItemRecord::unpack(*bytes);
-                record.findFrom(images.database().path());
-                rows.emplace(record.raster.path, row.id);
-            }
+            if (const auto record = recordIn(images, row)) rows.emplace(record->raster.path, row.id);
     }
     const auto found = rows.find(path);
     return found == rows.end() ? 0 : found->second;

@@ -1,9 +1,9 @@
 #include "color/correction_table.h"
 
 #include "color/image_colors.h"
+#include "color/record_in.h"
 #include "platform/core/date.h"
 #include "platform/core/trace.h"
-#include "platform/mosaic/item_record.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/raster_core/memory_source.h"
 #include "platform/tables/connection.h"
@@ -416,8 +416,8 @@ std::shared_ptr<const Correction> StoredCorrections::load(int64_t image) {
     if (const auto match = matches_.find(image); match != matches_.end()) correction->match = match->second;
     Row item;
     if (!catalog_ || !catalog_->rows({image}, "Raster").next(item)) return correction;
-    if (const auto* bytes = std::get_if<Blob>(&item.values.at(static_cast<size_t>(catalog_->schema().findRaster()))))
-        for (const BandInfo& band : ItemRecord::unpack(*bytes).raster.bands) {
+    if (const auto record = recordIn(*catalog_, item))
+        for (const BandInfo& band : record->raster.bands) {
             correction->noData.push_back(band.noData);
             if (tellsOpacity(band)) correction->opacity = static_cast<int32_t>(correction->noData.size());
         }

@@ -1,5 +1,7 @@
 #include "color/own_catalog.h"
 
+#include "color/record_in.h"
+
 namespace vexa {
 namespace {
 
@@ -24,7 +26,7 @@ void OwnCatalog::follow(const Table& other) {
     const TableSchema& schema = own.schema();
     std::vector<int> places;
     for (const Field& field : other.schema().fields) places.push_back(schema.find(field.name));
-    const auto from = static_cast<size_t>(other.schema().findRaster()), to = static_cast<size_t>(schema.findRaster());
+    const auto raster = static_cast<size_t>(schema.findRaster());
     Transaction all(store_.database());
     own.remove(Query());
     Cursor rows = other.search();
@@ -34,12 +36,10 @@ void OwnCatalog::follow(const Table& other) {
         copy.shape = std::move(row.shape);
         for (size_t i = 0; i < places.size(); ++i)
             if (places[i] >= 0) copy.values[static_cast<size_t>(places[i])] = row.values[i];
-        if (const auto* bytes = std::get_if<Blob>(&row.values[from])) {
-            ItemRecord image = ItemRecord::unpack(*bytes);
-            image.findFrom(other.database().path());
-            image.findGround(other.database().path());
-            image.storeRelativePath(store_.database().path());
-            copy.values[to] = image.pack();
+        if (auto image = recordIn(other, row)) {
+            image->findGround(other.database().path());
+            image->storeRelativePath(store_.database().path());
+            copy.values[raster] = image->pack();
         }
         own.insert(copy);
     }

@@ -94,7 +94,6 @@ BandColors clippedColors(const BandStatistics& histogram, double low, double hig
 bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool joins) {
     MosaicColors& mosaic = found_.mosaic;
     const std::vector<BandInfo>& bands = record.raster.bands;
-    record.loadNewerStatistics();
     if (isBlank(record)) {
         mosaic.blank.push_back(id);
         return false;

@@ -1,5 +1,4 @@
-// Collects the statistics of images that a colour correction needs. Most of them come with the catalog's rows;
-// statistics that were computed later are read from the image files.
+// Collects the statistics of images that a colour correction needs.
 //
 //     SurveyOfColors survey(reference);
 //     for (...) survey.add(id, record, finestCell);

@@ -3,6 +3,7 @@
 #include "color/balance/level_balance.h"
 #include "color/balance/model_colors.h"
 #include "color/balance/mosaic_target.h"
+#include "color/record_in.h"
 #include "mosaic/catalog_images.h"
 #include "platform/core/in_order.h"
 #include "platform/core/messages.h"
@@ -45,12 +46,9 @@ CorrectionRow rowOf(const ImageColors& image, const MosaicColors& mosaic, const 
 
 ItemRecord recordOf(const Table& catalog, int64_t image) {
     const std::optional<Row> row = catalog.get(image);
-    const auto* bytes =
-        row ? std::get_if<Blob>(&row->values.at(static_cast<size_t>(catalog.schema().findRaster()))) : nullptr;
-    if (!bytes) throw NotCorrected(message::noHistogram, image, true);
-    ItemRecord record = ItemRecord::unpack(*bytes);
-    record.findFrom(catalog.database().path());
-    return record;
+    std::optional<ItemRecord> record = row ? recordIn(catalog, *row) : std::nullopt;
+    if (!record) throw NotCorrected(message::noHistogram, image, true);
+    return std::move(*record);
 }
 
 // Histograms have about 256 bins. Where pixels have more levels than that, a bin holds several of them, so the levels
@@ -130,7 +128,6 @@ struct Balancing {
     std::optional<ModelColors> model;   // the reference picture that gives the colours, if there is one
     RasterStatusHelper& status;
 
-    size_t threads() const { return options.threads > 1 ? static_cast<size_t>(options.threads) : 0; }
     void goOn() const { status.FireSteps(0); }
 };
 
@@ -155,7 +152,7 @@ void balanceWholeImages(const Balancing& job, const CorrectionTable::TakeRow& ta
     };
     const auto goesOn = [&] { job.goOn(); };
     inOrder(
-        firsts.size(), job.threads(),
+        firsts.size(), job.options.threads,
         [&](size_t i) { return levelsBy(recordOfImage, images[wanted[firsts[i]]], wished, job.settings, goesOn); },
         [&](size_t i, const std::optional<LevelMap>& levels) {
             const size_t end = i + 1 < firsts.size() ? firsts[i + 1] : wanted.size();
@@ -219,7 +216,7 @@ void balanceByPlaces(Balancing& job, const CorrectionTable::TakeRow& take, Balan
         }
         job.status.FireSteps();
     };
-    inOrder(job.wanted.size(), job.threads(), measure, keep, goesOn);
+    inOrder(job.wanted.size(), job.options.threads, measure, keep, goesOn);
     if (isNew && balanced.unseen.size() == job.wanted.size())
         throw NotCorrected("No pixel of the images counts for brightness.");
     for (size_t i = 0; i < groups.size(); ++i) {

@@ -15,7 +15,7 @@
 namespace vexa {
 
 struct BalanceOptions {
-    int32_t threads = 1;
+    size_t threads = 0;  // 0: the caller measures the images
     bool showsProgress = false;
     std::string home;  // the mosaic dataset that keeps the corrections
     // Valid mask pixels mark the image pixels to measure; pixels outside the mask's extent count, too.

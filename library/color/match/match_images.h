@@ -12,7 +12,7 @@
 namespace vexa {
 
 struct ColorMatchOptions {
-    int32_t threads = 1;
+    size_t threads = 0;  // 0: the caller compares the images
     bool showsProgress = false;
     int64_t first = 0;  // id of the image that keeps its colours; 0: the one with the most neighbours
     // If set, corrected images are matched as they look after their correction.

@@ -4,12 +4,12 @@
 #include "color/balance/mosaic_target.h"
 #include "color/points/odd_places.h"
 #include "color/points/side_light.h"
+#include "color/record_in.h"
 #include "platform/core/in_order.h"
 #include "platform/core/messages.h"
 #include "platform/core/median.h"
 #include "platform/core/pack.h"
 #include "platform/core/progress.h"
-#include "platform/mosaic/item_record.h"
 #include "platform/mosaic/mosaic_store.h"
 
 #include <algorithm>
@@ -25,16 +25,13 @@ namespace {
 // borders.
 std::unordered_map<int64_t, SensorView> viewsIn(const Table& catalog, const SpatialReference& map, bool wantsAll) {
     std::unordered_map<int64_t, SensorView> views;
-    const int raster = catalog.schema().findRaster();
-    Cursor rows = catalog.search({.fields = catalog.schema().fields.at(static_cast<size_t>(raster)).name});
-    for (Row row; rows.next(row);)
-        if (const auto* bytes = std::get_if<Blob>(&row.values.at(static_cast<size_t>(raster)))) {
-            const ItemRecord record = ItemRecord::unpack(*bytes);
-            const auto xform = UnpackObject(record.xform).query<IGeodataXform>();
-            if (!xform || !record.function.empty()) continue;
-            if (SensorView view(xform.get(), map); wantsAll || view.betweenMarks())
-                views.emplace(row.id, std::move(view));
-        }
+    Cursor rows = catalog.search({.fields = "Raster"});
+    for (Row row; rows.next(row);) {
+        const std::optional<ItemRecord> record = recordIn(catalog, row);
+        const auto xform = record ? UnpackObject(record->xform).query<IGeodataXform>() : nullptr;
+        if (!xform || !record->function.empty()) continue;
+        if (SensorView view(xform.get(), map); wantsAll || view.betweenMarks()) views.emplace(row.id, std::move(view));
+    }
     return views;
 }
 
@@ -330,7 +327,7 @@ std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& s
     const auto goesOn = [&] { status.FireSteps(0); };
     const auto ofAll = [&](auto&& make, auto&& take) {
         inOrder(
-            images.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0,
+            images.size(), terms.threads,
             [&](size_t i) {
                 const auto found = pixels.find(images[i].id);
                 if (found == pixels.end()) throw NotCorrected(message::rasterNotRead, images[i].id);
