@@ -18,7 +18,7 @@ namespace {
 
 // The common pixels of an image and one of its neighbours.
 struct Overlap {
-    int32_t neighbour = 0;
+    size_t neighbour = 0;
     std::vector<SharedPixels> bands;
 };
 
@@ -54,113 +54,144 @@ SharedPixels shared(const Plane& image, const Plane& neighbour, const LevelMap& 
     return pixels;
 }
 
-}  // namespace
-
-MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                            const ColorMatchOptions& options) {
-    const auto& [images, mosaic] = survey;
+std::vector<Shape> footprintsOf(const std::vector<ImageColors>& images, const Table& catalog) {
     std::vector<Shape> footprints;
     for (const ImageColors& image : images) {
         const std::optional<Row> row = catalog.get(image.id);
         footprints.push_back(row ? row->shape : Shape());
     }
-    const Neighbours neighbours = neighboursOf(images, footprints, mosaic.cellSize);
-    std::vector<int32_t> first;
+    return footprints;
+}
+
+// The images that stay as they are: settled ones, or else the one that the caller has chosen.
+std::vector<size_t> firstOf(const std::vector<ImageColors>& images, const ColorMatchOptions& options) {
+    std::vector<size_t> first;
     for (size_t i = 0; i < images.size(); ++i)
         if (options.settled.empty() ? images[i].id == options.first : options.isSettled(images[i].id))
-            first.push_back(static_cast<int32_t>(i));
-    const std::vector<int32_t> order = matchOrder(neighbours, first);
-    if (order.size() < images.size()) throw NotCorrected(message::notAllOverlap);
-    const size_t known = std::max<size_t>(first.size(), 1);
+            first.push_back(i);
+    return first;
+}
 
-    const auto pixels = pixelsIn(catalog);
-    const auto pixelsOf = [&](int32_t image) -> const SourceBands& {
-        const int64_t id = images[static_cast<size_t>(image)].id;
-        const auto found = pixels.find(id);
-        if (found == pixels.end()) throw NotCorrected(message::rasterNotRead, id);
-        return found->second;
-    };
-    const auto correctionOf = [&](int64_t id) { return options.corrections ? options.corrections->of(id) : nullptr; };
-    RasterStatusHelper status;
-    const auto goesOn = [&] { status.FireSteps(0); };
-    const auto shownOf = [&](int32_t image, const GridGeometry& cells) {
-        const auto correction = correctionOf(images[static_cast<size_t>(image)].id);
-        return readShown(cells, pixelsOf(image), mosaic, correction.get(), goesOn);
-    };
-    const LevelMap unchanged(mosaic.type, mosaic.bands());
-    std::vector<LevelMap> base, shown(images.size());  // level maps of the images before and after matching
-    for (const ImageColors& image : images)
-        base.push_back(correctionOf(image.id) ? unchanged
-                                              : balancedLevels(catalog, image, mosaic, settings).value_or(unchanged));
-    const auto at = [](int32_t image) { return static_cast<size_t>(image); };
-    for (size_t i = 0; i < known; ++i) shown[at(order[i])] = base[at(order[i])];
+// The levels that images show before and after they are matched.
+class ShownLevels {
+public:
+    ShownLevels(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
+                const ColorMatchOptions& options, std::function<void()> goesOn)
+        : images_(survey.images),
+          mosaic_(survey.mosaic),
+          method_(settings.matching),
+          options_(options),
+          goesOn_(std::move(goesOn)),
+          pixels_(pixelsIn(catalog)),
+          unchanged_(mosaic_.type, mosaic_.bands()) {
+        for (const ImageColors& image : images_)
+            before_.push_back(correctionOf(image)
+                                  ? unchanged_
+                                  : balancedLevels(catalog, image, mosaic_, settings).value_or(unchanged_));
+        matched_.resize(images_.size());
+    }
 
-    const auto overlapsWith = [&](int32_t image, const std::vector<size_t>& ranks) {
-        std::vector<Overlap> overlaps;
-        for (const int32_t neighbour : neighbours.of[at(image)]) {
-            if (ranks[at(neighbour)] >= ranks[at(image)]) continue;
-            const GridGeometry cells = GridGeometry::fitted(
-                images[at(image)].extent.common(images[at(neighbour)].extent), mosaic.cellSize, mosaic.cellSize);
-            const std::vector<OwnedPlane> own = shownOf(image, cells), other = shownOf(neighbour, cells);
-            Overlap& overlap = overlaps.emplace_back(neighbour);
-            for (size_t band = 0; band < own.size(); ++band)
-                overlap.bands.push_back(
-                    mosaic.tellsOpacity[band]
-                        ? SharedPixels()
-                        : shared(own[band].plane(), other[band].plane(), unchanged, settings.matching == MatchLevels));
-        }
-        return overlaps;
-    };
+    void keep(size_t image) { matched_[image] = before_[image]; }
+    std::vector<LevelMap> take() { return std::move(matched_); }
+
+    // Any number of threads may ask.
+    Overlap overlapOf(size_t image, size_t neighbour) const {
+        const GridGeometry cells = GridGeometry::fitted(images_[image].extent.common(images_[neighbour].extent),
+                                                        mosaic_.cellSize, mosaic_.cellSize);
+        const std::vector<OwnedPlane> own = read(image, cells), other = read(neighbour, cells);
+        Overlap overlap{neighbour, {}};
+        for (size_t band = 0; band < own.size(); ++band)
+            overlap.bands.push_back(mosaic_.tellsOpacity[band] ? SharedPixels()
+                                                               : shared(own[band].plane(), other[band].plane(),
+                                                                        unchanged_, method_ == MatchLevels));
+        return overlap;
+    }
+
     // Matches an image to its neighbours that are matched already. Returns false if none of them shares a pixel with
     // it.
-    const auto match = [&](int32_t image, const std::vector<Overlap>& overlaps) {
-        LevelMap map = unchanged;
+    bool match(size_t image, const std::vector<Overlap>& overlaps) {
+        LevelMap map = unchanged_;
         bool isMatched = false;
-        for (int32_t band = 0; band < mosaic.bands(); ++band) {
+        for (int32_t band = 0; band < mosaic_.bands(); ++band) {
+            const size_t first = static_cast<size_t>(band) * static_cast<size_t>(map.entries);
             SharedPixels all;
             for (const Overlap& overlap : overlaps) {
-                const LevelMap& other = shown[at(overlap.neighbour)];
+                const LevelMap& other = matched_[overlap.neighbour];
                 if (other.table.empty()) continue;
-                const size_t first = static_cast<size_t>(band) * static_cast<size_t>(map.entries);
                 const SharedPixels& part = overlap.bands[static_cast<size_t>(band)];
-                for (const uint16_t entry : part.own) all.own.push_back(base[at(image)].table[first + entry]);
+                for (const uint16_t entry : part.own) all.own.push_back(before_[image].table[first + entry]);
                 for (const uint16_t entry : part.other) all.other.push_back(other.table[first + entry]);
             }
             isMatched = isMatched || !all.own.empty();
-            matchLevels(map, band, all, settings.matching);
+            matchLevels(map, band, all, method_);
         }
-        if (isMatched) shown[at(image)] = base[at(image)].then(map);
+        if (isMatched) matched_[image] = before_[image].then(map);
         return isMatched;
-    };
+    }
 
-    status.FireStart(static_cast<int64_t>(images.size() - known),
-                     options.showsProgress ? "Compute color matching. Hit Esc to stop." : "");
-    std::vector<int32_t> waiting(order.begin() + static_cast<ptrdiff_t>(known), order.end());
+private:
+    std::shared_ptr<const Correction> correctionOf(const ImageColors& image) const {
+        return options_.corrections ? options_.corrections->of(image.id) : nullptr;
+    }
+    std::vector<OwnedPlane> read(size_t image, const GridGeometry& cells) const {
+        const auto pixels = pixels_.find(images_[image].id);
+        if (pixels == pixels_.end()) throw NotCorrected(message::rasterNotRead, images_[image].id);
+        return readShown(cells, pixels->second, mosaic_, correctionOf(images_[image]).get(), goesOn_);
+    }
+
+    const std::vector<ImageColors>& images_;
+    const MosaicColors& mosaic_;
+    const int32_t method_;
+    const ColorMatchOptions& options_;
+    const std::function<void()> goesOn_;
+    const std::unordered_map<int64_t, SourceBands> pixels_;
+    const LevelMap unchanged_;
+    std::vector<LevelMap> before_, matched_;  // by image; an image that waits has no entries in `matched_`
+};
+
+}  // namespace
+
+MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
+                            const ColorMatchOptions& options) {
+    const auto& [images, mosaic] = survey;
+    const Neighbours neighbours = neighboursOf(images, footprintsOf(images, catalog), mosaic.cellSize);
+    const std::vector<size_t> first = firstOf(images, options), order = matchOrder(neighbours, first);
+    if (order.size() < images.size()) throw NotCorrected(message::notAllOverlap);
+    RasterStatusHelper status;
+    const auto goesOn = [&] { status.FireSteps(0); };
+    ShownLevels levels(catalog, survey, settings, options, goesOn);
+    const auto known = order.begin() + std::max<ptrdiff_t>(std::ssize(first), 1);
+    std::for_each(order.begin(), known, [&](size_t image) { levels.keep(image); });
+
+    std::vector<size_t> waiting(known, order.end());
+    status.FireStart(std::ssize(waiting), options.showsProgress ? "Compute color matching. Hit Esc to stop." : "");
+    // An image that shares no pixel with a matched neighbour waits until others have been matched.
     for (size_t before = images.size(); !waiting.empty() && waiting.size() < before;) {
         before = waiting.size();
         std::vector<size_t> ranks(images.size());  // order of matching; 0: matched already
-        for (size_t i = 0; i < waiting.size(); ++i) ranks[at(waiting[i])] = i + 1;
-        std::vector<int32_t> left;
-        inOrder(
-            waiting.size(), options.threads > 1 ? static_cast<size_t>(options.threads) : 0,
-            [&](size_t i) { return overlapsWith(waiting[i], ranks); },
-            [&](size_t i, const std::vector<Overlap>& overlaps) {
-                if (match(waiting[i], overlaps)) status.FireSteps();
-                else {
-                    left.push_back(waiting[i]);
-                    status.FireSteps(0);
-                }
-            },
-            goesOn);
+        for (size_t i = 0; i < waiting.size(); ++i) ranks[waiting[i]] = i + 1;
+        const auto compare = [&](size_t i) {
+            std::vector<Overlap> overlaps;
+            for (const size_t neighbour : neighbours.of[waiting[i]])
+                if (ranks[neighbour] <= i) overlaps.push_back(levels.overlapOf(waiting[i], neighbour));
+            return overlaps;
+        };
+        std::vector<size_t> left;
+        const auto match = [&](size_t i, const std::vector<Overlap>& overlaps) {
+            const bool isMatched = levels.match(waiting[i], overlaps);
+            if (!isMatched) left.push_back(waiting[i]);
+            status.FireSteps(isMatched);
+        };
+        inOrder(waiting.size(), options.threads, compare, match, goesOn);
         waiting = std::move(left);
     }
     std::vector<int64_t> unmatched;
-    for (const int32_t image : waiting) {
-        shown[at(image)] = base[at(image)];
-        unmatched.push_back(images[at(image)].id);
+    for (const size_t image : waiting) {
+        levels.keep(image);
+        unmatched.push_back(images[image].id);
     }
     std::ranges::sort(unmatched);
-    return {std::move(shown), std::move(unmatched), images[at(order[0])].id};
+    return {levels.take(), std::move(unmatched), images[order[0]].id};
 }
 
 MatchedLevels matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
@@ -197,7 +228,7 @@ void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::
     const auto fill = [&](const CorrectionTable::TakeRow& take) {
         if (!adds) take(settings);
         inOrder(
-            images.size(), options.threads > 1 ? static_cast<size_t>(options.threads) : 0,
+            images.size(), options.threads,
             [&](size_t i) {
                 images[i].pack();
                 return std::move(images[i]);

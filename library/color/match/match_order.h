@@ -11,7 +11,7 @@ namespace vexa {
 
 struct Neighbours {
     // By image: its neighbours in ascending order; an overlap must be more than a cell wide and high.
-    std::vector<std::vector<int32_t>> of;
+    std::vector<std::vector<size_t>> of;
     // Length of the step to each neighbour: 1 if one image contains the other, 10 for an overlap of a tenth.
     std::vector<std::vector<double>> steps;
     std::vector<double> common;  // by image: the summed area of its overlaps
@@ -22,6 +22,6 @@ Neighbours neighboursOf(std::span<const ImageColors> images, std::span<const Sha
 
 // Starts from the images in `first`. If it is empty, from the image with the most neighbours; ties go to the larger
 // common area. Images that aren't connected to these are left out.
-std::vector<int32_t> matchOrder(const Neighbours& neighbours, std::vector<int32_t> first);
+std::vector<size_t> matchOrder(const Neighbours& neighbours, std::vector<size_t> first);
 
 }  // namespace vexa

@@ -207,7 +207,7 @@ TEST(MatchOrder, GoesByWhatImagesShare) {
     const std::vector footprints{turned(0, 0), turned(19, -19), turned(8, -8)};
     std::vector<ImageColors> images;
     for (const Shape& footprint : footprints) images.push_back({.extent = extentOf(footprint), .bands = {}});
-    EXPECT_EQ(matchOrder(neighboursOf(images, footprints, 1), {0}), (std::vector<int32_t>{0, 2, 1}));
+    EXPECT_EQ(matchOrder(neighboursOf(images, footprints, 1), {0}), (std::vector<size_t>{0, 2, 1}));
 }
 
 // With a stretch before the match, the stored map contains both steps.
