@@ -14,8 +14,6 @@ namespace vexa {
 struct ScanOptions {
     int32_t stepX = 1, stepY = 1;  // skip factors: one of so many columns and rows is read
     std::vector<double> ignored;   // values that are treated as NoData
-    std::optional<CellArea> area;  // in cells of the source; if empty, all of it is read
-    bool covariances = false;      // also compute the covariances of all pairs of bands
 };
 std::vector<BandStatistics> scanStatistics(const SourceBands& bands, const ScanOptions& options = {});
 

@@ -32,9 +32,8 @@ TEST(ScanStatistics, FindWhatALoopFinds) {
         const char* name;
         ScanOptions options;
     } const cases[] = {
-        {"all", {.covariances = true}},
+        {"all", {}},
         {"without some values", {.ignored = {0, 5}}},
-        {"a part", {.area = CellArea{4000, 10, 150, 15}}},
         {"a sample", {.stepX = 3, .stepY = 5}},
     };
     for (const rstPixelType type : {PT_U8, PT_S8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_F64}) {
@@ -42,36 +41,21 @@ TEST(ScanStatistics, FindWhatALoopFinds) {
         for (const auto& [name, options] : cases) {
             SCOPED_TRACE(std::to_string(type) + ", " + name);
             const std::vector<BandStatistics> found = scanStatistics({source, 1, 2}, options);
-            const CellArea area = options.area.value_or(CellArea{0, 0, columns, rows});
-            std::vector<double> values[2], pairs[2];
-            for (auto y = static_cast<int32_t>(area.row); y < area.row + area.rows; y += options.stepY)
-                for (auto x = static_cast<int32_t>(area.column); x < area.column + area.columns; x += options.stepX) {
-                    bool valid[2];
-                    double value[2];
+            std::vector<double> values[2];
+            for (int32_t y = 0; y < rows; y += options.stepY)
+                for (int32_t x = 0; x < columns; x += options.stepX)
                     for (const size_t band : {0, 1}) {
                         // Samples are in the middle of a step.
                         visitPlane(source->plane(static_cast<int32_t>(band) + 1), [&](auto view) {
                             const auto i = static_cast<size_t>(y + options.stepY / 2) * columns +
                                            static_cast<size_t>(x + options.stepX / 2);
-                            value[band] = static_cast<double>(view.pixels[i]);
-                            valid[band] = view.valid.isValid(i);
+                            const auto value = static_cast<double>(view.pixels[i]);
+                            if (view.valid.isValid(i) && std::ranges::count(options.ignored, value) == 0)
+                                values[band].push_back(value);
                         });
-                        if (std::ranges::count(options.ignored, value[band])) valid[band] = false;
-                        if (valid[band]) values[band].push_back(value[band]);
                     }
-                    if (valid[0] && valid[1]) {
-                        pairs[0].push_back(value[0]);
-                        pairs[1].push_back(value[1]);
-                    }
-                }
             const auto meanOf = [](const std::vector<double>& all) {
                 return std::accumulate(all.begin(), all.end(), 0.0) / static_cast<double>(all.size());
-            };
-            const auto covariance = [&](const std::vector<double>& a, const std::vector<double>& b) {
-                const double meanA = meanOf(a), meanB = meanOf(b);
-                double sum = 0;
-                for (size_t i = 0; i < a.size(); ++i) sum += (a[i] - meanA) * (b[i] - meanB);
-                return sum / static_cast<double>(a.size() - 1);
             };
             for (const size_t band : {0, 1}) {
                 std::vector<double>& all = values[band];
@@ -85,10 +69,6 @@ TEST(ScanStatistics, FindWhatALoopFinds) {
                     EXPECT_NEAR(found[band].percentile(percent).value_or(-1), all[place - 1], found[band].resolution);
                 }
             }
-            if (!options.covariances || type != PT_F32) continue;
-            EXPECT_NEAR(found[0].covariances[0].value, covariance(values[0], values[0]), 1e-6);
-            EXPECT_NEAR(found[0].covariances[1].value, covariance(pairs[0], pairs[1]), 1e-6);
-            EXPECT_EQ(found[1].covariances[0].value, found[0].covariances[1].value);
         }
     }
 }

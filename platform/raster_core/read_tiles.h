@@ -40,7 +40,13 @@ struct TileReading {
     std::optional<rstPixelType> type;
     int32_t first = 1;             // the first band
     std::optional<int32_t> count;  // number of bands; all from `first` on when empty
+    int32_t stepX = 1, stepY = 1;  // one of so many columns and rows is read; tiles consist of these
 };
+
+// How many columns or rows are read: at least one, unless there is none.
+inline int32_t sampledCells(int64_t cells, int32_t step) {
+    return static_cast<int32_t>(cells / std::clamp<int64_t>(step, 1, std::max<int64_t>(cells, 1)));
+}
 
 template<class Work>
 void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight, Work&& work,
@@ -48,8 +54,10 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
     const std::shared_ptr<const SourceShape> shape = source.shape();
     GridGeometry grid = shape->grid;
     const CellWindow part = how.part.value_or(CellWindow{0, 0, grid.columns, grid.rows});
-    grid.columns = static_cast<int32_t>(part.columns);
-    grid.rows = static_cast<int32_t>(part.rows);
+    grid.columns = sampledCells(part.columns, how.stepX);
+    grid.rows = sampledCells(part.rows, how.stepY);
+    const double stepX = static_cast<double>(part.columns) / grid.columns,
+                 stepY = static_cast<double>(part.rows) / grid.rows;
     const std::vector<CellWindow> tiles = tilesOf(grid, tileWidth, tileHeight);
     const std::span<const SourceBand> rest = std::span(shape->bands).subspan(static_cast<size_t>(how.first - 1)),
                                       bands = how.count ? rest.first(static_cast<size_t>(*how.count)) : rest;
@@ -59,8 +67,9 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
         OwnedPlanes planes =
             how.type ? OwnedPlanes(width, height, bands.size(), *how.type) : OwnedPlanes(width, height, bands);
         source.read(how.first,
-                    {static_cast<double>(part.column + tile.column), static_cast<double>(part.row + tile.row),
-                     static_cast<double>(tile.columns), static_cast<double>(tile.rows)},
+                    {static_cast<double>(part.column) + static_cast<double>(tile.column) * stepX,
+                     static_cast<double>(part.row) + static_cast<double>(tile.row) * stepY,
+                     static_cast<double>(tile.columns) * stepX, static_cast<double>(tile.rows) * stepY},
                     planes);
         return planes;
     };
