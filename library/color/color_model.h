@@ -31,7 +31,7 @@ struct ColorModel {
     };
 
     std::vector<double> coefficients;  // band by band
-    std::vector<float> residuals;      // band by band, row by row; empty: only the trend applies
+    std::vector<double> residuals;     // band by band, row by row; empty: only the trend applies
     SpatialReference reference;        // reference of the image's cells
 
     int32_t bands() const { return static_cast<int32_t>(coefficients.size() / numbers); }

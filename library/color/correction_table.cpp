@@ -266,7 +266,7 @@ std::shared_ptr<Correction> correctionOf(const CorrectionRow& image, std::shared
         if (image.record->entries != static_cast<int32_t>(ColorModel::numbers))
             fail(E_INVALIDARG, "A stored model of colours has the wrong length.");
         if (image.planes) {
-            correction->model->residuals.assign(image.planes->means.begin(), image.planes->means.end());
+            correction->model->residuals = image.planes->means;
             correction->model->reference = image.planes->reference;
         }
     } else if (image.planes) {

@@ -137,8 +137,8 @@ Correction sloping(bool isModel) {
     c[16] = 5;
     c[17] = 0.2;
     c[18] = 0.1;
-    std::vector<float> rest;
-    for (int i = 0; i < 60; ++i) rest.push_back(static_cast<float>(i % 10 + i / 10));
+    std::vector<double> rest;
+    for (int i = 0; i < 60; ++i) rest.push_back(i % 10 + i / 10);
     correction.local.reset();
     correction.model.emplace(ColorModel{c, rest, utm33});
     return correction;
@@ -217,7 +217,7 @@ TEST(Correction, FollowsAModel) {
     // From that the trend is subtracted: 5, and half a level for each cell to the right of the middle.
     c[16] = 5;
     c[17] = 0.5;
-    correction.model.emplace(ColorModel{c, std::vector<float>(60, 3), utm33});
+    correction.model.emplace(ColorModel{c, std::vector<double>(60, 3), utm33});
     const OwnedPlane made = corrected(correction, 1, {80, 0, 60, 10}, 1, 50);
     for (int32_t x = 0; x < 60; ++x) EXPECT_EQ(at(made.plane(), x, 2), std::floor(110 - 5 - 0.5 * (x - 20) - 3)) << x;
 

@@ -37,10 +37,10 @@ void SurfaceRows::start(int32_t row) {
         rows_[0] = placeOf(surface_.cellsAt(cells_.centreOf(0, row)).y, surface_.rows);
         return;
     }
-    const std::span<const Coord> places = places_->row(row);
-    for (size_t x = 0; x < places.size(); ++x) {
-        columns_[x] = placeOf(places[x].x, surface_.columns);
-        rows_[x] = placeOf(places[x].y, surface_.rows);
+    there_ = places_->row(row);
+    for (size_t x = 0; x < there_.size(); ++x) {
+        columns_[x] = placeOf(there_[x].x, surface_.columns);
+        rows_[x] = placeOf(there_[x].y, surface_.rows);
     }
 }
 

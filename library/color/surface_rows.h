@@ -17,6 +17,8 @@ public:
                 const SpatialReference& map);
     void start(int32_t row);  // of the fine cells
     void read(std::span<const double> surface, std::span<float> values);
+    // Columns and rows of the surface at the cells of the present row; empty if both have the same reference.
+    std::span<const Coord> places() const { return there_; }
 
 private:
     struct Place {
@@ -34,6 +36,7 @@ private:
     const GridGeometry surface_;
     const MapCells cells_;
     std::optional<PlaceRows> places_;  // only needed when the references differ
+    std::span<const Coord> there_;
     // For each fine cell; the rows hold a single value if they are equal in all columns.
     std::vector<Place> columns_, rows_;
     std::vector<int32_t> before_;

@@ -82,7 +82,7 @@ public:
             CorrectionRow& row = rows.emplace_back();
             row.image = images_[image].id;
             row.name = "GlobalFit_OID" + std::to_string(row.image);
-            const ColorModel& model = models[image];
+            ColorModel& model = models[image];
             row.record = CorrectionRecord::of(CorrectionRecord::models, {.balanceMethod = BalanceAtPoints}, PT_F64,
                                               mosaic_.range, bandRanges(mosaic_));
             row.record->type = PT_F64;
@@ -95,7 +95,7 @@ public:
             row.planes = LocalSurface{{cells.left, cells.top, side, side, nodes(cells.columns), nodes(cells.rows)},
                                       mosaic_.reference,
                                       mosaic_.bands(),
-                                      {model.residuals.begin(), model.residuals.end()},
+                                      std::move(model.residuals),
                                       {}};
         }
         return rows;
@@ -287,14 +287,14 @@ private:
                                                              sample.row - y * places_.step() - places_.step() / 2, 1);
                         const auto node = static_cast<size_t>(y * across + x);
                         weights[image][node] += weight;
-                        restOf(sample.image)[static_cast<ptrdiff_t>(node)] += static_cast<float>(weight * rest);
+                        restOf(sample.image)[static_cast<ptrdiff_t>(node)] += weight * rest;
                     }
             }
         }
         for (size_t image = 0; image < weights.size(); ++image)
             for (size_t node = 0; node < weights[image].size(); ++node)
                 if (const double weight = weights[image][node]; weight > 0)
-                    restOf(static_cast<int32_t>(image))[static_cast<ptrdiff_t>(node)] /= static_cast<float>(weight);
+                    restOf(static_cast<int32_t>(image))[static_cast<ptrdiff_t>(node)] /= weight;
     }
 
     const std::vector<ImageColors>& images_;
