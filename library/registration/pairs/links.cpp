@@ -4,8 +4,7 @@
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
 #include "platform/geometry/planar.h"
-
-#include <Eigen/Dense>
+#include "xform/poly2.h"
 
 #include <algorithm>
 #include <array>
@@ -17,77 +16,30 @@
 namespace vexa {
 namespace {
 
+constexpr int32_t perspective = -3, shift = -2;  // all other orders are those of polynomials
+
 constexpr size_t neededFor(int32_t order) {
-    return order == -3 ? 4 : order == -2 ? 1 : static_cast<size_t>((order + 1) * (order + 2) / 2);
+    return order == perspective ? 4 : order == shift ? 1 : Poly2::leastPoints(order);
 }
 
-// Fits a transformation to some of the links, and gives the residuals of all: how far each source lies from its target,
-// transformed back. No result when these links don't determine the transformation. Places are scaled to a size near 1
-// first.
-class BackwardFit {
-public:
-    BackwardFit(const Links& links, int32_t order) : order_(order) {
-        const auto normal = [](const std::vector<Coord>& places) {
-            Box2 box;
-            for (const Coord p : places) box.add(p);
-            const double size = std::max({box.width(), box.height(), 1e-300}) / 2;
-            const Coord middle = box.centre();
-            return Affine{1 / size, 0, -middle.x / size, 0, 1 / size, -middle.y / size};
-        };
-        const Affine from = normal(links.from), to = order == -2 ? from : normal(links.to);
-        scale_ = 1 / from.a;
-        for (const Coord p : links.from) from_.push_back(from(p));
-        for (const Coord p : links.to) to_.push_back(to(p));
+// Fits a transformation from the targets to the sources of some links. Tells how far the source of each link lies from
+// where it leads; no result when these links don't determine it.
+std::optional<std::vector<Coord>> missesOf(const Links& links, int32_t order, std::span<const size_t> some) {
+    std::vector<Coord> sources, targets, misses = links.to;
+    for (const size_t i : some) {
+        sources.push_back(links.from[i]);
+        targets.push_back(links.to[i]);
     }
-    std::optional<std::vector<Coord>> misses(std::span<const size_t> some) const {
-        std::vector<Coord> back;
-        if (order_ == -3) {
-            std::vector<Coord> sources, targets;
-            for (const size_t i : some) {
-                sources.push_back(from_[i]);
-                targets.push_back(to_[i]);
-            }
-            try {
-                const Projective way = fitProjective(targets, sources);
-                for (const Coord p : to_) back.push_back(way(p));
-            } catch (const Failure&) {
-                return std::nullopt;
-            }
-        } else {
-            const auto terms = static_cast<Eigen::Index>(neededFor(order_));
-            Eigen::MatrixXd matrix(static_cast<Eigen::Index>(some.size()), terms), values(matrix.rows(), 2);
-            for (Eigen::Index i = 0; i < matrix.rows(); ++i) {
-                const size_t link = some[static_cast<size_t>(i)];
-                const Coord shift = order_ == -2 ? to_[link] : Coord{0, 0};
-                matrix.row(i) = basis(to_[link]);
-                values.row(i) << from_[link].x - shift.x, from_[link].y - shift.y;
-            }
-            const Eigen::ColPivHouseholderQR<Eigen::MatrixXd> solver(matrix);
-            if (solver.rank() < terms) return std::nullopt;
-            const Eigen::MatrixXd way = solver.solve(values);
-            for (const Coord p : to_) {
-                const Eigen::RowVectorXd at = basis(p) * way;
-                const Coord shift = order_ == -2 ? p : Coord{0, 0};
-                back.push_back({at(0) + shift.x, at(1) + shift.y});
-            }
-        }
-        for (size_t i = 0; i < back.size(); ++i)
-            back[i] = {(from_[i].x - back[i].x) * scale_, (from_[i].y - back[i].y) * scale_};
-        return back;
+    try {
+        if (order == perspective) std::ranges::transform(misses, misses.begin(), fitProjective(targets, sources));
+        else Poly2::fit(order == shift ? Poly2::shift : order, targets, sources).apply(misses);
+    } catch (const Failure&) {
+        return std::nullopt;
     }
-
-private:
-    Eigen::RowVectorXd basis(Coord p) const {
-        Eigen::RowVectorXd terms(static_cast<Eigen::Index>(neededFor(order_)));
-        Eigen::Index i = 0;
-        for (int32_t degree = 0; degree <= std::max(order_, 0); ++degree)
-            for (int32_t y = 0; y <= degree; ++y) terms(i++) = std::pow(p.x, degree - y) * std::pow(p.y, y);
-        return terms;
-    }
-    const int32_t order_;
-    double scale_ = 1;
-    std::vector<Coord> from_, to_;
-};
+    for (size_t i = 0; i < misses.size(); ++i)
+        misses[i] = {links.from[i].x - misses[i].x, links.from[i].y - misses[i].y};
+    return misses;
+}
 
 double longer(Coord miss) { return std::max(std::fabs(miss.x), std::fabs(miss.y)); }
 
@@ -139,7 +91,6 @@ void writeLinkFile(const std::string& path, const Links& links, const std::vecto
 std::vector<size_t> findBlunders(const Links& links, int32_t order, double sigma, double tolerance) {
     const size_t count = links.size(), needed = neededFor(order);
     if (count < needed + 3) return {};
-    const BackwardFit fit(links, order);
     std::mt19937 random(5489);
     std::vector<size_t> places(count), kept;
     std::iota(places.begin(), places.end(), 0);
@@ -150,7 +101,7 @@ std::vector<size_t> findBlunders(const Links& links, int32_t order, double sigma
     std::vector<Coord> best;
     for (int round = 0; round < 1000; ++round) {
         for (size_t i = 0; i < needed; ++i) std::swap(places[i], places[i + random() % (count - i)]);
-        const auto misses = fit.misses(std::span(places).first(needed));
+        const auto misses = missesOf(links, order, std::span(places).first(needed));
         if (!misses) continue;
         std::vector<double> off;
         for (const Coord miss : *misses) off.push_back(std::isfinite(miss.x + miss.y) ? longer(miss) : INFINITY);
@@ -168,7 +119,7 @@ std::vector<size_t> findBlunders(const Links& links, int32_t order, double sigma
             if (longer(best[i]) <= std::max(sigma * usual, tolerance)) now.push_back(i);
         if (now == kept || now.size() < needed + 1) break;
         kept = now;
-        const auto misses = fit.misses(kept);
+        const auto misses = missesOf(links, order, kept);
         if (!misses) break;
         best = *misses;
         double sum = 0;
@@ -182,11 +133,10 @@ std::vector<size_t> findBlunders(const Links& links, int32_t order, double sigma
 }
 
 std::vector<size_t> findWorst(const Links& links, int32_t order, double mostRMS) {
-    const BackwardFit fit(links, order);
     std::vector<size_t> kept(links.size()), removed;
     std::iota(kept.begin(), kept.end(), 0);
     while (kept.size() > 2 * neededFor(order)) {
-        const auto misses = fit.misses(kept);
+        const auto misses = missesOf(links, order, kept);
         if (!misses) break;
         double sum = 0;
         const auto off = [&](size_t i) { return std::hypot((*misses)[i].x, (*misses)[i].y); };

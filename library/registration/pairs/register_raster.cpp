@@ -19,6 +19,7 @@
 #include "xform/control_points.h"
 #include "xform/file_place.h"
 #include "xform/geometry_edits.h"
+#include "xform/poly2.h"
 
 #include <cfloat>
 #include <numeric>
@@ -106,15 +107,6 @@ void removeWrong(const Job& job, Links& links, int32_t order, double tolerance, 
     };
     remove(findBlunders(links, order, job.args().number("Sigma", 3.3), tolerance));
     if (isLimit) remove(findWorst(links, order, tolerance));
-}
-Coord meanShift(const Links& links) {
-    Coord sum{};
-    for (size_t i = 0; i < links.size(); ++i) {
-        sum.x += links.to[i].x - links.from[i].x;
-        sum.y += links.to[i].y - links.from[i].y;
-    }
-    const auto count = static_cast<double>(links.size());
-    return {sum.x / count, sum.y / count};
 }
 bool isFitted(int32_t order) { return order == -3 || order == -2 || (order >= 1 && order <= 3); }
 
@@ -286,8 +278,8 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
     constexpr int32_t shift = -2, similarity = -4;
     const int32_t kind = links.size() > 2 ? options.order : links.size() == 2 ? similarity : shift;
     if (kind == shift && isFittedAlready) {  // a shift alone would lose the cell size that the earlier fit gave
-        const Coord by = meanShift(links);
-        check(proc->Shift(by.x, by.y, raster.get()));
+        const Poly2 by = Poly2::fit(Poly2::shift, links.from, links.to);
+        check(proc->Shift(by.x[0], by.y[0], raster.get()));
     } else {
         check(proc->Warp(own.get(), to.get(), kind, raster.get()));
     }
