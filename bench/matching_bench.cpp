@@ -98,8 +98,7 @@ int main(int count, char** names) {
     }
 
     std::vector<FeatureMatch> matches;
-    const double mine =
-        secondsOf([&] { matches = matchFeatures(ours[0], ours[1], {.distanceRatio = 0.5, .tolerance = {}}); });
+    const double mine = secondsOf([&] { matches = matchFeatures(ours[0], ours[1], {.distanceRatio = 0.5}); });
     std::vector<std::vector<cv::DMatch>> pairs;
     const double exact = secondsOf(
         [&] { pairs.clear(), cv::BFMatcher().knnMatch(theirs[0].descriptors, theirs[1].descriptors, pairs, 2); });

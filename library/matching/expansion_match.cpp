@@ -1,7 +1,7 @@
 #include "matching/expansion_match.h"
 
 #include "matching/least_squares_match.h"
-#include "platform/com/error.h"
+#include "matching/robust_fit.h"
 
 #include <algorithm>
 #include <array>
@@ -12,15 +12,11 @@ namespace {
 
 constexpr int32_t half = 10;  // half the width of the compared squares, without the pixel in the middle
 
-struct Places {
-    Coord from, to;
-};
-
 // A corner without a match so far, and the match nearest to it.
 struct Open {
     Coord place;
     double distance = std::numeric_limits<double>::infinity();
-    Places nearest{};
+    PlacePair nearest{};
 };
 
 GrayImage squareAround(const GrayImage& image, Coord place) {
@@ -54,17 +50,10 @@ std::optional<Affine> affineOfMatches(std::span<const FeatureMatch> matches) {
         angles.push_back(angle < 0 ? angle + 360 : angle);
     }
     const std::vector<bool> agree = FindDominantRotation(angles);
-    std::vector<Coord> from, to;
-    for (size_t i = 0; i < matches.size(); ++i)
-        if (agree[i]) {
-            from.push_back({matches[i].from.column, matches[i].from.row});
-            to.push_back({matches[i].to.column, matches[i].to.row});
-        }
-    try {
-        return fitAffine(from, to);
-    } catch (const Failure&) {
-        return std::nullopt;  // too few, or all on a line
-    }
+    std::vector<PlacePair> places = placesOf(matches);
+    size_t i = 0;
+    std::erase_if(places, [&](const PlacePair&) { return !agree[i++]; });
+    return transformBy<fitAffine>(places);
 }
 
 }  // namespace
@@ -85,7 +74,7 @@ std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> known, std
     if (!way) return {known.begin(), known.end()};
     std::vector<Open> open;
     for (const Feature& corner : corners) open.push_back({{corner.column, corner.row}});
-    const auto learn = [&](const Places& match) {
+    const auto learn = [&](const PlacePair& match) {
         for (Open& one : open)
             if (const double d = std::hypot(one.place.x - match.from.x, one.place.y - match.from.y); d < one.distance) {
                 one.distance = d;

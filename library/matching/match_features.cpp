@@ -1,6 +1,5 @@
 #include "matching/match_features.h"
 
-#include "matching/robust_fit.h"
 #include "platform/core/progress.h"
 #include "platform/raster_core/vectorized.h"
 
@@ -165,13 +164,6 @@ std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet
         matches.push_back({a, b, std::sqrt(nearest.distance)});
     }
     if (options.photoWidth > 0) dropStandingMatches(matches, options.photoWidth);
-    if (!options.tolerance) return matches;
-    std::vector<PlacePair> places;
-    for (const auto& [a, b, distance] : matches) places.push_back({{a.column, a.row}, {b.column, b.row}});
-    if (const auto fit = robustFit<PerspectiveModel>(places, *options.tolerance)) {
-        size_t i = 0;
-        std::erase_if(matches, [&](const FeatureMatch&) { return !fit->fits[i++]; });
-    }
     return matches;
 }
 

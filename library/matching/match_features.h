@@ -4,8 +4,6 @@
 
 #include "matching/feature_set.h"
 
-#include <optional>
-
 namespace vexa {
 
 struct MatchOptions {
@@ -17,7 +15,6 @@ struct MatchOptions {
     // If both images are whole photos, their width in pixels. Matches at the same pixel of both photos are then
     // dropped, with all matches beside them. 0 keeps all.
     double photoWidth = 0;
-    std::optional<double> tolerance = 20;  // in pixels, from the homography that most matches obey; none: all stay
 };
 
 // Returns the matches in the order of `from`. Descriptors that don't have the length of SIFT's match nothing.

@@ -1,7 +1,7 @@
 #include "matching/match_filters.h"
 
+#include "matching/robust_fit.h"
 #include "platform/com/error.h"
-#include "platform/geometry/planar.h"
 #include "platform/geometry/projection.h"
 
 #include <Eigen/QR>
@@ -81,17 +81,9 @@ std::vector<bool> outliersOf(std::vector<Record> records, double factor) {
 // How much larger the second image shows the columns and the rows of the first. No result when the matches don't tell.
 std::optional<Coord> scalesOf(std::span<const FeatureMatch> matches) {
     if (matches.size() < 4) return std::nullopt;
-    std::vector<Coord> from, to;
-    for (const FeatureMatch& match : matches) {
-        from.push_back({match.from.column, match.from.row});
-        to.push_back({match.to.column, match.to.row});
-    }
-    try {
-        const Affine way = fitAffine(from, to);
-        return Coord{std::hypot(way.a, way.d), std::hypot(way.b, way.e)};
-    } catch (const Failure&) {
-        return std::nullopt;
-    }
+    const auto transform = transformBy<fitAffine>(placesOf(matches));
+    if (!transform) return std::nullopt;
+    return Coord{std::hypot(transform->a, transform->d), std::hypot(transform->b, transform->e)};
 }
 
 }  // namespace

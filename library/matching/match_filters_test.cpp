@@ -33,9 +33,7 @@ std::vector<FeatureMatch> matchesOf(int from, int to, bool flat = false) {
 }
 
 template<class Model> void expectFit(bool flat, double tolerance) {
-    std::vector<PlacePair> pairs;
-    for (const FeatureMatch& match : matchesOf(9, 10, flat))
-        pairs.push_back({{match.from.column, match.from.row}, {match.to.column, match.to.row}});
+    const std::vector<PlacePair> pairs = placesOf(matchesOf(9, 10, flat));
     const auto fit = robustFit<Model>(pairs, tolerance);
     ASSERT_TRUE(fit);
     size_t wrong = 0;

@@ -1,7 +1,5 @@
 #include "matching/robust_fit.h"
 
-#include "platform/com/error.h"
-
 #include <Eigen/SVD>
 
 namespace vexa {
@@ -25,28 +23,21 @@ Eigen::Matrix3d normalizing(std::span<const PlacePair> pairs, Coord PlacePair::*
 
 }  // namespace
 
+std::vector<PlacePair> placesOf(std::span<const FeatureMatch> matches) {
+    std::vector<PlacePair> places;
+    for (const auto& [a, b, distance] : matches) places.push_back({{a.column, a.row}, {b.column, b.row}});
+    return places;
+}
+
 double PerspectiveModel::distance(const PlacePair& pair) const {
     const Coord at = way(pair.from);
     const double away = std::hypot(at.x - pair.to.x, at.y - pair.to.y);
     return std::isnan(away) ? std::numeric_limits<double>::infinity() : away;
 }
 
-std::optional<PerspectiveModel> PerspectiveModel::refined(std::span<const PlacePair> pairs) {
-    std::vector<Coord> from, to;
-    for (const PlacePair& pair : pairs) {
-        from.push_back(pair.from);
-        to.push_back(pair.to);
-    }
-    try {
-        return PerspectiveModel{fitProjective(from, to)};
-    } catch (const Failure&) {
-        return std::nullopt;  // all on a line
-    }
-}
-
-std::vector<PerspectiveModel> PerspectiveModel::through(std::span<const PlacePair> pairs) {
-    const auto found = refined(pairs);
-    return found ? std::vector{*found} : std::vector<PerspectiveModel>{};
+std::optional<PerspectiveModel> PerspectiveModel::fitted(std::span<const PlacePair> pairs) {
+    const auto transform = transformBy<fitProjective>(pairs);
+    return transform ? std::optional(PerspectiveModel{*transform}) : std::nullopt;
 }
 
 double EpipolarModel::distance(const PlacePair& pair) const {
@@ -58,7 +49,7 @@ double EpipolarModel::distance(const PlacePair& pair) const {
     return miss <= 0 ? 0 : line > 0 ? miss / line : std::numeric_limits<double>::infinity();
 }
 
-std::optional<EpipolarModel> EpipolarModel::refined(std::span<const PlacePair> pairs) {
+std::optional<EpipolarModel> EpipolarModel::fitted(std::span<const PlacePair> pairs) {
     const Eigen::Matrix3d near = normalizing(pairs, &PlacePair::from), nearTarget = normalizing(pairs, &PlacePair::to);
     Eigen::Matrix<double, 9, 9> sums = Eigen::Matrix<double, 9, 9>::Zero();
     for (const PlacePair& pair : pairs) {
@@ -83,11 +74,6 @@ std::optional<EpipolarModel> EpipolarModel::refined(std::span<const PlacePair> p
     EpipolarModel model;
     for (int i = 0; i < 9; ++i) model.m[static_cast<size_t>(i)] = m(i / 3, i % 3);
     return model;
-}
-
-std::vector<EpipolarModel> EpipolarModel::through(std::span<const PlacePair> pairs) {
-    const auto found = refined(pairs);
-    return found ? std::vector{*found} : std::vector<EpipolarModel>{};
 }
 
 }  // namespace vexa

@@ -3,11 +3,13 @@
 //
 //     if (const auto fit = robustFit<PerspectiveModel>(pairs, 3)) use(fit->model, fit->fits);
 //
-// A model names its type of `Observation` and how many make a sample (`needed`). `through` returns the models that fit
-// a sample, and `distance` the error of any other observation. `refined` is optional: it fits a model to all
-// observations that obey it.
+// A model names its type of `Observation` and how many make a sample (`needed`), and `distance` tells the error of an
+// observation. `fitted` fits a model to any number of observations: to samples, then to all that obey it. A model may
+// have `through` instead, which returns all models that fit a sample.
 #pragma once
 
+#include "matching/feature_set.h"
+#include "platform/com/error.h"
 #include "platform/geometry/planar.h"
 
 #include <algorithm>
@@ -22,6 +24,21 @@ namespace vexa {
 struct PlacePair {
     Coord from, to;
 };
+std::vector<PlacePair> placesOf(std::span<const FeatureMatch> matches);
+
+// Fits a transformation by `fitAffine` or `fitProjective`; none when the pairs don't settle it, such as places on a line.
+template<auto fit> auto transformBy(std::span<const PlacePair> pairs) {
+    std::vector<Coord> from, to;
+    for (const PlacePair& pair : pairs) {
+        from.push_back(pair.from);
+        to.push_back(pair.to);
+    }
+    try {
+        return std::optional(fit(from, to));
+    } catch (const Failure&) {
+        return decltype(std::optional(fit(from, to)))();
+    }
+}
 
 template<class Model> struct RobustFit {
     Model model;
@@ -65,7 +82,11 @@ std::optional<RobustFit<Model>> robustFit(std::span<const typename Model::Observ
             }
         }
         bool better = false;
-        for (const Model& model : Model::through(chosen)) better = judge(model) || better;
+        if constexpr (requires { Model::through(chosen); }) {
+            for (const Model& model : Model::through(chosen)) better = judge(model) || better;
+        } else if (const std::optional<Model> model = Model::fitted(chosen)) {
+            better = judge(*model);
+        }
         if (!better) continue;
         // Draws samples until the chance that each of them had a wrong observation is below one in a thousand.
         const double clean = std::pow(static_cast<double>(most) / static_cast<double>(all.size()), Model::needed);
@@ -80,14 +101,25 @@ std::optional<RobustFit<Model>> robustFit(std::span<const typename Model::Observ
             if (best->distance(one) <= tolerance) those.push_back(one);
         return those;
     };
-    if constexpr (requires { Model::refined(chosen); })
+    if constexpr (requires { Model::fitted(chosen); })
         for (int round = 0; round < 3; ++round) {
-            const std::optional<Model> refined = Model::refined(obeying());
+            const std::optional<Model> refined = Model::fitted(obeying());
             if (!refined || !judge(*refined)) break;
         }
     RobustFit<Model> fit{*best, {}, most};
     for (const Observation& one : all) fit.fits.push_back(best->distance(one) <= tolerance);
     return fit;
+}
+
+// Drops the items whose pairs don't obey the model that most of them obey. When fewer than `fewest` do, returns false
+// and keeps all.
+template<class Model, class Item>
+bool keepObeying(std::vector<Item>& items, std::span<const PlacePair> pairs, double tolerance, size_t fewest = 0) {
+    const auto fit = robustFit<Model>(pairs, tolerance);
+    if (!fit || fit->count < fewest) return false;
+    size_t i = 0;
+    std::erase_if(items, [&](const Item&) { return !fit->fits[i++]; });
+    return true;
 }
 
 // A homography between two images. It is exact for a plane, and for any scene if the camera only rotated in between.
@@ -98,8 +130,7 @@ struct PerspectiveModel {
 
     Projective way;
     double distance(const PlacePair& pair) const;  // infinite beyond the horizon
-    static std::vector<PerspectiveModel> through(std::span<const PlacePair> pairs);
-    static std::optional<PerspectiveModel> refined(std::span<const PlacePair> pairs);
+    static std::optional<PerspectiveModel> fitted(std::span<const PlacePair> pairs);
 };
 
 // A fundamental matrix, found by the normalised eight-point method (Hartley 1997): how two images show any ground. A
@@ -111,8 +142,7 @@ struct EpipolarModel {
 
     std::array<double, 9> m{};  // (x', y', 1) m (x, y, 1) = 0, row after row
     double distance(const PlacePair& pair) const;
-    static std::vector<EpipolarModel> through(std::span<const PlacePair> pairs);
-    static std::optional<EpipolarModel> refined(std::span<const PlacePair> pairs);
+    static std::optional<EpipolarModel> fitted(std::span<const PlacePair> pairs);
 };
 
 }  // namespace vexa

@@ -1,6 +1,7 @@
 #include "matching/sift.h"
 
 #include "matching/match_features.h"
+#include "matching/robust_fit.h"
 #include "matching/test_frames.h"
 #include "platform/com/error.h"
 
@@ -27,7 +28,8 @@ TEST(Sift, FeaturesAreFoundAgainInOtherImages) {
     // The next frame of the strip, and one that was flown the other way, so that everything is rotated by 180 degrees.
     for (const auto& [other, frame, least] : {std::tuple{&next, 10, 2000u}, std::tuple{&back, 6, 100u}})
         for (const bool bothWays : {false, true}) {
-            const auto matches = matchFeatures(here, *other, {.bothWays = bothWays});
+            auto matches = matchFeatures(here, *other, {.bothWays = bothWays});
+            ASSERT_TRUE(keepObeying<PerspectiveModel>(matches, placesOf(matches), 20));
             EXPECT_GT(matches.size(), least);
             EXPECT_GT(rightOf(matches, 9, frame), matches.size() * 98 / 100);
         }
@@ -35,7 +37,7 @@ TEST(Sift, FeaturesAreFoundAgainInOtherImages) {
 
 TEST(Sift, TheNearestIsTheNearest) {
     const FeatureSet here = extractSift(testFrame(9)), next = extractSift(testFrame(10));
-    const auto matches = matchFeatures(here, next, {.distanceRatio = 1, .tolerance = {}});
+    const auto matches = matchFeatures(here, next, {.distanceRatio = 1});
     ASSERT_EQ(matches.size(), here.features.size());
     for (size_t i = 0; i < matches.size(); i += 200) {
         double least = 1e9;

@@ -2,7 +2,6 @@
 
 #include "matching/least_squares_match.h"
 #include "matching/robust_fit.h"
-#include "platform/com/error.h"
 
 namespace vexa {
 namespace {
@@ -22,24 +21,12 @@ struct ScanModel {
         const Coord at = way(pair.from);
         return std::hypot(at.x - pair.to.x, at.y - pair.to.y);
     }
-    static std::optional<ScanModel> refined(std::span<const PlacePair> pairs) {
-        std::vector<Coord> from, to;
-        for (const PlacePair& pair : pairs) {
-            from.push_back(pair.from);
-            to.push_back(pair.to);
-        }
-        try {
-            const Affine way = fitAffine(from, to);
-            for (const double skew : {way.a - 1, way.b, way.d, way.e - 1})
-                if (!(std::fabs(skew) < mostSkew)) return std::nullopt;
-            return ScanModel{way};
-        } catch (const Failure&) {  // the marks lie on a line
-            return std::nullopt;
-        }
-    }
-    static std::vector<ScanModel> through(std::span<const PlacePair> pairs) {
-        const auto model = refined(pairs);
-        return model ? std::vector{*model} : std::vector<ScanModel>();
+    static std::optional<ScanModel> fitted(std::span<const PlacePair> pairs) {
+        const auto way = transformBy<fitAffine>(pairs);
+        if (!way) return std::nullopt;
+        for (const double skew : {way->a - 1, way->b, way->d, way->e - 1})
+            if (!(std::fabs(skew) < mostSkew)) return std::nullopt;
+        return ScanModel{*way};
     }
 };
 

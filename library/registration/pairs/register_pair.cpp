@@ -69,8 +69,8 @@ std::optional<Coarse> matchCoarsely(const PixelSource& one, const PixelSource& o
         there.window(extent.grown(extent.width() / 2, extent.height() / 2)).common({0, 0, there.columns, there.rows});
     if (near.isEmpty()) return std::nullopt;
     std::vector<PlacePair> pairs;
-    for (const FeatureMatch& match : matchFeatures(featuresOf(one, all), featuresOf(other, near),
-                                                   {.distanceRatio = 0.6, .bothWays = true, .tolerance = std::nullopt}))
+    for (const FeatureMatch& match :
+         matchFeatures(featuresOf(one, all), featuresOf(other, near), {.distanceRatio = 0.6, .bothWays = true}))
         pairs.push_back({{match.from.column, match.from.row},
                          {match.to.column + double(near.column), match.to.row + double(near.row)}});
     const auto fit = robustFit<PerspectiveModel>(pairs, 3);
@@ -151,10 +151,7 @@ void matchPiece(const PixelSource& one, const PixelSource& other, const CellWind
 void keepConsistentLinks(std::vector<MapLink>& links, const GridGeometry& grid) {
     std::vector<PlacePair> pairs;
     for (const MapLink& link : links) pairs.push_back({grid.cellsAt(link.from), grid.cellsAt(link.to)});
-    const auto fit = robustFit<PerspectiveModel>(pairs, 5);
-    if (!fit || fit->count < 8 || 2 * fit->count < links.size()) return links.clear();
-    size_t i = 0;
-    std::erase_if(links, [&](const MapLink&) { return !fit->fits[i++]; });
+    if (!keepObeying<PerspectiveModel>(links, pairs, 5, std::max<size_t>(8, (links.size() + 1) / 2))) links.clear();
 }
 
 }  // namespace

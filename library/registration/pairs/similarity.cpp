@@ -78,7 +78,7 @@ private:
 // The share of both images that lies between the features that they have in common. Nothing when these are fewer than
 // four.
 std::optional<double> likeness(const ImageFeatures& a, const ImageFeatures& b) {
-    const std::vector<FeatureMatch> matches = matchFeatures(a.features, b.features, {.tolerance = std::nullopt});
+    const std::vector<FeatureMatch> matches = matchFeatures(a.features, b.features);
     if (matches.size() < 4) return std::nullopt;
     Shape here, there;
     here.kind = there.kind = ShapeKind::multipoint;

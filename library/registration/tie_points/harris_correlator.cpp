@@ -47,7 +47,6 @@ std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, std::span<cons
     for (const auto& [here, there] : known)
         sought.push_back({{static_cast<int32_t>(sought.size()) + 1, here.x, here.y, 0, 1}, there});
     std::vector<FeatureMatch> matches;
-    std::vector<PlacePair> places;
     for (const auto& [corner, there] : sought) {
         const Coord here{corner.column, corner.row};
         const CellWindow area = around(there, radius + half);
@@ -61,13 +60,8 @@ std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, std::span<cons
         other.column = exact->column;
         other.row = exact->row;
         matches.push_back({corner, other, 1 - exact->correlation});
-        places.push_back({here, {other.column, other.row}});
     }
-    if (matches.size() <= fewest) return {};
-    const auto fit = robustFit<EpipolarModel>(places, 3);
-    if (!fit || fit->count < fewestTrue) return {};
-    size_t i = 0;
-    std::erase_if(matches, [&](const FeatureMatch&) { return !fit->fits[i++]; });
+    if (matches.size() <= fewest || !keepObeying<EpipolarModel>(matches, placesOf(matches), 3, fewestTrue)) return {};
     return matches;
 }
 

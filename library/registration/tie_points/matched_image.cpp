@@ -43,16 +43,8 @@ SiftOptions siftOptions(const Args& args) {
     return options;
 }
 
-// Keeps the matches that obey one epipolar geometry. When too few do, returns false and keeps all.
-bool keepEpipolar(std::vector<FeatureMatch>& matches, double tolerance) {
-    std::vector<PlacePair> places;
-    for (const auto& [a, b, distance] : matches) places.push_back({{a.column, a.row}, {b.column, b.row}});
-    const auto fit = robustFit<EpipolarModel>(places, tolerance);
-    if (!fit || fit->count < 2 * EpipolarModel::needed) return false;
-    size_t i = 0;
-    std::erase_if(matches, [&](const FeatureMatch&) { return !fit->fits[i++]; });
-    return true;
-}
+// Any eight matches fit some epipolar geometry. Only when many more obey it, it is the true one.
+constexpr size_t trueGeometry = 2 * EpipolarModel::needed;
 
 // The parameter "EstimatorModel" chooses the geometry that matches must obey: "RANSAC_Homography" for flat ground,
 // "RANSAC_Fundamental" for any ground, "None" for neither.
@@ -63,15 +55,14 @@ std::vector<FeatureMatch> matchesBy(const FeatureSet& from, const FeatureSet& to
     double tolerance = isAnyGround ? 1.5 : 20;
     const bool isLimited =
         model != "None" && (!args.has("EstimatorThreshold") || readNumber(args.text("EstimatorThreshold"), tolerance));
-    MatchOptions options{.photoWidth = photoWidth, .tolerance = std::nullopt};
+    MatchOptions options{.photoWidth = photoWidth};
     options.distanceRatio = args.number("DistanceRatioThreshold", options.distanceRatio);
     options.bothWays = args.flag("BidirectionalMatching");
-    if (isLimited && !isAnyGround) options.tolerance = tolerance;
     std::vector<FeatureMatch> matches = matchFeatures(from, to, options);
-    if (!isLimited || !isAnyGround) return matches;
-
-    // Any eight matches fit some epipolar geometry. Only when many more obey it, it is the true one.
-    if (!keepEpipolar(matches, tolerance)) matches.clear();
+    if (!isLimited) return matches;
+    const std::vector<PlacePair> places = placesOf(matches);
+    if (!isAnyGround) keepObeying<PerspectiveModel>(matches, places, tolerance);
+    else if (!keepObeying<EpipolarModel>(matches, places, tolerance, trueGeometry)) matches.clear();
     return matches;
 }
 
@@ -211,7 +202,7 @@ std::vector<FeatureMatch> refined(const MatchedImage& from, const MatchedImage& 
         extractCorners(from.gray, options, {.bins = bins > 0 ? bins : 9, .least = 21}).features, from.gray, to.gray,
         {.alike = ParseSimilarityLevel(options.text("Similarity")) / 100.0,
          .searchRadius = std::clamp(options.number("SearchRadius", 64), 1, 1000)});
-    if (options.flag("FrameCamera")) keepEpipolar(matches, 1.5);
+    if (options.flag("FrameCamera")) keepObeying<EpipolarModel>(matches, placesOf(matches), 1.5, trueGeometry);
     return plausibleMatches(std::move(matches), options);
 }
 
