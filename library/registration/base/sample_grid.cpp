@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 namespace vexa {
 namespace {
@@ -36,6 +37,21 @@ CellWindow SampleGrid::windowOf(const Box2& area) const {
     const auto [column, columns] = range(from.x, to.x, grid_.columns);
     const auto [row, rows] = range(from.y, to.y, grid_.rows);
     return {column, row, columns, rows};
+}
+
+std::vector<SampleGrid::Cell> SampleGrid::cellsIn(const CellWindow& window) {
+    std::vector<Cell> cells;
+    for (int64_t column = window.column; column < window.column + window.columns; ++column)
+        for (int64_t row = window.row; row < window.row + window.rows; ++row)
+            cells.emplace_back(static_cast<int32_t>(column), static_cast<int32_t>(row));
+    return cells;
+}
+
+CellWindow SampleGrid::windowAround(const std::vector<Cell>& cells) {
+    if (cells.empty()) return {};
+    const auto [left, right] = std::ranges::minmax(cells | std::views::keys);
+    const auto [top, bottom] = std::ranges::minmax(cells | std::views::values);
+    return {left, top, right - left + 1, bottom - top + 1};
 }
 
 template<class Work> void SampleGrid::forEachQuarter(const Shape& area, Work&& work) {

@@ -5,7 +5,7 @@
 //     for (const Shape& footprint : footprints) grid.add(footprint);
 //     grid.exclude(lake);
 //     grid.settle();
-//     if (grid.at(column, row) > 1) match(grid.areaOf(column, row));
+//     if (grid.at(cell) > 1) match(grid.areaOf(cell));
 //
 // Rows run down from the top. More than a fifth of a block at an edge makes another row or column. Images are counted
 // in quarters of blocks, grown by half a block, and the best quarter counts, so that blocks at the edges of images
@@ -27,10 +27,14 @@ public:
     // Raises E_FAIL when the extent holds no block, or more than fit into memory.
     SampleGrid(const Box2& extent, double block);
 
+    using Cell = std::pair<int32_t, int32_t>;  // column and row of a block
+
     const GridGeometry& grid() const { return grid_; }
-    Box2 areaOf(int32_t column, int32_t row) const { return grid_.extentOf({column, row, 1, 1}); }
+    Box2 areaOf(const Cell& cell) const { return grid_.extentOf({cell.first, cell.second, 1, 1}); }
     // The blocks that an area covers by more than a fifth. At least one, and all inside of the grid.
     CellWindow windowOf(const Box2& area) const;
+    static std::vector<Cell> cellsIn(const CellWindow& window);      // column after column
+    static CellWindow windowAround(const std::vector<Cell>& cells);  // the smallest one that holds them all
 
     void add(const Shape& footprint);
     void exclude(const Shape& area);
@@ -38,7 +42,7 @@ public:
     void settle();                     // gives the blocks their counts, at the end
 
     uint8_t& at(int64_t column, int64_t row) { return blocks_[static_cast<size_t>(row * grid_.columns + column)]; }
-    uint8_t at(int64_t column, int64_t row) const { return blocks_[static_cast<size_t>(row * grid_.columns + column)]; }
+    uint8_t& at(const Cell& cell) { return at(cell.first, cell.second); }
 
 private:
     template<class Work> void forEachQuarter(const Shape& area, Work&& work);

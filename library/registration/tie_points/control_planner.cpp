@@ -52,24 +52,15 @@ ControlPointPlan::ControlPointPlan(std::vector<Shape> footprints, const std::vec
     grid_->settle();
 }
 
-bool ControlPointPlan::startWindow() {
+void ControlPointPlan::startWindow() {
     const size_t place = windows_[next_++];
     shape_ = isCatalog_ ? &reference_[place] : &images_[place];
     left_ = matched_ = 0;
     fixed_ = 0;
-    tried_.clear();
-    const CellWindow all = grid_->windowOf(vexa::extentOf(*shape_));
-    int64_t left = INT64_MAX, top = INT64_MAX, right = -1, bottom = -1;
-    for (int64_t row = all.row; row < all.row + all.rows; ++row)
-        for (int64_t column = all.column; column < all.column + all.columns; ++column)
-            if (grid_->at(column, row) > 0) {
-                left = std::min(left, column);
-                right = std::max(right, column);
-                top = std::min(top, row);
-                bottom = std::max(bottom, row);
-            }
-    if (right < 0) return false;
-    cells_ = {left, top, right - left + 1, bottom - top + 1};
+    std::vector<Cell> seen = SampleGrid::cellsIn(grid_->windowOf(vexa::extentOf(*shape_)));
+    std::erase_if(seen, [&](const Cell& cell) { return grid_->at(cell) == 0; });
+    if (seen.empty()) return;
+    cells_ = SampleGrid::windowAround(seen);
     // Matches near the edges are worse, so the outermost cells are left out when there are enough others.
     if (options_.blockCount < (cells_.columns - 2) * (cells_.rows - 2)) {
         if (cells_.columns > 15) {
@@ -82,58 +73,44 @@ bool ControlPointPlan::startWindow() {
         }
     }
     left_ = static_cast<int32_t>(std::min<int64_t>(cells_.columns * cells_.rows, options_.blockCount));
+    untried_ = SampleGrid::cellsIn(cells_);
     ++window_;
-    return true;
 }
 
-bool ControlPointPlan::chooseCell(int32_t& column, int32_t& row) {
-    while (left_ > 0 && tried_.size() < static_cast<size_t>(cells_.columns * cells_.rows)) {
-        Coord place{};
-        if (options_.startsInOrder && fixed_ < samplePlaces) {
-            place = samplePlace(fixed_++, cells_.columns, cells_.rows);
-        } else {
-            // Draws among the cells that are left, so that the last ones are found quickly.
-            auto skip =
-                static_cast<int64_t>(random_()) % (cells_.columns * cells_.rows - static_cast<int64_t>(tried_.size()));
-            int64_t cell = 0;
-            for (const auto& [c, r] : tried_) {
-                const int64_t known = (c - cells_.column) * cells_.rows + (r - cells_.row);
-                if (known > cell + skip) break;
-                skip -= known - cell;
-                cell = known + 1;
-            }
-            cell += skip;
-            place = {static_cast<double>(cell / cells_.rows), static_cast<double>(cell % cells_.rows)};
-        }
-        column = static_cast<int32_t>(cells_.column + static_cast<int64_t>(place.x));
-        row = static_cast<int32_t>(cells_.row + static_cast<int64_t>(place.y));
-        if (tried_.insert({column, row}).second && grid_->at(column, row) > 0) return true;
+bool ControlPointPlan::chooseCell(Cell& cell) {
+    while (left_ > 0 && !untried_.empty()) {
+        auto chosen = untried_.begin();
+        if (options_.startsInOrder && fixed_ < samplePlaces)
+            chosen = std::ranges::find(untried_, samplePlace(fixed_++, cells_));
+        else chosen += static_cast<ptrdiff_t>(random_() % untried_.size());
+        if (chosen == untried_.end()) continue;
+        cell = *chosen;
+        untried_.erase(chosen);
+        if (grid_->at(cell) > 0) return true;
     }
     return false;
 }
 
-bool ControlPointPlan::take(int32_t column, int32_t row, Block& block) {
-    const GridGeometry& grid = grid_->grid();
-    Box2 area = grid_->areaOf(column, row);
+bool ControlPointPlan::take(const Cell& cell, Block& block) {
+    Box2 area = grid_->areaOf(cell);
     const bool isSmall = 8 * area.width() * area.height() > areaOf(*shape_);
     if (isSmall) {  // a single block covers all of the window
         area = vexa::extentOf(*shape_);
-        for (int64_t y = cells_.row; y < cells_.row + cells_.rows; ++y)
-            for (int64_t x = cells_.column; x < cells_.column + cells_.columns; ++x)
-                if (area.contains(grid.extentOf({x, y, 1, 1}).centre())) grid_->at(x, y) = 0;
+        for (const Cell& one : SampleGrid::cellsIn(cells_))
+            if (area.contains(grid_->areaOf(one).centre())) grid_->at(one) = 0;
         left_ = 1;
     }
     const Shape common = intersectionOf(*shape_, polygonOf(area));
     const double share = areaOf(common) / (area.width() * area.height());
     if (!(share > 1e-10)) return false;
     block.extent = vexa::extentOf(common);
-    const double pixel = grid.cellHeight / options_.blockSize;
+    const double pixel = grid_->grid().cellHeight / options_.blockSize;
     block.columns = static_cast<int32_t>(block.extent.width() / pixel + 0.5);
     block.rows = static_cast<int32_t>(block.extent.height() / pixel + 0.5);
     if (block.columns < leastSide || block.rows < leastSide) return false;
     block.images.clear();
     for (const Overlaps::Common& seen : images_.of(common)) block.images.push_back(seen.index);
-    if (share > 0.8 && !isSmall) grid_->at(column, row) = 0;
+    if (share > 0.8 && !isSmall) grid_->at(cell) = 0;
     --left_;
     block.window = window_;
     block.reference = isCatalog_ ? windows_[next_ - 1] : 0;
@@ -143,9 +120,8 @@ bool ControlPointPlan::take(int32_t column, int32_t row, Block& block) {
 bool ControlPointPlan::next(Block& block) {
     for (;;) {
         if (options_.enoughMatched > 0 && matched_ >= options_.enoughMatched) left_ = 0;
-        int32_t column = 0, row = 0;
-        if (chooseCell(column, row)) {
-            if (take(column, row, block)) return true;
+        if (Cell cell; chooseCell(cell)) {
+            if (take(cell, block)) return true;
         } else if (next_ == windows_.size()) {
             return false;
         } else {

@@ -7,7 +7,6 @@
 
 #include <optional>
 #include <random>
-#include <set>
 
 namespace vexa {
 
@@ -36,9 +35,10 @@ public:
     size_t size() const { return windows_.size(); }
 
 private:
-    bool startWindow();
-    bool chooseCell(int32_t& column, int32_t& row);
-    bool take(int32_t column, int32_t row, Block& block);
+    using Cell = SampleGrid::Cell;
+    void startWindow();
+    bool chooseCell(Cell& cell);
+    bool take(const Cell& cell, Block& block);
 
     const ControlOptions options_;
     const Overlaps images_;
@@ -53,7 +53,7 @@ private:
     const Shape* shape_ = nullptr;
     CellWindow cells_;
     size_t fixed_ = 0;
-    std::set<std::pair<int32_t, int32_t>> tried_;
+    std::vector<Cell> untried_;
 };
 
 }  // namespace vexa

@@ -68,15 +68,15 @@ int directionOf(double dx, double dy, double dz) {
 
 }  // namespace
 
-Coord samplePlace(size_t index, int64_t columns, int64_t rows) {
+SampleGrid::Cell samplePlace(size_t index, const CellWindow& window) {
     // Places are in quarters of the window.
     constexpr int8_t places[samplePlaces][2]{{2, 2}, {0, 0}, {4, 0}, {4, 4}, {0, 4}, {2, 0}, {2, 4}, {0, 2}, {4, 2},
                                              {1, 1}, {3, 1}, {3, 3}, {1, 3}, {2, 1}, {3, 2}, {2, 3}, {1, 2}, {1, 0},
                                              {3, 0}, {4, 1}, {4, 3}, {3, 4}, {1, 4}, {0, 3}, {0, 1}};
-    const auto at = [](int64_t quarter, int64_t count) {
-        return static_cast<double>(quarter == 4 ? count - 1 : quarter * count / 4);
+    const auto at = [](int64_t first, int64_t quarter, int64_t count) {
+        return static_cast<int32_t>(first + (quarter == 4 ? count - 1 : quarter * count / 4));
     };
-    return {at(places[index][0], columns), at(places[index][1], rows)};
+    return {at(window.column, places[index][0], window.columns), at(window.row, places[index][1], window.rows)};
 }
 
 TiePointPlan::TiePointPlan(std::vector<PlannedImage> images, PlanOptions options)
@@ -87,7 +87,8 @@ TiePointPlan::TiePointPlan(std::vector<PlannedImage> images, PlanOptions options
       }()),
       options_(std::move(options)),
       footprints_(footprintsOf(images_)),
-      random_(static_cast<uint32_t>(images_.size())) {
+      random_(static_cast<uint32_t>(images_.size())),
+      claims_(images_.size()) {
     if (options_.blockSize < 1 || options_.blockCount < 1)
         fail(E_INVALIDARG, "The size or the count of the blocks isn't above 0.");
     for (size_t i = 0; i < images_.size(); ++i) places_[images_[i].id] = i;
@@ -125,48 +126,28 @@ void TiePointPlan::size(Block& block) const {
     block.rows = static_cast<int32_t>(block.extent.height() / pixel + 0.5);
 }
 
-bool TiePointPlan::isClaimed(const Cell& cell) const {
-    const auto found = ownClaims_.find(cell);
-    return found != ownClaims_.end() && found->second;
-}
-
 // Finds the part of the grid where blocks of the next image may lie.
-bool TiePointPlan::startImage() {
+void TiePointPlan::startImage() {
     current_ = next_++;
-    ownClaims_.clear();
     tried_.clear();
     fixed_ = 0;
     left_ = 0;
     matched_[images_[current_].id] = 0;
-    if (const auto claims = claims_.find(current_); claims != claims_.end()) {
-        ownClaims_ = std::move(claims->second);
-        claims_.erase(claims);
-    }
-    const CellWindow all = grid_->windowOf(extentOf(images_[current_].footprint));
-    int64_t left = INT64_MAX, top = INT64_MAX, right = -1, bottom = -1;
-    for (int64_t row = all.row; row < all.row + all.rows; ++row)
-        for (int64_t column = all.column; column < all.column + all.columns; ++column) {
-            const uint8_t count = grid_->at(column, row);
-            if ((count < 2 || count == taken) && !isClaimed({static_cast<int32_t>(column), static_cast<int32_t>(row)}))
-                continue;
-            left = std::min(left, column);
-            right = std::max(right, column);
-            top = std::min(top, row);
-            bottom = std::max(bottom, row);
-        }
-    if (right < 0) return false;
-    window_ = {left, top, right - left + 1, bottom - top + 1};
+    ownClaims_ = std::exchange(claims_[current_], {});
+    std::vector<Cell> useful = SampleGrid::cellsIn(grid_->windowOf(extentOf(images_[current_].footprint)));
+    std::erase_if(useful, [&](const Cell& cell) {
+        const uint8_t count = grid_->at(cell);
+        return (count < 2 || count == taken) && !ownClaims_.contains(cell);
+    });
+    window_ = SampleGrid::windowAround(useful);
     left_ = static_cast<int32_t>(std::min<int64_t>(options_.blockCount, window_.columns * window_.rows));
-    return true;
 }
 
 bool TiePointPlan::chooseCell(Cell& cell) {
     const auto size = static_cast<size_t>(window_.columns * window_.rows);
     while (left_ > 0 && tried_.size() < size) {
         if (fixed_ < samplePlaces) {
-            const Coord place = samplePlace(fixed_++, window_.columns, window_.rows);
-            cell = {static_cast<int32_t>(window_.column + static_cast<int64_t>(place.x)),
-                    static_cast<int32_t>(window_.row + static_cast<int64_t>(place.y))};
+            cell = samplePlace(fixed_++, window_);
         } else {
             if (!options_.drawsMore) return false;
             // Draws some of the cells that are left, and takes the one that most images see.
@@ -176,7 +157,7 @@ bool TiePointPlan::chooseCell(Cell& cell) {
                 const Cell one{static_cast<int32_t>(window_.column + static_cast<int64_t>(random_()) % window_.columns),
                                static_cast<int32_t>(window_.row + static_cast<int64_t>(random_()) % window_.rows)};
                 if (tried_.contains(one) || !drawn.insert(one).second) continue;
-                if (const int count = grid_->at(one.first, one.second); count > best) {
+                if (const int count = grid_->at(one); count > best) {
                     best = count;
                     cell = one;
                 }
@@ -189,9 +170,9 @@ bool TiePointPlan::chooseCell(Cell& cell) {
 }
 
 bool TiePointPlan::takeCell(const Cell& cell, Block& block) {
-    uint8_t& count = grid_->at(cell.first, cell.second);
+    uint8_t& count = grid_->at(cell);
     const Shape& footprint = images_[current_].footprint;
-    const Box2 seen = extentOf(footprint), area = grid_->areaOf(cell.first, cell.second);
+    const Box2 seen = extentOf(footprint), area = grid_->areaOf(cell);
     if (count < 2 ||
         !(area.xMin < seen.xMax && seen.xMin < area.xMax && area.yMin < seen.yMax && seen.yMin < area.yMax))
         return false;
@@ -210,7 +191,7 @@ bool TiePointPlan::takeCell(const Cell& cell, Block& block) {
         into(block.extent.yMin, block.extent.yMax, seen.yMin, seen.yMax);
         if (shareOf(block.extent) < little) return false;
     } else {
-        if (count == taken && !isClaimed(cell)) return --left_, false;
+        if (count == taken && !ownClaims_.contains(cell)) return --left_, false;
         count = taken;
     }
     --left_;
@@ -220,8 +201,8 @@ bool TiePointPlan::takeCell(const Cell& cell, Block& block) {
 
 void TiePointPlan::claim(size_t image, bool isNeeded) {
     if (isPartial_ || wholeImages()) return;
-    if (isNeeded) claims_[image][cell_] = true;
-    else if (const auto known = claims_.find(image); known != claims_.end()) known->second[cell_] = false;
+    if (isNeeded) claims_[image].insert(cell_);
+    else claims_[image].erase(cell_);
 }
 
 bool TiePointPlan::isWanted(size_t image) const {

@@ -58,10 +58,10 @@ private:
         bool hasCurrent = false;  // whether the current image would be one
         std::array<std::vector<Candidate>, 6> directions;
     };
-    using Cell = std::pair<int32_t, int32_t>;  // column and row
+    using Cell = SampleGrid::Cell;
 
     bool wholeImages() const { return options_.blockCount == 1; }
-    bool startImage();
+    void startImage();
     bool chooseCell(Cell& cell);
     bool takeCell(const Cell& cell, Block& block);
     void size(Block& block) const;
@@ -72,7 +72,6 @@ private:
     void select(const Candidate& one, std::vector<size_t>& selected);
     void selectAround(Candidates& found, double least, std::vector<size_t>& selected);
     void claim(size_t image, bool isNeeded);
-    bool isClaimed(const Cell& cell) const;
     void addNeighbours(std::vector<size_t>& selected) const;
 
     std::vector<PlannedImage> images_;
@@ -90,13 +89,13 @@ private:
     std::set<Cell> tried_;
     Cell cell_;
     bool isPartial_ = false;
-    std::map<size_t, std::map<Cell, bool>> claims_;  // the blocks that each image shall use (true) or no longer needs
-    std::map<Cell, bool> ownClaims_;
+    std::vector<std::set<Cell>> claims_;  // the blocks that each image shall use
+    std::set<Cell> ownClaims_;            // those of the current image
     std::set<std::pair<size_t, size_t>> pairs_;
 };
 
 // The places where blocks are tried first in a window of cells: the middle, the corners, and places between them.
-Coord samplePlace(size_t index, int64_t columns, int64_t rows);
+SampleGrid::Cell samplePlace(size_t index, const CellWindow& window);
 constexpr size_t samplePlaces = 25;
 
 }  // namespace vexa
