@@ -18,17 +18,21 @@ GrayImage GrayImage::part(const CellWindow& window) const {
     return found;
 }
 
-GrayImage readGray(const PixelSource& source, int32_t band, const CellWindow& window) {
-    const OwnedPlane read(in32Bits(window.columns), in32Bits(window.rows), PT_F32);
-    source.read(band,
-                {static_cast<double>(window.column), static_cast<double>(window.row),
-                 static_cast<double>(window.columns), static_cast<double>(window.rows)},
-                read.plane());
+GrayImage readGray(const PixelSource& source, int32_t band, const CellArea& area, int32_t columns, int32_t rows,
+                   Resampling resampling) {
+    const OwnedPlane read(columns, rows, PT_F32);
+    source.read(band, area, read.plane(), resampling);
     const auto view = read.plane().as<float>();
     view.fillInvalid(GrayImage::hole);
     GrayImage image(view.width, view.height);
     std::copy_n(view.pixels, view.size(), image.pixels.data());
     return image;
+}
+
+GrayImage readGray(const PixelSource& source, int32_t band, const CellWindow& window) {
+    return readGray(source, band,
+                    {double(window.column), double(window.row), double(window.columns), double(window.rows)},
+                    in32Bits(window.columns), in32Bits(window.rows), Resampling::nearest);
 }
 
 }  // namespace vexa

@@ -33,5 +33,8 @@ struct GrayImage {
 
 // Reads a window of a band (bands count from 1). Pixels beyond the source are holes.
 GrayImage readGray(const PixelSource& source, int32_t band, const CellWindow& window);
+// Reads an area in so many columns and rows.
+GrayImage readGray(const PixelSource& source, int32_t band, const CellArea& area, int32_t columns, int32_t rows,
+                   Resampling resampling = Resampling::bilinear);
 
 }  // namespace vexa

@@ -2,6 +2,7 @@
 // the image is shown. The sensor's model leads to the other.
 #include <vexa/image_points.h>
 #include <vexa/image_space.h>
+#include <vexa/satellite.h>
 #include <vexa/xforms.h>
 
 #include "matching/feature_set.h"
@@ -11,8 +12,8 @@
 #include "platform/geometry/reference_questions.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/grid_geometry.h"
-#include "registration/base/sensor_parts.h"
 #include "xform/through.h"
+#include "xform/transform_chain.h"
 
 #include <memory>
 #include <tuple>
@@ -35,6 +36,22 @@ struct ImageFrame {
         int16_t version = 1;  // version of the list that follows
         a("Version", version, {.forms = inStream});
         return false;
+    }
+};
+
+// The model of an image's sensor, and the correction that an adjustment put in front of it. The correction moves image
+// coordinates before a rational model gets them.
+struct SensorParts {
+    Ref<IGeodataXform> model, adjustment;  // null when the image has none
+
+    SensorParts() = default;
+    explicit SensorParts(IGeodataXform* xform) {
+        const TransformChain chain = TransformChain::of(xform);
+        for (size_t i = chain.steps.size(); i-- > 0 && !model;) {
+            model = innerXform(chain.steps[i].get(), ISensorXform::iid);
+            if (i > 0 && model.query<IRPCXform>())
+                adjustment = TransformChain{{chain.steps.begin(), chain.steps.begin() + i}, {}}.whole();
+        }
     }
 };
 
@@ -294,7 +311,7 @@ HRESULT ImageFeaturePoints::Init(IUnknown* source) {
             check(putref_Extent(extent.get()));
             check(put_CellSize(cell.get()));
         }
-        sensor_ = SensorParts::of(xform.get());
+        sensor_ = SensorParts(xform.get());
         heights_ = sensor_.model;
         whole_ = xform;
     });

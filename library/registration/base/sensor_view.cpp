@@ -8,7 +8,6 @@
 #include "registration/base/compose_adjustment.h"
 #include "registration/base/ground_units.h"
 #include "xform/control_points.h"
-#include "xform/through.h"
 #include "xform/transform_chain.h"
 
 #include <Eigen/SVD>

@@ -17,6 +17,7 @@
 #include "platform/geometry/spatial_reference.h"
 #include "platform/raster_core/grid_geometry.h"
 #include "sensor/camera/prepared_camera.h"
+#include "xform/through.h"
 
 #include <optional>
 #include <span>
@@ -33,6 +34,16 @@ public:
     // show become NaN.
     void toMap(std::span<WKSPointZ> points) const;
     void toPixels(std::span<WKSPointZ> points) const;  // heights stay as they are
+    // The same for a single place.
+    WKSPointZ groundAt(Coord pixel, double height = noHeight) const {
+        WKSPointZ place{pixel.x, pixel.y, height};
+        toMap({&place, 1});
+        return place;
+    }
+    Coord pixelAt(WKSPointZ ground) const {
+        toPixels({&ground, 1});
+        return {ground.x, ground.y};
+    }
 
     // The view from before an adjustment corrected the image's map. The next adjustment starts with it.
     SensorView uncorrected() const;

@@ -16,13 +16,9 @@ constexpr double rise = 10;  // metres
 
 // The place that is `rise` higher on the ray to a place on the ground.
 Coord placeAbove(const SensorView& view, Coord place) {
-    WKSPointZ pixel{place.x, place.y, noHeight};
-    view.toPixels({&pixel, 1});
-    WKSPointZ ground{pixel.x, pixel.y, noHeight};
-    view.toMap({&ground, 1});
-    pixel.z = ground.z + rise / view.heightUnit();
-    view.toMap({&pixel, 1});
-    return {pixel.x, pixel.y};
+    const Coord pixel = view.pixelAt({place.x, place.y, noHeight});
+    const WKSPointZ above = view.groundAt(pixel, view.groundAt(pixel).z + rise / view.heightUnit());
+    return {above.x, above.y};
 }
 
 }  // namespace

@@ -64,9 +64,8 @@ std::vector<double> exportImageChips(const Job& job, IUnknown* catalog, IQueryFi
             const auto dataset = image.dataset();
             if (!dataset) continue;
             const SensorView view(dataset.get(), map);
-            std::array<WKSPointZ, 1> at{ground};
-            view.toPixels(at);
-            const double column = std::floor(at[0].x + 0.5), row = std::floor(at[0].y + 0.5);
+            const Coord at = view.pixelAt(ground);
+            const double column = std::floor(at.x + 0.5), row = std::floor(at.y + 0.5);
             if (!(column >= 0 && row >= 0 && column < view.columns() && row < view.rows())) continue;
             const auto half = size / 2;
             const CellWindow chip = CellWindow{static_cast<int64_t>(column) - half, static_cast<int64_t>(row) - half,
@@ -75,7 +74,7 @@ std::vector<double> exportImageChips(const Job& job, IUnknown* catalog, IQueryFi
             writeChip(folder + "/img_" + numberText(id) + "_" + numberText(image.id) + "_" + numberText(chip.row) +
                           "_" + numberText(chip.column) + ".jpg",
                       dataset, chip);
-            const Coord place = view.imageCoords({at[0].x, at[0].y});
+            const Coord place = view.imageCoords(at);
             records.insert(records.end(), {double(id), double(image.id), place.x, place.y});
         }
         status.FireSteps();

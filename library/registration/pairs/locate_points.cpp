@@ -53,11 +53,7 @@ Ref<ILongArray> recordOf(const LocatedPoint& point, size_t index) {
 // A place without a height gets that of the ground, as the image knows it.
 WKSPointZ onGround(const SensorView& view, const WKSPointZ& place) {
     if (isHeight(place.z)) return place;
-    std::array<WKSPointZ, 1> at{{{place.x, place.y, noHeight}}};
-    view.toPixels(at);
-    at[0].z = noHeight;
-    view.toMap(at);
-    return at[0];
+    return view.groundAt(view.pixelAt({place.x, place.y, noHeight}));
 }
 
 struct Anchor {
@@ -110,12 +106,10 @@ std::vector<LocatedPoint> locateIn(const Job& job, const std::vector<LocatingIma
 
 Ref<ITiePoint3> tiePointOf(const LocatedPoint& found, const SensorView& view, ISpatialReference* map) {
     const LocatedPoint::Candidate& best = found.candidates.at(0);
-    const Coord pixel = view.pixelOf({best.image.x, best.image.y});
-    std::array<WKSPointZ, 1> place{{{pixel.x, pixel.y, best.image.z}}};
-    view.toMap(place);
+    const WKSPointZ place = view.groundAt(view.pixelOf({best.image.x, best.image.y}), best.image.z);
     const auto point = create<ITiePoint3>(classes::TiePoint);
     check(point->put_ImageID(found.image));
-    check(point->putref_Location(newPoint({place[0].x, place[0].y}, place[0].z, map).get()));
+    check(point->putref_Location(newPoint({place.x, place.y}, place.z, map).get()));
     check(point->PutImageCoords(best.image.x, best.image.y));
     check(point->put_Score(std::min(0.99, best.score * 0.01)));
     return point;
@@ -228,12 +222,8 @@ Ref<IArray> locateAnchorPoint(const Job& job, const std::vector<Ref<IUnknown>>& 
     double height = noHeight;
     if (checkPoint) check(checkPoint->QueryCoords(&given.x, &given.y));
     if (given.x > -9990 && given.y > -9990 && !failed(checkPoint->get_Z(&height)) && isHeight(height)) {
-        std::array<WKSPointZ, 1> at{anchor.place};
-        images[0].view.toPixels(at);
-        at[0].z = height;
-        images[0].view.toMap(at);
-        anchor.place = at[0];
-        check(checkPoint->PutCoords(at[0].x, at[0].y));
+        anchor.place = images[0].view.groundAt(images[0].view.pixelAt(anchor.place), height);
+        check(checkPoint->PutCoords(anchor.place.x, anchor.place.y));
     }
     Pattern pattern;
     measureCells(images[0].view, anchor.place, pattern);
@@ -311,10 +301,8 @@ Coord measuredIn(IGCPSet* set, ITiePoint3* photo, const CatalogImage& image, con
     const Ref<ISpatialReference> map = newReference(view.map());
     check(place.query<IGeometry>()->putref_SpatialReference(space.get()));
     check(place.query<IGeometry>()->Project(map.get()));
-    std::array<WKSPointZ, 1> moved{{{0, 0, noHeight}}};
-    check(place->QueryCoords(&moved[0].x, &moved[0].y));
-    view.toPixels(moved);
-    return {moved[0].x, moved[0].y};
+    check(place->QueryCoords(&at.x, &at.y));
+    return view.pixelAt({at.x, at.y, noHeight});
 }
 
 // A copy of a measured point, with places on the map.
@@ -374,9 +362,7 @@ private:
                                            numberText(view.rows()) + " pixels. They count to the right and up.");
                 const Coord coords = view.imageCoords(pixel);
                 check(photo->PutImageCoords(coords.x, coords.y));
-                std::array<WKSPointZ, 1> at{{{pixel.x, pixel.y, ground.z}}};
-                view.toMap(at);
-                place = at[0];
+                place = view.groundAt(pixel, ground.z);
                 photos.push_back({image, std::move(view), pixel});
             }
         }
@@ -427,12 +413,10 @@ void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter,
             height = meetingOf(sightOf(first.view, first.pixel, 0),
                                sightOf(point.photos[1].view, point.photos[1].pixel, 0), map)
                          .z;
-        std::array<WKSPointZ, 1> anchor{{{first.pixel.x, first.pixel.y, height}}};
-        first.view.toMap(anchor);
+        const WKSPointZ anchor = first.view.groundAt(first.pixel, height);
 
         // Images from right above the point show it best.
-        const Coord there = toCatalog.apply(Coord{anchor[0].x, anchor[0].y}),
-                    unit = groundUnits(images.reference(), there);
+        const Coord there = toCatalog.apply(Coord{anchor.x, anchor.y}), unit = groundUnits(images.reference(), there);
         std::vector<std::pair<double, const CatalogImage*>> others;
         for (const CatalogImage& image : images) {
             if (std::ranges::find(point.photos, &image, &MeasuredPoint::Photo::image) != point.photos.end() ||
@@ -453,7 +437,7 @@ void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter,
                 ids.push_back(image->id);
             }
         if (ids.size() < 2 || ids[0] != first.image->id) continue;
-        const auto found = locatedIn(job, imagesOf(job, datasets, ids, map), anchor[0], limit > 0 ? limit : ids.size());
+        const auto found = locatedIn(job, imagesOf(job, datasets, ids, map), anchor, limit > 0 ? limit : ids.size());
         for (size_t k = 1; k < found.size(); ++k) point.add(found[k]);
     }
     if (table) check(sets->SaveToTable(table.get()));

@@ -4,7 +4,6 @@
 #include "matching/least_squares_match.h"
 #include "platform/com/error.h"
 #include "platform/core/median.h"
-#include "platform/raster_core/owned_plane.h"
 #include "registration/base/gray_band.h"
 #include "registration/base/ground_units.h"
 
@@ -45,10 +44,8 @@ GrayImage levelView(const LocatingImage& image, const GridGeometry& grid, double
     const double left = std::floor(inside.xMin), top = std::floor(inside.yMin);
     const double columns = std::ceil((inside.xMax - left) / factor), rows = std::ceil((inside.yMax - top) / factor);
     if (columns > 4096 || rows > 4096) return view;  // seen from the side, or upside down
-    const OwnedPlane read(static_cast<int32_t>(columns), static_cast<int32_t>(rows), PT_F32);
-    image.gray->read(1, {left, top, columns * factor, rows * factor}, read.plane(), Resampling::bilinear);
-    const auto source = read.plane().as<float>();
-    source.fillInvalid(GrayImage::hole);
+    const GrayImage source = readGray(*image.gray, 1, {left, top, columns * factor, rows * factor},
+                                      static_cast<int32_t>(columns), static_cast<int32_t>(rows));
 
     for (int32_t row = 0; row < grid.rows; ++row)
         for (int32_t column = 0; column < grid.columns; ++column) {
@@ -61,11 +58,11 @@ GrayImage levelView(const LocatingImage& image, const GridGeometry& grid, double
             };
             const double x = (between(&WKSPointZ::x) + 0.5 - left) / factor - 0.5,
                          y = (between(&WKSPointZ::y) + 0.5 - top) / factor - 0.5;
-            if (!(x >= 0 && y >= 0 && x < source.width - 1 && y < source.height - 1)) continue;
+            if (!(x >= 0 && y >= 0 && x < source.columns - 1 && y < source.rows - 1)) continue;
             const auto c0 = static_cast<int32_t>(x), r0 = static_cast<int32_t>(y);
             const auto dx = static_cast<float>(x - c0), dy = static_cast<float>(y - r0);
-            const float upper = source.at(c0, r0) + dx * (source.at(c0 + 1, r0) - source.at(c0, r0)),
-                        lower = source.at(c0, r0 + 1) + dx * (source.at(c0 + 1, r0 + 1) - source.at(c0, r0 + 1));
+            const float *above = source.row(r0) + c0, *below = above + source.columns;
+            const float upper = above[0] + dx * (above[1] - above[0]), lower = below[0] + dx * (below[1] - below[0]);
             view.row(row)[column] = upper + dy * (lower - upper);
         }
     return view;
@@ -86,10 +83,8 @@ LocatingImage::LocatingImage(int32_t id, IUnknown* dataset, const SpatialReferen
     : id(id), view(dataset, map), gray(grayBand(Variant(Ref(dataset)), {.extractBand = extractBand, .bytes = true})) {}
 
 void measureCells(const SensorView& view, const WKSPointZ& anchor, Pattern& pattern) {
-    std::array<WKSPointZ, 1> at{anchor};
-    view.toPixels(at);
-    std::array<WKSPointZ, 3> p{
-        {{at[0].x, at[0].y, anchor.z}, {at[0].x + 1, at[0].y, anchor.z}, {at[0].x, at[0].y + 1, anchor.z}}};
+    const Coord at = view.pixelAt(anchor);
+    std::array<WKSPointZ, 3> p{{{at.x, at.y, anchor.z}, {at.x + 1, at.y, anchor.z}, {at.x, at.y + 1, anchor.z}}};
     view.toMap(p);
     const Coord unit = groundUnits(view.map(), {anchor.x, anchor.y});
     const double size = std::sqrt(
@@ -127,9 +122,7 @@ WKSPointZ meetingOf(const Sight& a, const Sight& b, const SpatialReference& map)
 }
 
 LocatedPoint shownBy(const LocatingImage& image, const WKSPointZ& anchor) {
-    std::array<WKSPointZ, 1> at{anchor};
-    image.view.toPixels(at);
-    const Coord place = image.view.imageCoords({at[0].x, at[0].y});
+    const Coord place = image.view.imageCoords(image.view.pixelAt(anchor));
     return {image.id, {{100, {place.x, place.y, anchor.z}, anchor}}};
 }
 
@@ -141,14 +134,9 @@ LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pa
 
     // A point that is higher or lower than expected lies on the epipolar line: the first image's ray, as the other
     // image sees it.
-    std::array<WKSPointZ, 1> pixel{anchor};
-    from.view.toPixels(pixel);
-    const Sight sight = sightOf(from.view, {pixel[0].x, pixel[0].y}, anchor.z);
-    std::array<WKSPointZ, 1> lower{sight[1]};
-    in.view.toPixels(lower);
-    lower[0].z = anchor.z;
-    in.view.toMap(lower);
-    Coord along{(lower[0].x - anchor.x) / grid.cellWidth, (lower[0].y - anchor.y) / grid.cellHeight};
+    const Sight sight = sightOf(from.view, from.view.pixelAt(anchor), anchor.z);
+    const WKSPointZ lower = in.view.groundAt(in.view.pixelAt(sight[1]), anchor.z);
+    Coord along{(lower.x - anchor.x) / grid.cellWidth, (lower.y - anchor.y) / grid.cellHeight};
     const double length = std::hypot(along.x, along.y);
     along = length > 1e-6 && std::isfinite(length) ? Coord{along.x / length, along.y / length} : Coord{1, 0};
 
@@ -185,13 +173,11 @@ LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pa
     for (const Spot& spot : exact) {
         const Coord place{grid.left + (spot.column + 0.5) * grid.cellWidth,
                           grid.top - (spot.row + 0.5) * grid.cellHeight};
-        std::array<WKSPointZ, 1> at{{{place.x, place.y, anchor.z}}};
-        in.view.toPixels(at);
-        const Coord image = in.view.imageCoords({at[0].x, at[0].y});
+        const Coord pixel = in.view.pixelAt({place.x, place.y, anchor.z}), image = in.view.imageCoords(pixel);
         if (!std::isfinite(image.x + image.y)) continue;
         found.candidates.push_back({static_cast<int32_t>(100 * spot.correlation + 0.5),
                                     {image.x, image.y, anchor.z},
-                                    meetingOf(sight, sightOf(in.view, {at[0].x, at[0].y}, anchor.z), in.view.map())});
+                                    meetingOf(sight, sightOf(in.view, pixel, anchor.z), in.view.map())});
     }
     return found;
 }

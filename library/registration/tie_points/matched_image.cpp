@@ -15,7 +15,6 @@
 #include "platform/core/messages.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
-#include "platform/raster_core/owned_plane.h"
 #include "registration/base/gray_band.h"
 #include "registration/base/kept_marks.h"
 #include "registration/tie_points/harris_correlator.h"
@@ -117,16 +116,10 @@ FeatureSet extractFeatures(const PixelSource& gray, const Args& options, int32_t
         columns, rows,
         [&](const CellWindow& part) {
             if (own.columns == columns && own.rows == rows) return readGray(gray, 1, part);
-            const OwnedPlane read(in32Bits(part.columns), in32Bits(part.rows), PT_F32);
-            gray.read(1,
-                      {double(part.column) * across, double(part.row) * down, double(part.columns) * across,
-                       double(part.rows) * down},
-                      read.plane(), Resampling::bilinear);
-            const auto view = read.plane().as<float>();
-            view.fillInvalid(GrayImage::hole);
-            GrayImage image(view.width, view.height);
-            std::copy_n(view.pixels, view.size(), image.pixels.data());
-            return image;
+            return readGray(gray, 1,
+                            {double(part.column) * across, double(part.row) * down, double(part.columns) * across,
+                             double(part.rows) * down},
+                            in32Bits(part.columns), in32Bits(part.rows));
         },
         siftOptions(options));
 }
