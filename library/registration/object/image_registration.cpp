@@ -98,8 +98,7 @@ public:
     }
     HRESULT MatchFeaturePoints(IImageFeaturePoints* first, IImageFeaturePoints* second,
                                IImageMatchPoints** matches) override {
-        if (!matches) return E_POINTER;
-        return guarded([&] { return give(matches, matchFeaturePoints(job(), first, second)); });
+        return giveFound(matches, [&] { return matchFeaturePoints(job(), first, second); });
     }
     HRESULT ComputeAllFeaturePoints(IUnknown* catalog, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
                                     ITable* featurePoints, ITrackCancel* cancel) override {
@@ -159,13 +158,11 @@ public:
 
     // Registration of single images, and tie points at given places
     HRESULT RegisterImagePair(IRaster* first, IRaster* second, IImageMatchPoints** matches) override {
-        if (!matches) return E_POINTER;
-        return guarded([&] { return give(matches, registerImages(job(), first, {Ref<IUnknown>(second)})); });
+        return giveFound(matches, [&] { return registerImages(job(), first, {Ref<IUnknown>(second)}); });
     }
     HRESULT RegisterImageToImages(IRaster* first, IArray* others, IImageMatchPoints** matches) override {
-        if (!matches) return E_POINTER;
-        if (!others) return E_INVALIDARG;
-        return guarded([&] { return give(matches, registerImages(job(), first, objectsOf<IUnknown>(others))); });
+        if (matches && !others) return E_INVALIDARG;
+        return giveFound(matches, [&] { return registerImages(job(), first, objectsOf<IUnknown>(others)); });
     }
     HRESULT DetectHarrisCorners(IUnknown* raster, IPoint* location, IImageFeaturePoint** corner) override {
         if (!corner) return E_POINTER;
@@ -197,17 +194,14 @@ public:
         });
     }
     HRESULT LocateTiePoints(IArray* images, ILongArray* ids, IPoint* anchor, IArray** tiePoints) override {
-        if (!tiePoints) return E_POINTER;
-        return guarded([&] {
-            return give(tiePoints, locateTiePoints(job(), objectsOf<IUnknown>(images), valuesOf(ids), anchor));
-        });
+        return giveFound(tiePoints,
+                         [&] { return locateTiePoints(job(), objectsOf<IUnknown>(images), valuesOf(ids), anchor); });
     }
     HRESULT LocateAnchorPoint(IArray* images, ILongArray* ids, ILongArray* pattern, IPoint* anchor, IPoint* checkPoint,
                               IArray** records) override {
-        if (!records) return E_POINTER;
-        return guarded([&] {
-            return give(records, locateAnchorPoint(job(), objectsOf<IUnknown>(images), valuesOf(ids), valuesOf(pattern),
-                                                   anchor, checkPoint));
+        return giveFound(records, [&] {
+            return locateAnchorPoint(job(), objectsOf<IUnknown>(images), valuesOf(ids), valuesOf(pattern), anchor,
+                                     checkPoint);
         });
     }
     HRESULT LocateAllTiePoints(IUnknown* catalog, IQueryFilter* filter, IGCPSets* points,
@@ -216,33 +210,20 @@ public:
     }
     HRESULT AlignMultispectralCamera(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel,
                                      IArray** results) override {
-        if (!results) return E_POINTER;
-        return guarded([&] {
-            const auto found = alignCameraBands(job(cancel), catalog, filter);
-            return found ? give(results, found) : S_FALSE;
-        });
+        return giveFound(results, [&] { return alignCameraBands(job(cancel), catalog, filter); });
     }
     HRESULT ComputeAllImageSimilarity(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel,
                                       IPropertySet** similarity) override {
-        if (!similarity) return E_POINTER;
-        return guarded([&] {
-            const auto found = computeAllImageSimilarity(job(cancel), catalog, filter);
-            return found ? give(similarity, found) : S_FALSE;
-        });
+        return giveFound(similarity, [&] { return computeAllImageSimilarity(job(cancel), catalog, filter); });
     }
     HRESULT ComputeImageSimilarity(IName*, int32_t id, ITrackCancel* cancel, IPropertySet** similarity) override {
-        if (!similarity) return E_POINTER;
-        return guarded([&] {
-            const auto found = computeImageSimilarity(job(cancel), id);
-            return found ? give(similarity, found) : S_FALSE;
-        });
+        return giveFound(similarity, [&] { return computeImageSimilarity(job(cancel), id); });
     }
     HRESULT ExportImageChips(IUnknown* catalog, IQueryFilter* filter, IGCPSets* points, BSTR folder, int32_t size,
                              ITrackCancel* cancel, IDoubleArray** records) override {
         if (!points || !folder || !records || size < 1) return E_INVALIDARG;
-        return guarded([&] {
-            return give(records, newDoubleArray(
-                                     exportImageChips(job(cancel), catalog, filter, points, bstrToUtf8(folder), size)));
+        return giveFound(records, [&] {
+            return newDoubleArray(exportImageChips(job(cancel), catalog, filter, points, text(folder), size));
         });
     }
 
@@ -303,10 +284,9 @@ public:
     }
     HRESULT EstimateCellSize(IUnknown* source, IQueryFilter* filter, ITable* solutionPoints, BSTR options,
                              IPnt** size) override {
-        if (!size) return E_POINTER;
-        return guarded([&] {
-            const CellSize found = estimateCellSize(job(nullptr), source, filter, solutionPoints, bstrToUtf8(options));
-            *size = newPnt(found.width, found.height).detach();
+        return giveFound(size, [&] {
+            const CellSize found = estimateCellSize(job(), source, filter, solutionPoints, text(options));
+            return newPnt(found.width, found.height);
         });
     }
 
@@ -324,8 +304,8 @@ public:
         return guarded([&] {
             const auto engines = create<IBlockAdjustmentEngineManager>(classes::BlockAdjustmentEngineManager);
             solved_ = computeBlockAdjustment(
-                job(cancel), *engines, {catalog, filter, points, pointFilter, orientation, bstrToUtf8(type)},
-                AdjustmentOptions(bstrToUtf8(options)), {solution, solutionPoints, quality, messages});
+                job(cancel), *engines, {catalog, filter, points, pointFilter, orientation, text(type)},
+                AdjustmentOptions(text(options)), {solution, solutionPoints, quality, messages});
         });
     }
     HRESULT ApplyAdjustment(IUnknown* catalog, IQueryFilter* filter, int32_t mode, ITable* solution,
@@ -342,12 +322,12 @@ public:
     }
     HRESULT ApplyAdjustmentXform(IUnknown* dataset, IUnknown* xform, int32_t mode, IUnknown* elevation,
                                  double zOffset) override {
-        return guarded([&] { return applyAdjustmentXform(job(nullptr), dataset, xform, mode, elevation, zOffset); });
+        return guarded([&] { return applyAdjustmentXform(job(), dataset, xform, mode, elevation, zOffset); });
     }
     HRESULT LoadBlockAdjustmentSolution(BSTR path, BSTR type, BSTR options, ITable* solution, ITable* solutionPoints,
                                         ITable* quality, IPropertySet* messages, ITrackCancel* cancel) override {
         return guarded([&] {
-            loadSolution(bstrToUtf8(path), bstrToUtf8(type), AdjustmentOptions(bstrToUtf8(options)), solved_,
+            loadSolution(text(path), text(type), AdjustmentOptions(text(options)), solved_,
                          {solution, solutionPoints, quality, messages}, cancel);
         });
     }
@@ -366,23 +346,10 @@ public:
     HRESULT GenerateDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name, ISpatialReference* reference,
                         double cellSize, BSTR method, double coverage, double minimumArea, double minimumQuality,
                         double maximumDiffGSD, double maximumDiffOP, BSTR options, ITrackCancel* cancel) override {
-        return surfaceStage("GenerateDSM", cancel,
-                            {mosaic,
-                             filter,
-                             text(folder),
-                             text(name),
-                             reference,
-                             cellSize,
-                             optional(options),
-                             0,
-                             0,
-                             text(method),
-                             {},
-                             coverage,
-                             minimumArea,
-                             minimumQuality,
-                             maximumDiffGSD,
-                             maximumDiffOP});
+        return surfaceStage(
+            "GenerateDSM", cancel,
+            {mosaic, filter, text(folder), text(name), reference, cellSize, optional(options), 0, 0, text(method),
+             std::nullopt, coverage, minimumArea, minimumQuality, maximumDiffGSD, maximumDiffOP});
     }
     HRESULT FuseDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name, ISpatialReference* reference,
                     double cellSize, double width, double height, BSTR options, ITrackCancel* cancel) override {
@@ -409,12 +376,10 @@ public:
                                    double cellHeight, double minimumZ, double maximumZ, double maximumResidual,
                                    IEnvelope* extent, IUnknown* fill, VARIANT_BOOL terrain, BSTR interpolation,
                                    int32_t filter, IUnknown* mask, ITrackCancel* cancel, IDataset** result) override {
-        if (!result) return E_POINTER;
-        *result = nullptr;
-        return guarded([&] {
-            return give(result, interpolateSurface(job(cancel), {text(name), workspace, points, cellWidth, cellHeight,
-                                                                 minimumZ, maximumZ, maximumResidual, extent, fill,
-                                                                 terrain != 0, text(interpolation), filter, mask}));
+        return giveFound(result, [&] {
+            return interpolateSurface(
+                job(cancel), {text(name), workspace, points, cellWidth, cellHeight, minimumZ, maximumZ, maximumResidual,
+                              extent, fill, terrain != 0, text(interpolation), filter, mask});
         });
     }
     HRESULT ComputeZOffset(ITable* solutionPoints, double height, double* offset, double* residual) override {
@@ -430,23 +395,10 @@ public:
                          double cellSize, double width, double height, double coverage, double minimumArea,
                          double minimumQuality, double maximumDiffGSD, double maximumDiffOP, BSTR options,
                          ITrackCancel* cancel) override {
-        return surfaceStage("GenerateMesh", cancel,
-                            {mosaic,
-                             filter,
-                             text(folder),
-                             text(name),
-                             reference,
-                             cellSize,
-                             optional(options),
-                             width,
-                             height,
-                             "",
-                             {},
-                             coverage,
-                             minimumArea,
-                             minimumQuality,
-                             maximumDiffGSD,
-                             maximumDiffOP});
+        return surfaceStage(
+            "GenerateMesh", cancel,
+            {mosaic, filter, text(folder), text(name), reference, cellSize, optional(options), width, height, "",
+             std::nullopt, coverage, minimumArea, minimumQuality, maximumDiffGSD, maximumDiffOP});
     }
     HRESULT ComputeDepthMaps(IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* solutionPoints,
                              BSTR options, ITrackCancel* cancel) override {
@@ -467,21 +419,28 @@ public:
                                  VARIANT folder, VARIANT extension, VARIANT prefix, VARIANT zeroCalibration) override {
         return guarded([&] {
             const bool without = zeroCalibration.vt == VT_I2 && zeroCalibration.i2 == -1;
-            exportOrientations(job(cancel), source, filter, bstrToUtf8(path), naming(folder, extension, prefix),
-                               without);
+            exportOrientations(job(cancel), source, filter, text(path), naming(folder, extension, prefix), without);
         });
     }
     HRESULT OutputSensorModels(IUnknown* source, IQueryFilter* filter, BSTR path, ITrackCancel* cancel, VARIANT folder,
                                VARIANT extension, VARIANT prefix) override {
-        return guarded([&] {
-            exportSensorModels(job(cancel), source, filter, bstrToUtf8(path), naming(folder, extension, prefix));
-        });
+        return guarded(
+            [&] { exportSensorModels(job(cancel), source, filter, text(path), naming(folder, extension, prefix)); });
     }
 
 private:
     // An operation that its caller cancels ends with E_ABORT.
     template<class Body> HRESULT guarded(Body&& body) noexcept {
         return Object::guarded([&] { return cancellable(body); });
+    }
+    // Hands over the object that `work` returns. The result is S_FALSE when there is none.
+    template<class Result, class Work> HRESULT giveFound(Result** result, Work&& work) {
+        if (!result) return E_POINTER;
+        *result = nullptr;
+        return guarded([&] {
+            const auto found = work();
+            return found ? give(result, found) : S_FALSE;
+        });
     }
     Job job(ITrackCancel* cancel = nullptr) const { return {settings_, parameters_, cancel}; }
     static std::string text(BSTR value) { return bstrToUtf8(value); }
@@ -523,11 +482,7 @@ private:
     }
     HRESULT createTable(RegistrationTable kind, IUnknown* workspace, BSTR name, ISpatialReference* reference,
                         ITable** table) {
-        if (!table) return E_POINTER;
-        *table = nullptr;
-        return guarded([&] {
-            *table = createRegistrationTable(kind, workspace, name ? bstrToUtf8(name) : "", reference).detach();
-        });
+        return giveFound(table, [&] { return createRegistrationTable(kind, workspace, text(name), reference); });
     }
 
     JobSettings settings_;
