@@ -414,51 +414,18 @@ private:
         for (const auto& [id, count] : counts) known_.insert(id);
     }
 
-    void save() {
+    // Writes points into the table, with ids behind those that are there. `work` passes on each row, with the reference of
+    // its place.
+    template<class Work> void write(Work&& work) {
         PointTable table(table_.get(), {"ImageID", "PointID", "Type", "Status"});
         CommonMap map(mapOfTable());
         const int32_t base = firstID();
         int32_t next = next_;
-        const std::map<int32_t, int32_t> counts = rays();
         RasterStatusHelper status;
         TableChange all(table);
-        for (const Entry& entry : state.entries) {
+        work([&](PointRow row, const SpatialReference& from) {
             if (status.IsCancelled()) fail(E_ABORT, "The operation was cancelled.");
-            PointRow row = rowOf(entry);
-            if (excluded_.contains(row.point)) continue;
-            if (chosen_ && known_.contains(row.point) && !chosen_->contains(row.point)) {
-                if (!useSurfacePoint_) continue;
-                row.status = 2;
-            }
-            Ref<IPoint> location;
-            check(entry.point->get_Location(location.out()));
-            if (location) {
-                Ref<ISpatialReference> own;
-                check(location->get_SpatialReference(own.out()));
-                map.take(row, systemOf(own.get()));
-            }
-            row.rays = std::min(counts.at(row.point), 255);
-            row.point = in32Bits(int64_t{row.point} + base, "point id");
-            next = std::max(next, in32Bits(int64_t{row.point} + 1, "point id"));
-            table.insert(row);
-        }
-        all.commit();
-        next_ = next;
-    }
-
-    void saveTracks() {
-        const Trace trace(100, "TiePointCollection.Finish",
-                          [&] { return "Save " + std::to_string(tracks_.size()) + " tie points."; });
-        PointTable table(table_.get(), {"ImageID", "PointID", "Type", "Status"});
-        const int32_t base = firstID();
-        int32_t next = next_;
-        RasterStatusHelper status;
-        TableChange all(table);
-        CommonMap map(mapOfTable());
-        tracks_.forEach([&](const PointRow& seen) {
-            if (status.IsCancelled()) fail(E_ABORT, "The operation was cancelled.");
-            PointRow row = seen;
-            map.take(row, matchesMap_->map);
+            map.take(row, from);
             row.rays = std::min(row.rays, 255);
             row.point = in32Bits(int64_t{row.point} + base, "point id");
             next = std::max(next, in32Bits(int64_t{row.point} + 1, "point id"));
@@ -466,6 +433,32 @@ private:
         });
         all.commit();
         next_ = next;
+    }
+
+    void save() {
+        const std::map<int32_t, int32_t> counts = rays();
+        write([&](auto&& add) {
+            for (const Entry& entry : state.entries) {
+                PointRow row = rowOf(entry);
+                if (excluded_.contains(row.point)) continue;
+                if (chosen_ && known_.contains(row.point) && !chosen_->contains(row.point)) {
+                    if (!useSurfacePoint_) continue;
+                    row.status = 2;
+                }
+                Ref<IPoint> location;
+                Ref<ISpatialReference> own;
+                check(entry.point->get_Location(location.out()));
+                if (location) check(location->get_SpatialReference(own.out()));
+                row.rays = counts.at(row.point);
+                add(std::move(row), systemOf(own.get()));
+            }
+        });
+    }
+
+    void saveTracks() {
+        const Trace trace(100, "TiePointCollection.Finish",
+                          [&] { return "Save " + std::to_string(tracks_.size()) + " tie points."; });
+        write([&](auto&& add) { tracks_.forEach([&](const PointRow& row) { add(row, matchesMap_->map); }); });
     }
 
     void load(const Ref<IQueryFilter>& filter, const std::string& heightField, const std::string& tagField,
