@@ -25,79 +25,92 @@ bool areSet(std::initializer_list<double> values) {
            std::ranges::any_of(values, [](double value) { return value != 0; });
 }
 
-template<class From, class To, class T, class Wanted>
-void copyValue(IFrameXform5& from, IFrameXform5& to, HRESULT (From::*getter)(T*), HRESULT (To::*setter)(T),
-               Wanted&& wanted) {
-    T value{};
-    check((from.*getter)(&value));
-    if (wanted(value)) check((to.*setter)(value));
-}
+// Copies what an adjustment has found into a camera, and leaves its other values alone.
+struct FoundValues {
+    IFrameXform5 &found, &camera;
 
-// A copy of the image's own camera, with the values that were adjusted.
-Ref<IGeodataXform> mergedCamera(IGeodataXform* own, IFrameXform5& found) {
-    const auto camera = copyOf(innerXform<IFrameXform5>(own));
-    const auto take = [&](auto getter, auto setter, auto&& wanted) {
-        copyValue(found, *camera, getter, setter, wanted);
-    };
-    const auto always = [](auto) { return true; };
-    const auto positive = [](double value) { return value > 0; };
+    template<class From, class To, class T, class Wanted>
+    void take(HRESULT (From::*getter)(T*), HRESULT (To::*setter)(T), Wanted&& wanted) const {
+        T value{};
+        check((found.*getter)(&value));
+        if (wanted(value)) check((camera.*setter)(value));
+    }
+    static constexpr auto always = [](auto) { return true; };
+    static constexpr auto positive = [](double value) { return value > 0; };
 
-    Ref<IPoint> position, principal;
-    check(found.get_SensorPosition(position.out()));
-    if (position) {
-        double x = 0, y = 0, z = 0;
-        check(position->QueryCoords(&x, &y));
-        check(position->get_Z(&z));
-        if (areSet({x, y, z})) {  // along with its reference
+    void takePose() const {
+        Ref<IPoint> position;
+        WKSPointZ place{};
+        check(found.get_SensorPosition(position.out()));
+        if (position) {
+            check(position->QueryCoords(&place.x, &place.y));
+            check(position->get_Z(&place.z));
+        }
+        if (areSet({place.x, place.y, place.z})) {  // along with its reference
             Ref<IGeodataXform> frame;
             Ref<ISpatialReference> reference;
             check(found.get_LSR(frame.out()));
             check(found.get_SpatialReference(reference.out()));
-            check(camera->putref_SensorPosition(position.get()));
-            check(camera->putref_LSR(frame.get()));
-            if (reference) check(camera->putref_SpatialReference(reference.get()));
+            check(camera.putref_SensorPosition(position.get()));
+            check(camera.putref_LSR(frame.get()));
+            if (reference) check(camera.putref_SpatialReference(reference.get()));
         }
+        double omega = 0, phi = 0, kappa = 0;
+        VARIANT_BOOL clockwise = VARIANT_TRUE;
+        check(found.QueryOrientationAngles(&omega, &phi, &kappa, &clockwise));
+        if (areSet({omega, phi, kappa})) check(camera.PutOrientationAngles(omega, phi, kappa, clockwise));
     }
-    double omega = 0, phi = 0, kappa = 0;
-    VARIANT_BOOL clockwise = VARIANT_TRUE;
-    check(found.QueryOrientationAngles(&omega, &phi, &kappa, &clockwise));
-    if (areSet({omega, phi, kappa})) check(camera->PutOrientationAngles(omega, phi, kappa, clockwise));
 
-    VARIANT_BOOL isBent = 0, rolls = 0;
-    Variant lens, rates;
-    check(found.get_Konrady(&isBent));
-    check(found.get_KonradyParameters(lens.out()));
-    const std::vector<double> terms = lens.list<double>();
-    if (isBent && std::ranges::any_of(terms, [](double term) { return term != 0; })) {
-        check(camera->put_KonradyParameters(lens));
-        check(camera->put_KonradyType(KonradyEven));
-        check(camera->put_Konrady(isBent));
-        take(&IFrameXform5::get_DistortionDirection, &IFrameXform5::put_DistortionDirection, always);
+    void takeLens() const {
+        VARIANT_BOOL isBent = 0;
+        Variant terms;
+        check(found.get_Konrady(&isBent));
+        check(found.get_KonradyParameters(terms.out()));
+        if (isBent && std::ranges::any_of(terms.list<double>(), [](double term) { return term != 0; })) {
+            check(camera.put_KonradyParameters(terms));
+            check(camera.put_KonradyType(KonradyEven));
+            check(camera.put_Konrady(isBent));
+            take(&IFrameXform5::get_DistortionDirection, &IFrameXform5::put_DistortionDirection, always);
+        }
+        Ref<IPoint> principal;
+        Coord place{NAN, NAN};
+        check(found.get_PrincipalPoint(principal.out()));
+        if (principal) check(principal->QueryCoords(&place.x, &place.y));
+        if (std::isfinite(place.x + place.y)) check(camera.putref_PrincipalPoint(principal.get()));
+        take(&IFrameXform5::get_FocalLength, &IFrameXform5::put_FocalLength, positive);
     }
-    check(found.get_PrincipalPoint(principal.out()));
-    if (principal) {
-        double x = 0, y = 0;
-        check(principal->QueryCoords(&x, &y));
-        if (std::isfinite(x + y)) check(camera->putref_PrincipalPoint(principal.get()));
+
+    void takeAccuracy() const {
+        double x = 0, y = 0, z = 0;
+        check(found.QueryPosterioriAccuracyXYZ(&x, &y, &z));
+        if (x > 0 || y > 0 || z > 0) check(camera.PutPosterioriAccuracyXYZ(x, y, z));
+        take(&IFrameXform5::get_PosterioriAccuracyofOmega, &IFrameXform5::put_PosterioriAccuracyofOmega, positive);
+        take(&IFrameXform5::get_PosterioriAccuracyofPhi, &IFrameXform5::put_PosterioriAccuracyofPhi, positive);
+        take(&IFrameXform5::get_PosterioriAccuracyofKappa, &IFrameXform5::put_PosterioriAccuracyofKappa, positive);
     }
-    take(&IFrameXform5::get_FocalLength, &IFrameXform5::put_FocalLength, positive);
 
-    double sx = 0, sy = 0, sz = 0;
-    check(found.QueryPosterioriAccuracyXYZ(&sx, &sy, &sz));
-    if (sx > 0 || sy > 0 || sz > 0) check(camera->PutPosterioriAccuracyXYZ(sx, sy, sz));
-    take(&IFrameXform5::get_PosterioriAccuracyofOmega, &IFrameXform5::put_PosterioriAccuracyofOmega, positive);
-    take(&IFrameXform5::get_PosterioriAccuracyofPhi, &IFrameXform5::put_PosterioriAccuracyofPhi, positive);
-    take(&IFrameXform5::get_PosterioriAccuracyofKappa, &IFrameXform5::put_PosterioriAccuracyofKappa, positive);
-
-    take(&IFrameXform5::get_RollingShutter, &IFrameXform5::put_RollingShutter, always);
-    check(found.get_RollingShutter(&rolls));
-    if (rolls) {
+    void takeShutter() const {
+        VARIANT_BOOL isRolling = 0;
+        take(&IFrameXform5::get_RollingShutter, &IFrameXform5::put_RollingShutter, always);
+        check(found.get_RollingShutter(&isRolling));
+        if (!isRolling) return;
+        Variant rates;
         take(&IFrameXform5::get_ImageHeight, &IFrameXform5::put_ImageHeight, always);
         take(&IFrameXform5::get_ImageWidth, &IFrameXform5::put_ImageWidth, always);
         check(found.get_RollingShutterCorrection(rates.out()));
-        check(camera->put_RollingShutterCorrection(rates));
+        check(camera.put_RollingShutterCorrection(rates));
     }
-    take(&IFrameXform5::get_AverageZ, &IFrameXform5::put_AverageZ, isHeight);
+};
+
+// A copy of the image's own camera, with the values that were adjusted.
+Ref<IGeodataXform> mergedCamera(IGeodataXform* own, IFrameXform5& found) {
+    const auto camera = copyOf(innerXform<IFrameXform5>(own));
+    const FoundValues values{found, *camera};
+    values.takePose();
+    values.takeLens();
+    values.takeAccuracy();
+    values.takeShutter();
+    values.take(&IFrameXform5::get_AverageZ, &IFrameXform5::put_AverageZ, isHeight);
     return camera;
 }
 

@@ -70,6 +70,52 @@ std::vector<Line> linesOf(const Stations& stations) {
     return lines;
 }
 
+// What is known of the photos of frame cameras, as the number of those that lack it.
+struct Knowledge {
+    size_t frames = 0, lost = 0, unturned = 0, flat = 0, tilted = 0, oblique = 0;
+    Stations stations;  // photos with a place
+
+    explicit Knowledge(const std::vector<PlannedImage>& images) {
+        for (const PlannedImage& image : images) {
+            if (!image.isFrame) continue;
+            ++frames;
+            lost += !image.centre;
+            unturned += !image.knowsRotation;
+            flat += image.centre && !image.knowsHeight;
+            tilted += image.tilt > 29.999;
+            oblique += image.tilt > 59.999;
+            if (image.centre) stations.push_back(&image);
+        }
+    }
+};
+
+void traceChoice(const std::string& text) {
+    if (traces(100)) writeTrace("TiePointCommands.LoadCatalog", text);
+}
+bool detected(const char* pattern, bool isThere) {
+    if (isThere) traceChoice(std::string("Detected ") + pattern + ".");
+    return isThere;
+}
+
+// Changes the methods by which pairs are chosen, and tells so.
+struct MethodChoice {
+    PairMethods& methods;
+
+    void disable(uint32_t those) const {
+        methods.chosen &= ~those;
+        traceChoice(those & PairMethods::distance ? "Disabled footprint coverage and image distance for pair selection."
+                                                  : "Disabled footprint coverage for pair selection.");
+    }
+    void compareAll() const {
+        methods.enable(PairMethods::similarity);
+        traceChoice("Enabled image similarity for pair selection.");
+    }
+    void reach(int32_t least, int32_t factor = 1) const {
+        methods.radius = factor * std::max(methods.radius, least);
+        traceChoice("Set search radius to " + std::to_string(methods.radius) + ".");
+    }
+};
+
 }  // namespace
 
 void sortByFlight(std::vector<PlannedImage>& images) {
@@ -120,78 +166,46 @@ bool isUnstructuredFlight(const Stations& stations) {
 }
 
 void classifyFlight(const std::vector<PlannedImage>& images, bool isScanned, PairMethods& methods) {
-    size_t frames = 0, lost = 0, unturned = 0, flat = 0, tilted = 0, oblique = 0;
-    Stations stations;
-    for (const PlannedImage& image : images) {
-        if (!image.isFrame) continue;
-        ++frames;
-        lost += !image.centre;
-        unturned += !image.knowsRotation;
-        flat += image.centre && !image.knowsHeight;
-        tilted += image.tilt > 29.999;
-        oblique += image.tilt > 59.999;
-        if (image.centre) stations.push_back(&image);
-    }
-    if (frames == 0) return;
-    const auto traceChoice = [](const std::string& text) {
-        if (traces(100)) writeTrace("TiePointCommands.LoadCatalog", text);
+    const Knowledge known(images);
+    if (known.frames == 0) return;
+    const auto many = [&](size_t count, double share) { return isMany(count, known.frames, share); };
+    const auto of = [&](size_t count) {
+        return " (" + std::to_string(count) + "/" + std::to_string(known.frames) + ").";
     };
-    const auto of = [&](size_t count) { return " (" + std::to_string(count) + "/" + std::to_string(frames) + ")."; };
-    const auto many = [&](size_t count, double share) { return isMany(count, frames, share); };
-    const auto disable = [&](uint32_t those) {
-        methods.chosen &= ~those;
-        traceChoice(those & PairMethods::distance ? "Disabled footprint coverage and image distance for pair selection."
-                                                  : "Disabled footprint coverage for pair selection.");
-    };
-    const auto compareAll = [&] {
-        methods.enable(PairMethods::similarity);
-        traceChoice("Enabled image similarity for pair selection.");
-    };
-    const auto reach = [&](int32_t least, int32_t factor = 1) {
-        methods.radius = factor * std::max(methods.radius, least);
-        traceChoice("Set search radius to " + std::to_string(methods.radius) + ".");
-    };
-    const auto isRig = [&] {
-        const bool is = !isScanned && isMultiHeadCamera(stations);
-        if (is) traceChoice("Detected multi-head camera.");
-        return is;
-    };
+    const MethodChoice choice{methods};
+    const auto isRig = [&] { return !isScanned && detected("multi-head camera", isMultiHeadCamera(known.stations)); };
     const auto isWild = [&] {
-        const bool is = !isScanned && isUnstructuredFlight(stations);
-        if (is) traceChoice("Detected unstructured flight pattern.");
-        return is;
+        return !isScanned && detected("unstructured flight pattern", isUnstructuredFlight(known.stations));
     };
 
-    if (many(lost, 0.6)) {
-        traceChoice("Unknown position information for most images" + of(lost));
-        disable(PairMethods::coverage | PairMethods::distance);
-        compareAll();
-        reach(6);
-    } else if (many(unturned, 0.6)) {
-        traceChoice("Unknown rotation information for most images" + of(unturned));
-        disable(PairMethods::coverage);
-        if (isRig()) {
-            compareAll();
-            reach(6, 5);
-        } else if (isWild()) {
-            compareAll();
-            reach(6);
+    if (many(known.lost, 0.6)) {
+        traceChoice("Unknown position information for most images" + of(known.lost));
+        choice.disable(PairMethods::coverage | PairMethods::distance);
+        choice.compareAll();
+        choice.reach(6);
+    } else if (many(known.unturned, 0.6)) {
+        traceChoice("Unknown rotation information for most images" + of(known.unturned));
+        choice.disable(PairMethods::coverage);
+        const bool rig = isRig();
+        if (rig || isWild()) {
+            choice.compareAll();
+            choice.reach(6, rig ? 5 : 1);
         }
-    } else if (many(oblique, 0.01)) {
-        traceChoice("Part of images are oblique which are greater than 60 degree" + of(oblique));
+    } else if (many(known.oblique, 0.01)) {
+        traceChoice("Part of images are oblique which are greater than 60 degree" + of(known.oblique));
         const bool wild = isWild();
-        disable(PairMethods::coverage);
-        compareAll();
-        reach(wild ? 12 : 6);
-    } else if (many(tilted, 0.01)) {
-        traceChoice("Part of images are oblique which are greater than 30 degree" + of(tilted));
+        choice.disable(PairMethods::coverage);
+        choice.compareAll();
+        choice.reach(wild ? 12 : 6);
+    } else if (many(known.tilted, 0.01)) {
+        traceChoice("Part of images are oblique which are greater than 30 degree" + of(known.tilted));
         const bool rig = isRig(), wild = !rig && isWild();
-        if (many(flat, 0.6)) {
-            traceChoice("Unknown flight height for most images" + of(flat));
-            disable(PairMethods::coverage);
-            if (rig || wild) compareAll();
+        if (many(known.flat, 0.6)) {
+            traceChoice("Unknown flight height for most images" + of(known.flat));
+            choice.disable(PairMethods::coverage);
+            if (rig || wild) choice.compareAll();
         }
-        reach(6, rig ? 5 : 1);
+        choice.reach(6, rig ? 5 : 1);
     }
 }
 
