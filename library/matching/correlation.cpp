@@ -180,16 +180,6 @@ std::vector<Spot> searchWithin(const GrayImage& pattern, const GrayImage& image,
     return found;
 }
 
-std::vector<Spot> searchAll(const GrayImage& pattern, const GrayImage& image) {
-    std::vector<Spot> found;
-    const GrayImage scores = correlations(pattern, image);
-    for (int32_t y = 0; y < scores.rows; ++y)
-        for (int32_t x = 0; x < scores.columns; ++x)
-            if (const float score = scores.row(y)[x]; score > possible)
-                found.push_back({static_cast<double>(x + half), static_cast<double>(y + half), score});
-    return found;
-}
-
 // Searches from coarse to fine, from the smallest overviews of both images to the images themselves. `line` is null
 // when the whole image is searched.
 std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const SearchArea* line, size_t most) {
@@ -209,16 +199,14 @@ std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const Se
         steps.push_back({Downsample2x(steps.back().image), middleOf(smaller, column, row), column, row});
     }
 
-    std::vector<Spot> found;
+    const GrayImage& smallest = steps.back().image;
+    const auto diagonal = static_cast<int32_t>(std::hypot(smallest.columns, smallest.rows));
+    SearchArea area{{smallest.columns / 2.0, smallest.rows / 2.0}, {1, 0}, diagonal, diagonal};
     if (line) {
-        SearchArea area = *line;
+        area = {line->middle, line->direction, diagonal / 2, 5 - shrunk};
         for (int i = 0; i < shrunk; ++i) area.middle = {(area.middle.x - 1) / 2, (area.middle.y - 1) / 2};
-        const GrayImage& first = steps.back().image;
-        area.along = static_cast<int32_t>(std::hypot(first.columns, first.rows) / 2);
-        area.across = 5 - shrunk;
-        found = searchWithin(steps.back().pattern, first, area);
-    } else found = searchAll(steps.back().pattern, steps.back().image);
-    found = peaksOf(std::move(found), most);
+    }
+    std::vector<Spot> found = peaksOf(searchWithin(steps.back().pattern, smallest, area), most);
 
     const double least = plain * spreadOf(steps.back().pattern);
     for (; steps.size() > 1; steps.pop_back()) {
@@ -231,7 +219,7 @@ std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const Se
                 refined.push_back({there.x, there.y, spot.correlation});
                 continue;
             }
-            const SearchArea around{there, line ? line->direction : Coord{1, 0}, half, half};
+            const SearchArea around{there, area.direction, half, half};
             const auto nearest = peaksOf(searchWithin(finer.pattern, finer.image, around), 1);
             refined.insert(refined.end(), nearest.begin(), nearest.end());
         }
