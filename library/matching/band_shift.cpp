@@ -49,7 +49,7 @@ std::optional<BandShift> findBandShift(const GrayImage& reference, const GrayIma
             for (int32_t column = 0; column < pointsAcross; ++column) {
                 const int32_t x = here.columns * (2 * column + 1) / (2 * pointsAcross),
                               y = here.rows * (2 * row + 1) / (2 * pointsAcross);
-                const Coord at = found.way({double(x), double(y)});
+                const Coord at = found.transform({double(x), double(y)});
                 const int64_t left = std::llround(at.x) - half - radius, top = std::llround(at.y) - half - radius;
                 const int32_t side = 2 * (half + radius) + 1;
                 const Spot spot = findPattern(here.part({x - half, y - half, 2 * half + 1, 2 * half + 1}),
@@ -59,7 +59,7 @@ std::optional<BandShift> findBandShift(const GrayImage& reference, const GrayIma
                 double score = spot.correlation;
                 if (i == 0) {
                     const auto exact = LeastSquaresMatch(here, {double(x), double(y)}, there, place,
-                                                         {.half = half, .shape = found.way});
+                                                         {.half = half, .shape = found.transform});
                     if (!exact || exact->correlation < 0.3) continue;
                     place = {exact->column, exact->row};
                     score = exact->correlation;
@@ -77,12 +77,12 @@ std::optional<BandShift> findBandShift(const GrayImage& reference, const GrayIma
                 to.push_back(pairs[k].to);
                 kept.push_back(scores[k]);
             }
-        found.way = fitAffine(from, to);
+        found.transform = fitAffine(from, to);
         found.correlation = upperMedian(kept);
         if (i > 0) {  // pixel x of this level lies at 2x + 1 in the next finer one
-            Affine& way = found.way;
-            way.c = 2 * way.c + 1 - way.a - way.b;
-            way.f = 2 * way.f + 1 - way.d - way.e;
+            Affine& transform = found.transform;
+            transform.c = 2 * transform.c + 1 - transform.a - transform.b;
+            transform.f = 2 * transform.f + 1 - transform.d - transform.e;
         }
     }
     return found;

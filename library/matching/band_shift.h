@@ -10,7 +10,7 @@
 namespace vexa {
 
 struct BandShift {
-    Affine way;  // from pixels of the first band to those of the second
+    Affine transform;  // from pixels of the first band to those of the second
     double correlation = 0;
 };
 // Finds shifts of up to a twentieth of the image, and small rotations. No result when the bands have too little in

@@ -25,12 +25,12 @@ GrayImage squareAround(const GrayImage& image, Coord place) {
 
 // Resamples the second image to the geometry of the first: the square around a place, with `reach` more pixels on all
 // sides.
-GrayImage shownAround(const GrayImage& image, const Affine& way, Coord place, int32_t reach) {
+GrayImage shownAround(const GrayImage& image, const Affine& transform, Coord place, int32_t reach) {
     const int32_t side = 2 * (half + reach) + 1;
     GrayImage shown(side, side);
     for (int32_t y = 0; y < side; ++y)
         for (int32_t x = 0; x < side; ++x) {
-            const Coord at = way({place.x + x - half - reach, place.y + y - half - reach});
+            const Coord at = transform({place.x + x - half - reach, place.y + y - half - reach});
             const double left = std::floor(at.x), top = std::floor(at.y);
             if (!(left >= 0 && top >= 0 && left < image.columns - 1 && top < image.rows - 1)) continue;
             const auto dx = static_cast<float>(at.x - left), dy = static_cast<float>(at.y - top);
@@ -70,8 +70,8 @@ std::vector<bool> FindDominantRotation(std::span<const double> angles) {
 
 std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> known, std::span<const Feature> corners,
                                         const GrayImage& from, const GrayImage& to, const ExpansionOptions& options) {
-    const std::optional<Affine> way = affineOfMatches(known);
-    if (!way) return {known.begin(), known.end()};
+    const std::optional<Affine> transform = affineOfMatches(known);
+    if (!transform) return {known.begin(), known.end()};
     std::vector<Open> open;
     for (const Feature& corner : corners) open.push_back({{corner.column, corner.row}});
     const auto learn = [&](const PlacePair& match) {
@@ -88,7 +88,7 @@ std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> known, std
         const auto next = std::ranges::min_element(open, {}, &Open::distance);
         const Open here = std::exchange(*next, open.back());
         open.pop_back();
-        Affine local = *way;
+        Affine local = *transform;
         const Coord told = local(here.nearest.from);
         local.c += here.nearest.to.x - told.x;
         local.f += here.nearest.to.y - told.y;

@@ -84,11 +84,11 @@ std::optional<Spot> settle(const Piece& piece, const GrayImage& to, Coord start,
     const double half = options.half;
     // Pixel (u, v) of the piece lies at (w0 + w1 u + w2 v, w3 + w4 u + w5 v) in the other image, where a value p
     // becomes w6 + w7 p.
-    Eigen::Matrix<double, 8, 1> way;
+    Eigen::Matrix<double, 8, 1> w;
     const Affine& shape = options.shape;
-    way << start.x, half * shape.a, half * shape.b, start.y, half * shape.d, half * shape.e, 0, 1;
+    w << start.x, half * shape.a, half * shape.b, start.y, half * shape.d, half * shape.e, 0, 1;
     const auto sampled = [&](const Piece::Pixel& pixel) {
-        return sampleAt(to, way(0) + way(1) * pixel.x + way(2) * pixel.y, way(3) + way(4) * pixel.x + way(5) * pixel.y);
+        return sampleAt(to, w(0) + w(1) * pixel.x + w(2) * pixel.y, w(3) + w(4) * pixel.x + w(5) * pixel.y);
     };
     for (int round = 0; round < rounds; ++round) {
         Eigen::Matrix<double, 8, 8> matrix = Eigen::Matrix<double, 8, 8>::Zero();
@@ -100,7 +100,7 @@ std::optional<Spot> settle(const Piece& piece, const GrayImage& to, Coord start,
             const double dx = there.dx / piece.spread, dy = there.dy / piece.spread;
             row << dx, dx * pixel.x, dx * pixel.y, dy, dy * pixel.x, dy * pixel.y, -1, -pixel.value;
             matrix.selfadjointView<Eigen::Lower>().rankUpdate(row);
-            values += row * (way(6) + way(7) * pixel.value - (there.value - piece.mean) / piece.spread);
+            values += row * (w(6) + w(7) * pixel.value - (there.value - piece.mean) / piece.spread);
             ++seen;
         }
         if (seen * 2 < piece.image.pixels.size()) return std::nullopt;
@@ -110,14 +110,14 @@ std::optional<Spot> settle(const Piece& piece, const GrayImage& to, Coord start,
         } catch (const Failure&) {
             return std::nullopt;  // for example a straight edge, along which the piece may lie anywhere
         }
-        way += step;
-        if (!(std::hypot(way(0) - start.x, way(3) - start.y) <= options.farthest)) return std::nullopt;
+        w += step;
+        if (!(std::hypot(w(0) - start.x, w(3) - start.y) <= options.farthest)) return std::nullopt;
         if (std::hypot(step(0), step(3)) >= options.tolerance) continue;
 
         GrayImage shown(piece.image.columns, piece.image.rows);
         for (const Piece::Pixel& pixel : piece.pixels)
             shown.pixels[pixel.index] = static_cast<float>(sampled(pixel).value);
-        return Spot{way(0), way(3), correlation(piece.image, shown)};
+        return Spot{w(0), w(3), correlation(piece.image, shown)};
     }
     return std::nullopt;
 }

@@ -47,21 +47,21 @@ std::vector<bool> outliersOf(std::vector<Record> records, double factor) {
     std::vector<Row> rows;
     std::vector<size_t> left;
     Eigen::Matrix<double, 8, 8> matrix = Eigen::Matrix<double, 8, 8>::Zero();
-    Row values = Row::Zero(), way = Row::Zero();
+    Row values = Row::Zero(), coefficients = Row::Zero();
     for (const Record& record : records) {
         left.push_back(rows.size());
         rows.push_back(rowOf(record));
         matrix += rows.back() * rows.back().transpose();
         values += rows.back() * record[3];
     }
-    const auto missOf = [&](size_t i) { return std::abs(records[i][3] - rows[i].dot(way)); };
+    const auto missOf = [&](size_t i) { return std::abs(records[i][3] - rows[i].dot(coefficients)); };
     const size_t half = records.size() - records.size() / 2, most = 1 + records.size() / 1000;
     std::vector<double> misses(records.size());
     while (left.size() > half) {
         // Over flat ground many solutions fit equally well. The solver takes the one with the smallest norm.
         Eigen::CompleteOrthogonalDecomposition<Eigen::Matrix<double, 8, 8>> solver;
         solver.setThreshold(1e-10);
-        way = solver.compute(matrix).solve(values);
+        coefficients = solver.compute(matrix).solve(values);
         for (const size_t i : left) misses[i] = missOf(i);
         const auto gone = left.end() - static_cast<ptrdiff_t>(std::min(most, left.size() - half));
         std::nth_element(left.begin(), gone, left.end(), [&](size_t a, size_t b) { return misses[a] < misses[b]; });

@@ -30,7 +30,7 @@ std::vector<PlacePair> placesOf(std::span<const FeatureMatch> matches) {
 }
 
 double PerspectiveModel::distance(const PlacePair& pair) const {
-    const Coord at = way(pair.from);
+    const Coord at = transform(pair.from);
     const double away = std::hypot(at.x - pair.to.x, at.y - pair.to.y);
     return std::isnan(away) ? std::numeric_limits<double>::infinity() : away;
 }

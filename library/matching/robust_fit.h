@@ -128,7 +128,7 @@ struct PerspectiveModel {
     using Observation = PlacePair;
     static constexpr size_t needed = 4;
 
-    Projective way;
+    Projective transform;
     double distance(const PlacePair& pair) const;  // infinite beyond the horizon
     static std::optional<PerspectiveModel> fitted(std::span<const PlacePair> pairs);
 };

@@ -179,14 +179,14 @@ Ref<IGeodataXform> composeAdjustment(IGeodataXform* own, IGeodataXform* adjustme
     return chain.whole();
 }
 
-Ref<IGeodataXform> withoutAlignment(const Ref<IGeodataXform>& way, double ground) {
-    TransformChain chain = TransformChain::of(way.get());
+Ref<IGeodataXform> withoutAlignment(const Ref<IGeodataXform>& transform, double ground) {
+    TransformChain chain = TransformChain::of(transform.get());
     Ref<IPointCollection> from, to;
     if (controlPointStep(chain) < 0 || isCorrection(chain.steps.back().get()) ||
         controlPointsOf(chain.steps.back().get(), from, to) != S_OK)
-        return way;
+        return transform;
     chain.steps.pop_back();
-    if (!innerXform(chain.whole().get(), ISensorXform::iid)) return way;
+    if (!innerXform(chain.whole().get(), ISensorXform::iid)) return transform;
     if (const auto model = chain.steps.back().query<IRPCXform>())
         chain.steps.back() = movedModel(model, middleOf(from), middleOf(to), ground);
     return chain.whole();
@@ -201,7 +201,7 @@ Ref<IGeodataXform> correctionFor(IPolynomialXform* correction, IEnvelope* extent
     if (!IsSameSpatialReference(own.get(), map.get())) {
         const SpatialReference from = systemOf(own.get()), to = systemOf(map.get());
         if (from.isKnown() && to.isKnown()) {
-            const Projection way(from, to);
+            const Projection projection(from, to);
             const Box2 box = boxIn(extent, own.get());
             constexpr int side = 5;  // points along each side, enough for any order
             std::vector<Coord> points;
@@ -210,8 +210,8 @@ Ref<IGeodataXform> correctionFor(IPolynomialXform* correction, IEnvelope* extent
                                   std::lerp(box.yMin, box.yMax, i / side / (side - 1.0))});
             std::vector<Coord> moved = points;
             moveThrough(*correction, TransformForward, moved);
-            way.apply(points);
-            way.apply(moved);
+            projection.apply(points);
+            projection.apply(moved);
             const double middle = boxOf(extent).centre().x;
             for (auto* places : {&points, &moved})
                 for (Coord& p : *places) p.x += turnsTo(middle, p.x, to);

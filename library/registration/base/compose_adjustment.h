@@ -22,7 +22,7 @@ Ref<IGeodataXform> composeAdjustment(IGeodataXform* own, IGeodataXform* adjustme
 // shifted as far as the alignment moved the middle of its links, so that a block of aligned images stays in its place
 // on the map. For a camera the pose includes the alignment. `ground` is the height of the ground below the image;
 // noHeight: the one at which it was shown when it was aligned.
-Ref<IGeodataXform> withoutAlignment(const Ref<IGeodataXform>& way, double ground);
+Ref<IGeodataXform> withoutAlignment(const Ref<IGeodataXform>& transform, double ground);
 
 // Converts a correction from another reference, or from none, into the map of an image with this extent.
 Ref<IGeodataXform> correctionFor(IPolynomialXform* correction, IEnvelope* extent);

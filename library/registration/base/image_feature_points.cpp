@@ -259,10 +259,10 @@ private:
             const Ref<ISpatialReference> own = referenceBehind(*heights_, TransformForward);
             Coord place{};
             check(location->QueryCoords(&place.x, &place.y));
-            std::optional<Projection> way;
-            if (own && reference) place = way.emplace(system, systemOf(own.get())).apply(place);
+            std::optional<Projection> projection;
+            if (own && reference) place = projection.emplace(system, systemOf(own.get())).apply(place);
             if (heights->GetZ(place.x, place.y, &z) != S_OK) z = nan;
-            if (way && isHeight(z)) way->apply({&place, 1}, &z, TransformReverse);
+            if (projection && isHeight(z)) projection->apply({&place, 1}, &z, TransformReverse);
         }
         return location->put_Z(isHeight(z) ? z : nan);
     }

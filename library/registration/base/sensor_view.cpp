@@ -20,15 +20,15 @@ namespace {
 void project(std::span<WKSPointZ> points, const SpatialReference& from, const SpatialReference& to,
              vexaTransformDirection direction = TransformForward) {
     if (points.empty() || !from.isKnown() || !to.isKnown()) return;
-    const Projection way(from, to);
-    if (way.isIdentity()) return;
+    const Projection projection(from, to);
+    if (projection.isIdentity()) return;
     std::vector<Coord> places;
     std::vector<double> heights;
     for (const WKSPointZ& p : points) {
         places.push_back({p.x, p.y});
         heights.push_back(isHeight(p.z) ? p.z : 0);
     }
-    way.apply(places, heights.data(), direction);
+    projection.apply(places, heights.data(), direction);
     for (size_t i = 0; i < points.size(); ++i)
         points[i] = {places[i].x, places[i].y, isHeight(points[i].z) ? heights[i] : points[i].z};
 }

@@ -66,12 +66,13 @@ Ref<IPropertySet> computeBandAlignment(const Ref<IUnknown>& dataset, std::string
             if (!found) fail(E_FAIL, "Band " + std::to_string(band + 1) + " shows too little of what the others do.");
             shift = *found;
         }
-        const Affine& way = shift.way;
-        coefficients.insert(coefficients.end(), {way.a, way.b, way.c, way.d, way.e, way.f});
+        const Affine& transform = shift.transform;
+        coefficients.insert(coefficients.end(),
+                            {transform.a, transform.b, transform.c, transform.d, transform.e, transform.f});
         least = std::min(least, shift.correlation);
         std::vector<Coord> moved;
         for (const Coord corner : corners) {
-            const Coord at = way({corner.x, -corner.y});
+            const Coord at = transform({corner.x, -corner.y});
             moved.push_back({at.x, -at.y});
         }
         const auto xform = create<IPolynomialXform>(classes::PolynomialXform);

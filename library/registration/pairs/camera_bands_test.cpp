@@ -73,7 +73,7 @@ TEST_F(CameraBands, AreBroughtOntoEachOther) {
         const auto left = findBandShift(readGray(*pixels, 1, all), readGray(*pixels, band, all));
         ASSERT_TRUE(left) << band;
         for (const Coord corner : {Coord{50, 50}, {850, 50}, {50, 650}, {850, 650}}) {
-            const Coord at = left->way(corner);
+            const Coord at = left->transform(corner);
             EXPECT_LT(std::hypot(at.x - corner.x, at.y - corner.y), 0.2) << band;
         }
     }

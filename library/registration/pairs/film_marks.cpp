@@ -16,17 +16,17 @@ struct ScanModel {
     using Observation = PlacePair;
     static constexpr size_t needed = 3;
 
-    Affine way;
+    Affine transform;
     double distance(const PlacePair& pair) const {
-        const Coord at = way(pair.from);
+        const Coord at = transform(pair.from);
         return std::hypot(at.x - pair.to.x, at.y - pair.to.y);
     }
     static std::optional<ScanModel> fitted(std::span<const PlacePair> pairs) {
-        const auto way = transformBy<fitAffine>(pairs);
-        if (!way) return std::nullopt;
-        for (const double skew : {way->a - 1, way->b, way->d, way->e - 1})
+        const auto transform = transformBy<fitAffine>(pairs);
+        if (!transform) return std::nullopt;
+        for (const double skew : {transform->a - 1, transform->b, transform->d, transform->e - 1})
             if (!(std::fabs(skew) < mostSkew)) return std::nullopt;
-        return ScanModel{*way};
+        return ScanModel{*transform};
     }
 };
 
@@ -89,7 +89,7 @@ LocatedMarks locate(std::span<const ExpectedMark> marks, const PixelSource& scan
         found.seen = std::min(found.seen, ScanModel::needed - 1);
         return found;
     }
-    for (const Coord& place : expected) found.places.push_back({fit->model.way(place)});
+    for (const Coord& place : expected) found.places.push_back({fit->model.transform(place)});
     for (size_t i = 0; i < pairs.size(); ++i)
         if (auto& place = found.places[origins[i].first]; fit->fits[i] && origins[i].second > place.score)
             place = {pairs[i].to, origins[i].second, true};

@@ -30,7 +30,7 @@ Coord cellOf(const PixelSource& source) { return {source.shape()->grid.cellWidth
 Box2 movedEast(Box2 box, double by) { return box.xMin += by, box.xMax += by, box; }
 
 // Leads from where the first image puts a place on the map to where the second image puts it.
-struct Way {
+struct MapTransform {
     Affine toCells, toMap;  // the perspective leads between pixels, whose numbers have a similar size in both images
     Projective between;
     Coord operator()(Coord place) const { return toMap(between(toCells(place))); }
@@ -59,7 +59,7 @@ FeatureSet featuresOf(const PixelSource& source, const CellWindow& part) {
 
 struct Coarse {
     std::vector<MapLink> links;
-    Way way;
+    MapTransform transform;
 };
 std::optional<Coarse> matchCoarsely(const PixelSource& one, const PixelSource& other, double turn) {
     const GridGeometry &here = one.shape()->grid, &there = other.shape()->grid;
@@ -75,10 +75,10 @@ std::optional<Coarse> matchCoarsely(const PixelSource& one, const PixelSource& o
                          {match.to.column + double(near.column), match.to.row + double(near.row)}});
     const auto fit = robustFit<PerspectiveModel>(pairs, 3);
     if (!fit || fit->count < fewest) return std::nullopt;
-    Coarse found{{}, {mapToCells(here), mapToCells(there).inverse(), fit->model.way}};
-    const Affine back = found.way.toCells.inverse();
+    Coarse found{{}, {mapToCells(here), mapToCells(there).inverse(), fit->model.transform}};
+    const Affine back = found.transform.toCells.inverse();
     for (size_t i = 0; i < pairs.size(); ++i)
-        if (fit->fits[i]) found.links.push_back({back(pairs[i].from), found.way.toMap(pairs[i].to), alike});
+        if (fit->fits[i]) found.links.push_back({back(pairs[i].from), found.transform.toMap(pairs[i].to), alike});
     return found;
 }
 
@@ -88,11 +88,11 @@ Coord placeOf(const GridGeometry& grid, const CellWindow& window, Coord pixel) {
 }
 
 // Matches one piece of the first image: searches for its corners around their expected places.
-void matchPiece(const PixelSource& one, const PixelSource& other, const CellWindow& piece, const Way& way,
-                int32_t radius, int32_t density, std::vector<MapLink>& links) {
+void matchPiece(const PixelSource& one, const PixelSource& other, const CellWindow& piece,
+                const MapTransform& transform, int32_t radius, int32_t density, std::vector<MapLink>& links) {
     const GridGeometry here = one.shape()->grid, there = other.shape()->grid;
     const auto across = [&](Coord pixel) {  // from pixels of the piece to those of the other image
-        const Coord cells = there.cellsAt(way(placeOf(here, piece, pixel)));
+        const Coord cells = there.cellsAt(transform(placeOf(here, piece, pixel)));
         return Coord{cells.x - 0.5, cells.y - 0.5};
     };
     Box2 seen;
@@ -211,7 +211,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
                 *shownIn(second, map, options.extractBand, cellFor(near, cellThere, 4 * options.blockSize)), turn);
         if (coarse && options.coarseIsEnough) return inOneTurn(std::move(coarse->links));
     }
-    const Way way = coarse ? coarse->way : Way{.toMap = {.c = -turn}};
+    const MapTransform transform = coarse ? coarse->transform : MapTransform{.toMap = {.c = -turn}};
     const int32_t radius = coarse                ? static_cast<int32_t>(3 * coarser) + 3
                            : options.expand >= 0 ? options.expand
                                                  : options.blockSize / 4;
@@ -221,11 +221,12 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
     Box2 shared;
     for (int32_t y = 0; y <= 32; ++y)
         for (int32_t x = 0; x <= 32; ++x)
-            if (const Coord place{a.xMin + a.width() * x / 32, a.yMin + a.height() * y / 32}; b.contains(way(place)))
+            if (const Coord place{a.xMin + a.width() * x / 32, a.yMin + a.height() * y / 32};
+                b.contains(transform(place)))
                 shared.add(place);
     if (shared.isEmpty()) fail(E_FAIL, "The images show no ground in common.");
-    const Coord middle = shared.centre(), at = way(middle), right = way({middle.x + cell.x, middle.y}),
-                up = way({middle.x, middle.y + cell.y});
+    const Coord middle = shared.centre(), at = transform(middle), right = transform({middle.x + cell.x, middle.y}),
+                up = transform({middle.x, middle.y + cell.y});
     const double size = std::sqrt(std::fabs((right.x - at.x) * (up.y - at.y) - (right.y - at.y) * (up.x - at.x))),
                  factor = std::max(std::sqrt(cellThere.x * cellThere.y) / size, 1.0);
     if (!std::isfinite(factor)) fail(E_FAIL, "The images show no ground in common.");
@@ -248,7 +249,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
             matchPiece(*one, *other,
                        {area.column + area.columns * (2 * column + 1) / (2 * side) - width / 2,
                         area.row + area.rows * (2 * row + 1) / (2 * side) - height / 2, width, height},
-                       way, radius, density, links);
+                       transform, radius, density, links);
             status.FireSteps();
         }
     links = inOneTurn(std::move(links));

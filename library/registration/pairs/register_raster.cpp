@@ -48,10 +48,10 @@ FoundLinks linksBetween(const Job& job, IRaster* first, IRaster* second) {
     }
     FoundLinks found{matchImages(first, second, other, options), own.isKnown() ? own : other};
     if (own.isKnown() && other.isKnown()) {
-        const Projection way(other, own);
+        const Projection projection(other, own);
         for (MapLink& link : found.links) {
-            link.from = way.apply(link.from);
-            link.to = way.apply(link.to);
+            link.from = projection.apply(link.from);
+            link.to = projection.apply(link.to);
         }
     }
     return found;
@@ -76,14 +76,15 @@ std::optional<Table> tableAt(const std::string& path) {
 Links linksInTable(const Table& table, int32_t image, bool isMeasuredInImage, const SpatialReference& map) {
     const PointTable points(table, {"PointID", "V1", "V2"});
     const SpatialReference& own = table.schema().reference;
-    const Projection way(own.isKnown() && map.isKnown() ? own : map, map);
+    const Projection projection(own.isKnown() && map.isKnown() ? own : map, map);
     Links links;
     for (const PointRow& row : points.all({.where = "ImageID = " + numberText(image) + " AND Status > 0"})) {
         const auto ground =
             points.first({.where = "PointID = " + numberText(row.point) + " AND ImageID = 0 AND Status > 0"});
-        const Coord from = isMeasuredInImage ? Coord{row.v1, row.v2} : way.apply(Coord{row.place.x, row.place.y});
+        const Coord from =
+            isMeasuredInImage ? Coord{row.v1, row.v2} : projection.apply(Coord{row.place.x, row.place.y});
         if (ground && row.point >= 0 && std::isfinite(from.x + from.y + ground->place.x))
-            links.add(from, way.apply(Coord{ground->place.x, ground->place.y}), ground->place.z);
+            links.add(from, projection.apply(Coord{ground->place.x, ground->place.y}), ground->place.z);
     }
     return links;
 }
@@ -124,17 +125,17 @@ void checkBeginOn(const Ref<IRaster>& raster, const Links& links) {
 
 // The transform of an image before anybody aligned it: that of its file or, in a catalog, that of the image behind it.
 TransformChain xformBeforeAlignment(const Ref<IRasterDataset>& dataset) {
-    Ref<IGeodataXform> way;
+    Ref<IGeodataXform> transform;
     if (const auto item = dataset.query<IMemberDatasets>()) {
         Ref<IEnumDataset> images;
         Ref<IDataset> image;
         check(item->get_Members(images.out()));
         if (check(images->Next(image.out())) == S_OK && image.query<IGeoDataset2>())
-            check(image.query<IGeoDataset2>()->get_GeodataXform(way.out()));
+            check(image.query<IGeoDataset2>()->get_GeodataXform(transform.out()));
     } else if (const auto file = fileBehind(dataset)) {
-        way = ownTransform(*file->info());
+        transform = ownTransform(*file->info());
     }
-    return TransformChain::of(way.get());
+    return TransformChain::of(transform.get());
 }
 
 // Takes the newest alignment back; false when there is none. A sensor model is no alignment, whoever adjusted it.

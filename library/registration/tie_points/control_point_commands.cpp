@@ -54,9 +54,9 @@ public:
             if (others.query<IRasterCatalog>()) {
                 const CatalogImages all(others.get(), withoutSetAside(others.get(), nullptr).get());
                 CatalogSurvey survey = CatalogSurvey::of(all);
-                const Projection way(all.reference(), images.reference());
+                const Projection projection(all.reference(), images.reference());
                 for (const PlannedImage& image : survey.images) {
-                    areas.push_back(projected(image.footprint, way));
+                    areas.push_back(projected(image.footprint, projection));
                     references_.push_back(survey.names.at(image.id));
                 }
             } else {

@@ -38,11 +38,11 @@ void readNative(Records<NativeFeatureRow>& table, MatchedImage& image) {
 std::map<int32_t, Coord> tiesIn(const PointTable& table, int32_t image, const GridGeometry& window,
                                 const SpatialReference& map) {
     const SpatialReference& own = table.table().schema().reference;
-    const Projection way(map.isKnown() && own.isKnown() ? map : own, own);
+    const Projection projection(map.isKnown() && own.isKnown() ? map : own, own);
     std::map<int32_t, Coord> ties;
-    for (const PointRow& row : table.all(
-             {.where = ofImage(image).where + " AND Status > 0", .area = projected(polygonOf(window.extent()), way)})) {
-        const Coord cell = window.cellsAt(way.apply({row.place.x, row.place.y}, TransformReverse));
+    for (const PointRow& row : table.all({.where = ofImage(image).where + " AND Status > 0",
+                               .area = projected(polygonOf(window.extent()), projection)})) {
+        const Coord cell = window.cellsAt(projection.apply({row.place.x, row.place.y}, TransformReverse));
         ties.try_emplace(row.point, Coord{cell.x - 0.5, cell.y - 0.5});
     }
     return ties;

@@ -125,16 +125,16 @@ public:
     // Projects the row's place. Without a known reference it stays as it is.
     void take(PointRow& row, const SpatialReference& from) {
         if (!from.isKnown() || !map.isKnown() || from == map) return;
-        const Projection& way = ways_.try_emplace(from.text(), from, map).first->second;
+        const Projection& projection = projections_.try_emplace(from.text(), from, map).first->second;
         Coord at{row.place.x, row.place.y};
-        way.apply({&at, 1}, isHeight(row.place.z) ? &row.place.z : nullptr);
+        projection.apply({&at, 1}, isHeight(row.place.z) ? &row.place.z : nullptr);
         row.place.x = at.x;
         row.place.y = at.y;
     }
     const SpatialReference map;
 
 private:
-    std::map<std::string, Projection> ways_;
+    std::map<std::string, Projection> projections_;
 };
 
 class TiePointCollection final
