@@ -423,7 +423,6 @@ private:
         WKSPointZ place{};
         Vector3 deviations{NAN, NAN, NAN};
         Support support;
-        static bool isHigh(double z) { return z > -20000 && z < 20000; }
     };
 
     void readPoints(Numbers& file) {
@@ -442,7 +441,7 @@ private:
                 for (double& value : point.deviations) value = file.next<double>();
             point.type = file.next<int32_t>();
             if (point.type >= 2 && point.type <= 4) point.support.count = 1;
-            if (CloudPoint::isHigh(point.place.z) && std::isfinite(point.place.x + point.place.y)) {
+            if (isOnGround(point.place)) {
                 centre.x += point.place.x;
                 centre.y += point.place.y;
                 centre.z += point.place.z;
@@ -474,8 +473,7 @@ private:
             row.deviations = point.deviations;
             row.status = point.type >= 2 || (doubtful.empty() ? point.support.count > 1 : !doubtful[i]) ? 1 : 0;
             row.place = inTable(point.place);
-            if (!(point.place.z >= -20000 && point.place.z <= 20000) ||
-                !std::isfinite(row.place.x + row.place.y + row.place.z)) {
+            if (!isOnGround(point.place) || !std::isfinite(row.place.x + row.place.y + row.place.z)) {
                 row.place = centre;
                 row.status = 0;
             }
@@ -492,22 +490,12 @@ private:
         }
     }
 
-    // Marks points that lie far off the surface of the others, and points with a single ray. Marks none when that would
-    // be most of them.
+    // Marks points that lie far off the others, and points with a single ray. Marks none when that would be most of them.
     std::vector<char> doubtfulPoints(const std::vector<CloudPoint>& cloud) const {
         if (!isFrame_) return {};
-        std::vector<char> marks(cloud.size());
-        for (int round = 0; round < 2; ++round) {
-            std::vector<WKSPointZ> places;
-            std::vector<size_t> numbers;
-            for (size_t i = 0; i < cloud.size(); ++i)
-                if (!marks[i]) {
-                    places.push_back(cloud[i].place);
-                    numbers.push_back(i);
-                }
-            const std::vector<char> found = farOffPoints(places);
-            for (size_t i = 0; i < numbers.size(); ++i) marks[numbers[i]] = found[i];
-        }
+        std::vector<WKSPointZ> places;
+        for (const CloudPoint& point : cloud) places.push_back(point.place);
+        std::vector<char> marks = farOffPoints(places);
         for (size_t i = 0; i < cloud.size(); ++i)
             if (cloud[i].support.count < 2) marks[i] = 1;
         const auto many = static_cast<size_t>(std::ranges::count(marks, char{1}));

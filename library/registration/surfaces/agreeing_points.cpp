@@ -2,10 +2,9 @@
 
 #include "platform/core/median.h"
 #include "platform/core/still_wanted.h"
+#include "registration/base/point_cloud.h"
 
 #include <Eigen/Dense>
-#include <boost/geometry.hpp>
-#include <boost/geometry/index/rtree.hpp>
 
 #include <algorithm>
 #include <array>
@@ -14,7 +13,7 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t around = 16;   // neighbours with which a point is compared
+constexpr int32_t around = std::tuple_size_v<PointsAround>;
 constexpr ptrdiff_t enough = 3;  // neighbours that must lie at a similar height
 constexpr ptrdiff_t walls = 4;   // neighbours that lie far off: between houses no plane tells anything
 // Two heights fit if they differ by less than this many times the usual error: that of points seen by three or more
@@ -64,24 +63,18 @@ Heights heightsOver(const WKSPointZ& place, const std::array<WKSPointZ, around>&
 std::vector<SeenPoint> agreeingPoints(std::vector<SeenPoint> points) {
     const auto isChecked = [](const SeenPoint& point) { return point.sights > 2; };
     if (points.size() <= around || std::ranges::none_of(points, isChecked)) return points;
-    namespace bg = boost::geometry;
-    using Place = bg::model::point<double, 2, bg::cs::cartesian>;
-    std::vector<std::pair<Place, size_t>> places;
-    for (size_t i = 0; i < points.size(); ++i) places.push_back({{points[i].place.x, points[i].place.y}, i});
-    const bg::index::rtree<std::pair<Place, size_t>, bg::index::rstar<16>> tree(places);
+    std::vector<WKSPointZ> places;
+    for (const SeenPoint& point : points) places.push_back(point.place);
+    const std::vector<PointsAround> neighbours = pointsAroundEach(places);
 
     std::vector<Heights> heights(points.size());
     std::vector<double> usual;
-    std::vector<std::pair<Place, size_t>> found;
     for (size_t i = 0; i < points.size(); ++i) {
         if (points[i].sights < 2) continue;
         if (i % 1024 == 0) checkWanted();
-        found.clear();
-        tree.query(bg::index::nearest(places[i].first, around + 1), std::back_inserter(found));
-        std::erase_if(found, [&](const auto& one) { return one.second == i; });
         std::array<WKSPointZ, around> others;
-        for (size_t k = 0; k < around; ++k) others[k] = points[found[k].second].place;
-        heights[i] = heightsOver(points[i].place, others);
+        for (size_t k = 0; k < around; ++k) others[k] = places[neighbours[i][k]];
+        heights[i] = heightsOver(places[i], others);
         if (isChecked(points[i])) usual.push_back(std::fabs(heights[i].own));
     }
     const double most = alike * std::max(upperMedian(usual), exact);
