@@ -117,8 +117,8 @@ void readPoints(const std::string& path, std::vector<BlockDescription::Image>& i
     }
 }
 
-BlockDescription::Camera cameraOf(const Json& json) {
-    BlockDescription::Camera camera{.focalLength = numberIn(json, names::focalLength, 0)};
+FilmCamera cameraOf(const Json& json) {
+    FilmCamera camera{.focalLength = numberIn(json, names::focalLength, 0)};
     std::array<double, 2> middle{};
     numbersIn(json, names::principalPoint, middle);
     camera.principalPoint = {middle[0], middle[1]};

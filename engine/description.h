@@ -38,11 +38,6 @@ struct BlockDescription {
         std::string nameInMessages() const { return name.empty() ? std::to_string(id) : name; }
         double pixelSize() const { return (std::hypot(film[1], film[4]) + std::hypot(film[2], film[5])) / 2; }
     };
-    struct Camera {
-        double focalLength = 0;  // in units of the film, like the principal point
-        Coord principalPoint{};
-        std::array<double, 6> lens{};  // K0 to K3, P1, P2: from ideal places on the film to those that the lens shows
-    };
     struct ControlPoint {
         int32_t id = 0, type = 2;  // type 3 only checks the result
         Vector3 place{};
@@ -53,7 +48,7 @@ struct BlockDescription {
     Json map;  // as the document tells it
     std::map<std::string, std::string, NoCaseLess> options;
     std::vector<Image> images;
-    std::map<std::string, Camera> cameras;
+    std::map<std::string, FilmCamera> cameras;
     std::vector<ControlPoint> controlPoints;
 
     bool hasOption(const std::string& option, const char* value) const {

@@ -171,15 +171,9 @@ private:
         while (at < cameras_.size() && (cameras_[at].id != image.camera || cameras_[at].polarity != image.polarity))
             ++at;
         if (at == cameras_.size()) {
-            const double pixel = image.pixelSize(), up = ySignOf(image);
-            cameras_.push_back({image.camera, image.polarity, pixel});
-            const BlockDescription::Camera& told = asked_.cameras.at(image.camera);
-            const double f = told.focalLength;
-            const auto& k = told.lens;
+            cameras_.push_back({image.camera, image.polarity, image.pixelSize()});
             block_.cameras.push_back(
-                {f / pixel,
-                 {told.principalPoint.x / pixel, up * told.principalPoint.y / pixel},
-                 {k[0], k[1] * f * f, k[2] * std::pow(f, 4), k[3] * std::pow(f, 6), k[4] * f, up * k[5] * f}});
+                BlockCamera::of(asked_.cameras.at(image.camera), image.pixelSize(), ySignOf(image)));
         }
         const auto index = static_cast<int32_t>(block_.images.size());
         block_.images.push_back(
@@ -355,25 +349,24 @@ private:
     Json modelOf(size_t i) const {
         const BlockDescription::Image& image = *seen_.images[i];
         const BlockImage& found = block_.images[i];
-        const BlockCamera& lens = block_.cameras[static_cast<size_t>(found.camera)];
-        const Camera& camera = cameras_[static_cast<size_t>(found.camera)];
-        const double up = ySignOf(image), f = lens.focalLength * camera.pixel;
+        const FilmCamera camera = block_.cameras[static_cast<size_t>(found.camera)].onFilm(
+            cameras_[static_cast<size_t>(found.camera)].pixel, ySignOf(image));
         const OrientationAngles angles = anglesOf(forward(found.rotation, image.polarity), image.clockwise);
         Json model = {{names::type, names::frame},
                       {names::exterior,
                        {found.centre[0], found.centre[1], found.centre[2], angles.omega, angles.phi, angles.kappa,
                         image.clockwise}},
                       {names::interior,
-                       {{names::f, f},
-                        {names::x0, lens.principalPoint.x * camera.pixel},
-                        {names::y0, up * lens.principalPoint.y * camera.pixel},
+                       {{names::f, camera.focalLength},
+                        {names::x0, camera.principalPoint.x},
+                        {names::y0, camera.principalPoint.y},
                         {names::lens,
-                         {{names::k0, lens.lens[0]},
-                          {names::k1, lens.lens[1] / (f * f)},
-                          {names::k2, lens.lens[2] / std::pow(f, 4)},
-                          {names::k3, lens.lens[3] / std::pow(f, 6)},
-                          {names::p1, lens.lens[4] / f},
-                          {names::p2, up * lens.lens[5] / f}}}}}};
+                         {{names::k0, camera.lens[0]},
+                          {names::k1, camera.lens[1]},
+                          {names::k2, camera.lens[2]},
+                          {names::k3, camera.lens[3]},
+                          {names::p1, camera.lens[4]},
+                          {names::p2, camera.lens[5]}}}}}};
         if (i < fit_.images.size()) {
             const auto& [centre, turn] = fit_.images[i];
             model[names::exteriorAccuracy] = {centre[0],        centre[1],        centre[2],

@@ -9,6 +9,21 @@
 
 namespace vexa {
 
+BlockCamera BlockCamera::of(const FilmCamera& film, double pixel, double up) {
+    const double f = film.focalLength;
+    const auto& k = film.lens;
+    return {f / pixel,
+            {film.principalPoint.x / pixel, up * film.principalPoint.y / pixel},
+            {k[0], k[1] * f * f, k[2] * std::pow(f, 4), k[3] * std::pow(f, 6), k[4] * f, up * k[5] * f}};
+}
+FilmCamera BlockCamera::onFilm(double pixel, double up) const {
+    const double f = focalLength * pixel;
+    return {f,
+            {principalPoint.x * pixel, up * principalPoint.y * pixel},
+            {lens[0], lens[1] / (f * f), lens[2] / std::pow(f, 4), lens[3] / std::pow(f, 6), lens[4] / f,
+             up * lens[5] / f}};
+}
+
 Coord BlockCamera::withLens(Coord p) const {
     const LensSlopes bent(lens, p);
     return bent.at;

@@ -13,12 +13,23 @@
 
 namespace vexa {
 
+// A camera as documents and transforms describe it, in units of its film.
+struct FilmCamera {
+    double focalLength = 0;
+    Coord principalPoint{};
+    std::array<double, 6> lens{};  // K0 to K3, P1, P2: from ideal places on the film to those that the lens shows
+};
+
 struct BlockCamera {
     double focalLength = 0;  // in pixels, like the principal point
     Coord principalPoint{};
     // K0 to K3, P1, P2: the radial and tangential distortion, over x / z and y / z. It leads from the ideal direction
     // to the one that the image shows.
     std::array<double, 6> lens{};
+
+    // `pixel` is the size of a pixel on the film. `up` is 1 when the film's y axis runs like that of pixels, else -1.
+    static BlockCamera of(const FilmCamera& film, double pixel, double up);
+    FilmCamera onFilm(double pixel, double up) const;
 
     Coord withLens(Coord direction) const;
     Coord pixelOf(Coord direction) const;

@@ -28,19 +28,18 @@ struct Lens {
     }
 };
 
-Lens lensOf(const BlockCamera& camera, const NetworkInput::Camera& film) {
-    const double f = camera.focalLength * film.pixel;
-    const auto& k = camera.lens;
-    return {0,
-            film.id,
-            k[1] / (f * f),
-            k[2] / std::pow(f, 4),
-            k[3] / std::pow(f, 6),
-            k[4] / f,
-            film.up * k[5] / f,
-            camera.principalPoint.x * film.pixel,
-            film.up * camera.principalPoint.y * film.pixel,
-            static_cast<float>(f)};
+Lens lensOf(int32_t image, const std::string& camera, const FilmCamera& film) {
+    const auto& k = film.lens;
+    return {image,
+            camera,
+            k[1],
+            k[2],
+            k[3],
+            k[4],
+            k[5],
+            film.principalPoint.x,
+            film.principalPoint.y,
+            static_cast<float>(film.focalLength)};
 }
 
 }  // namespace
@@ -81,9 +80,8 @@ HRESULT calibrateCameras(const Job& job, IUnknown* source, int32_t mode, IQueryF
         const int32_t at = input.imageOf(row.image);
         if (at < 0) continue;
         const auto camera = static_cast<size_t>(block.images[static_cast<size_t>(at)].camera);
-        Lens lens = lensOf(block.cameras[camera], input.cameras[camera]);
-        lens.image = row.image;
-        table.update(rows.id(), lens);
+        const auto& [name, pixel, up] = input.cameras[camera];
+        table.update(rows.id(), lensOf(row.image, name, block.cameras[camera].onFilm(pixel, up)));
     }
     all.commit();
     if (!unsettled.empty()) setErrorText(S_OK, unsettled);

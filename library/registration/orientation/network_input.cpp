@@ -92,12 +92,7 @@ NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filte
         auto camera =
             std::ranges::find_if(cameras, [&](const Camera& one) { return equalNoCase(one.id, id) && one.up == up; });
         if (camera == cameras.end()) {
-            const Coord middle = planeOf(principal.get());
-            const auto k = lensTerms(*frame);
-            block.cameras.push_back(
-                {f / pixel,
-                 {middle.x / pixel, up * middle.y / pixel},
-                 {k[0], k[1] * f * f, k[2] * std::pow(f, 4), k[3] * std::pow(f, 6), k[4] * f, up * k[5] * f}});
+            block.cameras.push_back(BlockCamera::of({f, planeOf(principal.get()), lensTerms(*frame)}, pixel, up));
             camera = cameras.insert(cameras.end(), {id, pixel, up});
         }
         const auto at = static_cast<int32_t>(camera - cameras.begin());
