@@ -19,6 +19,7 @@
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/compose_adjustment.h"
 #include "registration/base/ground_units.h"
+#include "registration/base/lens_terms.h"
 #include "registration/base/orientation_table.h"
 #include "registration/base/point_table.h"
 #include "registration/base/stereo_angle.h"
@@ -87,20 +88,6 @@ template<class T, class Getter> T valueOf(IFrameXform5& camera, Getter getter) {
     T value{};
     check((camera.*getter)(&value));
     return value;
-}
-
-// The distortion that leads from true places onto the film. Cameras that describe the way from the film subtract their
-// terms, which therefore change their sign here.
-std::vector<double> distortionOntoFilm(IFrameXform5& camera) {
-    Variant six;
-    if (!valueOf<VARIANT_BOOL>(camera, &IFrameXform5::get_Konrady)) return std::vector<double>(6);
-    const bool isOntoFilm = valueOf<int32_t>(camera, &IFrameXform5::get_DistortionDirection) == 1;
-    check(isOntoFilm ? camera.get_KonradyParameters(six.out()) : camera.get_InverseKonradyParameters(six.out()));
-    std::vector<double> values = six.list<double>();
-    values.resize(6);
-    for (double& value : values)
-        if (!isOntoFilm && value != 0) value = -value;
-    return values;
 }
 
 // The transformation from image coordinates to the film: x is a[0] + x a[1] + y a[2], y is a[3] + x a[4] + y a[5].
@@ -724,7 +711,7 @@ private:
                 principal = {orElse(row->principalX, principal.x), orElse(row->principalY, principal.y)};
             numbers(names::principalPoint, std::array{principal.x, principal.y});
             out_.put(names::konradyType, valueOf<int32_t>(camera, &IFrameXform5::get_KonradyType));
-            std::vector<double> lens = distortionOntoFilm(camera);
+            KonradyLens::Terms lens = termsOntoFilm(camera);
             if ((row = takes(names::calibrateK))) {
                 lens[0] = 0;
                 for (size_t k = 0; k < 5; ++k) lens[k + 1] = orElse(row->distortion[k], 0);

@@ -4,6 +4,7 @@
 #include "platform/core/progress.h"
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/ground_units.h"
+#include "registration/base/lens_terms.h"
 #include "xform/through.h"
 
 #include <algorithm>
@@ -17,25 +18,6 @@ struct FrameImage {
     BlockImage image;
     PlaneXform interior;
 };
-
-// The distortion from true places onto the film, whichever direction the camera describes.
-std::array<double, 6> lensTerms(IFrameXform5& frame) {
-    std::array<double, 6> terms{};
-    VARIANT_BOOL applied = 0;
-    int32_t direction = 0;
-    check(frame.get_Konrady(&applied));
-    check(frame.get_DistortionDirection(&direction));
-    if (!applied) return terms;
-    if (direction == 1) {
-        check(frame.QueryKonradyParameters(terms.data()));
-        return terms;
-    }
-    Variant other;
-    check(frame.get_InverseKonradyParameters(other.out()));
-    const std::vector<double> six = other.list<double>();
-    for (size_t i = 0; i < terms.size() && i < six.size(); ++i) terms[i] = -six[i];
-    return terms;
-}
 
 }  // namespace
 
@@ -92,7 +74,7 @@ NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filte
         auto camera =
             std::ranges::find_if(cameras, [&](const Camera& one) { return equalNoCase(one.id, id) && one.up == up; });
         if (camera == cameras.end()) {
-            block.cameras.push_back(BlockCamera::of({f, planeOf(principal.get()), lensTerms(*frame)}, pixel, up));
+            block.cameras.push_back(BlockCamera::of({f, planeOf(principal.get()), termsOntoFilm(*frame)}, pixel, up));
             camera = cameras.insert(cameras.end(), {id, pixel, up});
         }
         const auto at = static_cast<int32_t>(camera - cameras.begin());

@@ -12,6 +12,7 @@
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/ground_units.h"
+#include "registration/base/lens_terms.h"
 #include "registration/report/digits.h"
 #include "registration/report/operations.h"
 #include "xform/through.h"
@@ -47,14 +48,7 @@ struct ExportedCamera {
         toFilm = coefficients(TransformForward, 1);
         toImage = coefficients(TransformReverse, focalLength);
 
-        KonradyLens::Terms terms{};
-        VARIANT_BOOL bends = VARIANT_FALSE;
-        int32_t direction = 0;
-        check(xform.get_Konrady(&bends));
-        check(xform.get_DistortionDirection(&direction));
-        if (bends && direction == 1) check(xform.QueryKonradyParameters(terms.data()));
-        else if (bends)
-            for (double& term : terms = lensOf(xform).inverse()) term = -term;
+        const KonradyLens::Terms terms = termsOntoFilm(xform);
         const double scale = 1 + terms[0];
         effectiveLength = focalLength * scale;
         for (size_t i = 1; i < 4; ++i) radial[i] = terms[i] / std::pow(scale, 2.0 * static_cast<double>(i) + 1);
