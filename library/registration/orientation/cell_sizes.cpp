@@ -8,11 +8,11 @@
 #include "registration/base/catalog_images.h"
 #include "registration/base/ground_units.h"
 #include "registration/base/point_table.h"
+#include "registration/base/two_groups.h"
 #include "registration/orientation/operations.h"
 
 #include <algorithm>
 #include <map>
-#include <numeric>
 
 namespace vexa {
 namespace {
@@ -46,24 +46,11 @@ double groundSizeOf(const SensorView& view) {
     return (std::hypot(p[1].x - p[0].x, p[1].y - p[0].y) + std::hypot(p[2].x - p[0].x, p[2].y - p[0].y)) / 2;
 }
 
-// The distance of most points. They are divided into two groups by k-means, and the mean of the larger one counts, as
-// some points may show something else.
-double usualDistance(std::vector<double> distances) {
-    std::ranges::sort(distances);
-    double low = distances.front(), high = distances.back();
-    for (int round = 0; round < 50; ++round) {
-        const auto border = std::ranges::upper_bound(distances, (low + high) / 2);
-        const auto mean = [](auto from, auto to) {
-            return std::accumulate(from, to, 0.0) / static_cast<double>(to - from);
-        };
-        const double nextLow = mean(distances.begin(), border),
-                     nextHigh = border == distances.end() ? high : mean(border, distances.end());
-        if (nextLow == low && nextHigh == high)
-            return 2 * (border - distances.begin()) >= std::ssize(distances) ? low : high;
-        low = nextLow;
-        high = nextHigh;
-    }
-    return low;
+// The mean distance of the larger of two groups of points, as some may show something else.
+double usualDistance(const std::vector<double>& distances) {
+    const TwoGroups groups(distances);
+    const auto near = std::ranges::count_if(distances, [&](double d) { return d <= groups.border(); });
+    return 2 * near >= std::ssize(distances) ? groups.low : groups.high;
 }
 
 }  // namespace
@@ -155,7 +142,7 @@ CellSize estimateCellSize(const Job& job, IUnknown* source, IQueryFilter* filter
         if (static_cast<double>(distances.size()) < least) continue;
         double focalLength = 0;
         check(view.frame()->get_FocalLength(&focalLength));
-        const double scale = usualDistance(std::move(distances)) / focalLength;
+        const double scale = usualDistance(distances) / focalLength;
         sizes.push_back({pixel.x * scale / unit.x, pixel.y * scale / unit.y});
         if (sizes.size() < 3) continue;
         std::ranges::sort(sizes);

@@ -13,6 +13,7 @@
 #include "registration/base/catalog_images.h"
 #include "registration/base/point_surface.h"
 #include "registration/base/point_table.h"
+#include "registration/base/two_groups.h"
 #include "registration/surfaces/operations.h"
 #include "store/copy_file.h"
 
@@ -37,29 +38,12 @@ double distanceBetween(const SpatialReference& map, const Vector3& camera, const
     return std::hypot(along, (camera[2] - ground.z) * heightUnit);
 }
 
-// The border between the two groups into which the depths fall best, each belonging to the nearer mean (Ridler and
-// Calvard 1978).
-double borderOfGroups(const std::vector<WKSPointZ>& samples) {
-    const auto [nearest, farthest] = std::ranges::minmax(samples, {}, &WKSPointZ::z);
-    double border = (nearest.z + farthest.z) / 2;
-    for (int round = 0; round < 100; ++round) {
-        double sums[2]{}, counts[2]{};
-        for (const WKSPointZ& sample : samples) {
-            sums[sample.z > border] += sample.z;
-            ++counts[sample.z > border];
-        }
-        if (counts[0] == 0 || counts[1] == 0) break;  // all depths are alike
-        const double next = (sums[0] / counts[0] + sums[1] / counts[1]) / 2;
-        if (next == border) break;
-        border = next;
-    }
-    return border;
-}
-
 void save(const std::vector<WKSPointZ>& samples, const SensorView& view, bool isLevel, const std::string& path,
           const Progress& progress) {
     const int32_t columns = view.columns(), rows = view.rows();
-    const double border = borderOfGroups(samples);
+    std::vector<double> depths;
+    for (const WKSPointZ& sample : samples) depths.push_back(sample.z);
+    const double border = TwoGroups(depths).border();
     std::vector<WKSPointZ> first, all = samples;
     for (const WKSPointZ& sample : samples)
         if (sample.z <= border) first.push_back(sample);

@@ -1,0 +1,31 @@
+// Divides values into the two groups into which they fall best: each belongs to the nearer mean (Ridler and Calvard
+// 1978).
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+namespace vexa {
+
+struct TwoGroups {
+    double low, high;                                   // the means
+    double border() const { return (low + high) / 2; }  // belongs to the lower group
+
+    explicit TwoGroups(const std::vector<double>& values)
+        : low(std::ranges::min(values)), high(std::ranges::max(values)) {
+        for (int round = 0; round < 100; ++round) {
+            double sums[2]{}, counts[2]{};
+            for (const double value : values) {
+                sums[value > border()] += value;
+                ++counts[value > border()];
+            }
+            if (counts[0] == 0 || counts[1] == 0) return;  // all values are alike
+            const double before = border();
+            low = sums[0] / counts[0];
+            high = sums[1] / counts[1];
+            if (border() == before) return;
+        }
+    }
+};
+
+}  // namespace vexa
