@@ -64,4 +64,19 @@ inline std::map<int32_t, SolutionRow> solutionsOf(IUnknown* table) {
     return rows;
 }
 
+// The root mean square errors alone, which are read much faster than the models.
+struct ImageError {
+    int32_t image = 0;
+    double rms = NAN;
+    void fields(auto& a) { a("ImageID", image), a("RMS", rms); }
+};
+inline std::map<int32_t, double> errorsOfImages(IUnknown* table) {
+    std::map<int32_t, double> errors;
+    const Records<ImageError> solution(table, {"ImageID", "RMS"});
+    ImageError row;
+    for (auto all = solution.search({.orderBy = solution.table().schema().idName}); all.next(row);)
+        errors[row.image] = row.rms;
+    return errors;
+}
+
 }  // namespace vexa

@@ -8,6 +8,7 @@
 #include "registration/base/catalog_images.h"
 #include "registration/base/ground_units.h"
 #include "registration/base/point_table.h"
+#include "registration/base/solution_table.h"
 #include "registration/base/two_groups.h"
 #include "registration/orientation/operations.h"
 
@@ -32,11 +33,6 @@ struct Candidate {
     int32_t is = 0;
     void fields(auto& a) { a("Candidate", is); }
 };
-struct Solved {
-    int32_t image = 0;
-    double rms = NAN;
-    void fields(auto& a) { a("ImageID", image), a("RMS", rms); }
-};
 
 // The size of the middle pixel on the ground, in the catalog's units; NaN when the image has no place.
 double groundSizeOf(const SensorView& view) {
@@ -58,9 +54,7 @@ double usualDistance(const std::vector<double>& distances) {
 void updateCellSizes(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* solution) {
     const CatalogImages images(source, filter);
     Records<Scales> table(images.table(), {"LowPS", "HighPS"});
-    std::map<int32_t, double> solved;
-    if (solution)
-        for (const Solved& row : Records<Solved>(solution, {"ImageID", "RMS"}).all()) solved[row.image] = row.rms;
+    const std::map<int32_t, double> solved = solution ? errorsOfImages(solution) : std::map<int32_t, double>();
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(images.size()));
     TableChange all(table);

@@ -2,20 +2,14 @@
 #include "platform/core/progress.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/overlaps.h"
-#include "registration/base/records.h"
+#include "registration/base/solution_table.h"
 #include "registration/orientation/operations.h"
 
-#include <map>
 #include <set>
 
 namespace vexa {
 namespace {
 
-struct Quality {
-    int32_t image = 0;
-    double rms = NAN;
-    void fields(auto& a) { a("ImageID", image), a("RMS", rms); }
-};
 struct Covered {
     int32_t image = 0;
     double coverage = NAN;
@@ -74,10 +68,8 @@ std::vector<std::string> excludePoorlyAdjusted(const Job& job, IUnknown* source,
                                                ITable* solution) {
     const CatalogImages images(source, filter);
     if (!solution) fail(E_INVALIDARG, "There is no solution.");
-    std::map<int32_t, double> last;  // of several adjustments the last one counts
-    for (const Quality& row : Records<Quality>(solution, {"ImageID", "RMS"}).all()) last[row.image] = row.rms;
     std::vector<int32_t> excluded;
-    for (const auto& [image, rms] : last)
+    for (const auto& [image, rms] : errorsOfImages(solution))
         if (rms > mostRMS || rms < 0) excluded.push_back(image);
     return setAside(job, images, excluded);
 }

@@ -19,7 +19,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <set>
 #include <unordered_map>
 
 namespace vexa {
@@ -117,13 +116,19 @@ private:
         status_.FireStart(static_cast<int64_t>(catalog.size()));
         std::vector<double> sizes;
         std::vector<Vector3> moves;
-        const std::set<int32_t> lost = lostImages();
+        // Photos that found no place were set aside for that, and still belong to the block. Photos that users have set
+        // aside don't.
+        const auto errors = sources_.solution ? errorsOfImages(sources_.solution) : std::map<int32_t, double>();
+        const auto isLost = [&](int32_t id) {
+            const auto found = errors.find(id);
+            return found != errors.end() && found->second >= noPlaceRMS;
+        };
         for (const CatalogImage& image : catalog) {
             status_.FireSteps();
             // Photos that the adjustment couldn't place still have their earlier footprint and pixel size, which would
             // distort the means of the report.
             const bool hasPlace = numberOf(image.value("Category")) == static_cast<double>(ItemCategory::image);
-            if (!hasPlace && !lost.contains(image.id)) continue;
+            if (!hasPlace && !isLost(image.id)) continue;
             if (const Value size = image.value("LowPS"); hasPlace && !isNull(size)) sizes.push_back(numberOf(size));
             places_[image.id] = data_.images.size();
             ReportedImage& reported = data_.images.emplace_back();
@@ -142,19 +147,6 @@ private:
         const Coord unit = isWide ? Coord{1, 1} : groundUnits(catalog.reference(), extent.centre());
         data_.resolution = ErrorSpread::of(std::move(sizes)).mean * 2 / (1 / unit.x + 1 / unit.y);
         data_.moves = spreadOf(moves);
-    }
-
-    // Photos that found no place were set aside for that, and still belong to the block. Photos that users have set
-    // aside don't.
-    std::set<int32_t> lostImages() const {
-        std::set<int32_t> lost;
-        if (!sources_.solution) return lost;
-        const Records<Solved> table(sources_.solution, {"RMS", "ImageID"});
-        Solved row;
-        for (auto rows = table.search({.orderBy = table.table().schema().idName}); rows.next(row);)
-            if (row.rms >= noPlaceRMS) lost.insert(row.image);
-            else lost.erase(row.image);
-        return lost;
     }
 
     void readCamera(const CatalogImage& image, ReportedImage& reported) {
