@@ -134,6 +134,66 @@ int64_t freeSwap() {
 // Positions of the progress bar, out of 1000, when the laser points are read, and when their triangles are drawn.
 constexpr int64_t barWhenRead = 300, barWhenDrawn = 600;
 
+// The files of laser points that a caller gives. Files of several zones come into the map of the first.
+class LaserFiles {
+public:
+    explicit LaserFiles(IUnknown* points) {
+        std::string path;
+        if (const auto element = queryAs<IDataElement>(points)) {
+            Bstr text;
+            check(element->get_CatalogPath(text.out()));
+            path = text.str();
+            Ref<ISpatialReference> reference;
+            if (const auto geographic = element.query<IDEGeoDataset>())
+                check(geographic->get_SpatialReference(reference.out()));
+            map_ = systemOf(reference.get());
+        } else if (const auto properties = queryAs<IPropertySet>(points)) {
+            path = property(properties.get(), "path").text();
+        }
+        if (path.empty())
+            fail(E_INVALIDARG, "The surface needs points: a feature class, or the path of a point cloud.");
+        for (const std::string& file : filesAt(path)) files_.emplace_back(file);
+        isMapGiven_ = map_.isKnown();
+        for (const LasFile& file : files_)
+            if (!map_.isKnown()) map_ = file.reference();
+    }
+
+    const SpatialReference& map() const { return map_; }
+    int64_t count() const {
+        int64_t all = 0;
+        for (const LasFile& file : files_) all += static_cast<int64_t>(file.count());
+        return all;
+    }
+    Box2 extent() const {
+        Box2 all;
+        for (const LasFile& file : files_) all.add(projected(file.extent(), toMap(file)));
+        return all;
+    }
+    // Calls `take` with the points in an area, on the map.
+    void read(const Box2& area, RasterStatusHelper& status, auto&& take) const {
+        int64_t seen = 0;
+        const int64_t all = count();
+        for (const LasFile& file : files_) {
+            const Projection onMap = toMap(file);
+            if (!area.touches(projected(file.extent(), onMap))) continue;
+            file.read([&](LasPoint point) {
+                if (++seen % 65536 == 0) status.FirePosition(barWhenRead * seen / all);
+                if (!onMap.isIdentity()) onMap.apply(&point.place.x, &point.place.y, &point.place.z, 1);
+                if (area.contains({point.place.x, point.place.y})) take(point);
+            });
+        }
+    }
+
+private:
+    Projection toMap(const LasFile& file) const {
+        return {isMapGiven_ || !file.reference().isKnown() ? map_ : file.reference(), map_};
+    }
+
+    std::vector<LasFile> files_;
+    SpatialReference map_;
+    bool isMapGiven_ = false;
+};
+
 struct LaserCloud {
     SpatialReference map;
     Box2 extent;
@@ -141,31 +201,15 @@ struct LaserCloud {
     std::unique_ptr<CellMeans> means;  // one point for each cell
 };
 
+bool isWanted(const LasPoint& point, bool isTerrain) {
+    return isTerrain ? point.kind == LasPoint::ground || point.kind == LasPoint::keyPoint
+                     : point.kind != LasPoint::lowNoise && point.kind != LasPoint::highNoise;
+}
+
 // `isDrawn` tells that triangles are drawn while the points are taken. Other surfaces need all points in memory.
 LaserCloud laserPoints(const SurfaceToMake& asked, bool isDrawn, RasterStatusHelper& status) {
-    std::string path;
-    LaserCloud cloud;
-    if (const auto element = queryAs<IDataElement>(asked.points)) {
-        Bstr text;
-        check(element->get_CatalogPath(text.out()));
-        path = text.str();
-        Ref<ISpatialReference> reference;
-        if (const auto geographic = element.query<IDEGeoDataset>())
-            check(geographic->get_SpatialReference(reference.out()));
-        cloud.map = systemOf(reference.get());
-    } else if (const auto properties = queryAs<IPropertySet>(asked.points)) {
-        path = property(properties.get(), "path").text();
-    }
-    if (path.empty()) fail(E_INVALIDARG, "The surface needs points: a feature class, or the path of a point cloud.");
-    std::vector<LasFile> clouds;
-    for (const std::string& file : filesAt(path)) clouds.emplace_back(file);
-    const bool isMapGiven = cloud.map.isKnown();
-    for (const LasFile& file : clouds)
-        if (!cloud.map.isKnown()) cloud.map = file.reference();
-    const auto wayOf = [&](const LasFile& file) {  // files of several zones come into the map of the first
-        return Projection(isMapGiven || !file.reference().isKnown() ? cloud.map : file.reference(), cloud.map);
-    };
-    for (const LasFile& file : clouds) cloud.extent.add(projected(file.extent(), wayOf(file)));
+    const LaserFiles files(asked.points);
+    LaserCloud cloud{.map = files.map(), .extent = files.extent()};
     if (asked.extent) cloud.extent = boxIn(asked.extent, newReference(cloud.map).get());
 
     // Also reads points beyond the edge, because they shape the surface there. Ground points may be sparse, so the
@@ -175,34 +219,21 @@ LaserCloud laserPoints(const SurfaceToMake& asked, bool isDrawn, RasterStatusHel
     // The header of a damaged file may tell any extent.
     if (!(std::max(needed.width() / asked.cellWidth, needed.height() / asked.cellHeight) < 1e12))
         fail(E_INVALIDARG, "The extent of the laser points is too large for these cells.");
-    const Accepted accepted(asked);
-    int64_t seen = 0, all = 0;
-    for (const LasFile& file : clouds) all += static_cast<int64_t>(file.count());
     // A surface that doesn't fit is refused while the points are read, not hours later. Swap space counts: a slow
     // surface is better than a refused one.
     constexpr int64_t bytesACell = 150, fewCells = 1'000'000;  // parts with fewer cells would make too many files
-    if (isDrawn) cloud.memory = std::make_unique<MemoryShare>(all * CellMeans::bytesACell);
+    if (isDrawn) cloud.memory = std::make_unique<MemoryShare>(files.count() * CellMeans::bytesACell);
     cloud.means =
         std::make_unique<CellMeans>(needed, asked.cellWidth, asked.cellHeight,
                                     isDrawn ? std::max(cloud.memory->bytes() / CellMeans::bytesACell, fewCells)
                                             : (freeMemory() + freeSwap()) / bytesACell,
                                     isDrawn ? CellMeans::goesToFiles : CellMeans::isRefused);
+    const Accepted accepted(asked);
     Box2 covered;  // files that were cut may still tell the extent of the whole
-    for (const LasFile& file : clouds) {
-        const Projection way = wayOf(file);
-        if (!needed.touches(projected(file.extent(), way))) continue;
-        file.read([&](LasPoint point) {
-            if (++seen % 65536 == 0) status.FirePosition(barWhenRead * seen / all);
-            if (!way.isIdentity()) way.apply(&point.place.x, &point.place.y, &point.place.z, 1);
-            const auto& [x, y, z] = point.place;
-            if (!needed.contains({x, y})) return;
-            covered.add(Coord{x, y});
-            const bool isWanted = asked.isTerrain
-                                      ? point.kind == LasPoint::ground || point.kind == LasPoint::keyPoint
-                                      : point.kind != LasPoint::lowNoise && point.kind != LasPoint::highNoise;
-            if (isWanted && accepted(point.place)) cloud.means->add(point.place);
-        });
-    }
+    files.read(needed, status, [&](const LasPoint& point) {
+        covered.add(Coord{point.place.x, point.place.y});
+        if (isWanted(point, asked.isTerrain) && accepted(point.place)) cloud.means->add(point.place);
+    });
     if (!asked.extent) cloud.extent = covered;
     return cloud;
 }
