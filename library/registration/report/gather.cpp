@@ -266,16 +266,46 @@ private:
         }
     }
 
-    // Reads all rows once, in whatever order they come, as there may be millions.
+    // What an image sees of a tie point, as indices.
+    struct Ray {
+        uint32_t point, image;
+        double residual;
+    };
+    struct Errors {
+        double squares = 0, count = 0;
+        double mean() const { return squares / count; }
+    };
+
     void readObservations() {
-        struct Ray {
-            uint32_t point, image;
-            double residual;
-        };
+        Errors ofTies, ofControl;
+        const std::vector<Ray> rays = readRays(ofControl);
+        for (const Ray& ray : rays) {
+            add(ray.residual, ofTies);
+            ++data_.images[ray.image].observations;
+        }
+        data_.tieObservations = static_cast<int64_t>(rays.size());
+        if (ofTies.count + ofControl.count == 0)
+            fail(E_INVALIDARG, "The solution tells of no point that an image sees.");
+        countPairs(rays);
+        data_.overallRMS = std::sqrt(0.5 * (rays.empty() ? ofControl : ofTies).mean());
+        // Points that no image sees aren't unknowns of the adjustment.
+        const auto seenPoints = static_cast<double>(tiePoints_) - static_cast<double>(data_.folds[0]),
+                   unknowns = 3 * (seenPoints + 2 * static_cast<double>(data_.adjusted.size())),
+                   spare = 2 * ofTies.count - unknowns;
+        data_.sigmaNaught = rays.empty() ? 0 : spare > 0 ? std::sqrt(ofTies.squares / spare) : NAN;
+    }
+    void add(double residual, Errors& errors) {
+        errors.squares += residual * residual;
+        ++errors.count;
+        ++data_.histogram[residual > 2 ? 10 : static_cast<size_t>(residual / 0.2)];
+    }
+
+    // Reads all rows once, in whatever order they come, as there may be millions. Returns the rays of tie points that
+    // have a place in the solution. Control and check points get their observations here.
+    std::vector<Ray> readRays(Errors& ofControl) {
         std::vector<Ray> rays;
-        std::vector<char> isPoint;  // for each tie point, whether the solution has a place for it
-        int64_t controlObservations = 0, rows = 0;
-        double tieSquares = 0, controlSquares = 0;
+        std::vector<char> hasPlace;  // for each tie point
+        int64_t rows = 0;
         int32_t last = -1;
         const Known* point = nullptr;
         const Query all{.fields = "ImageID, PointID, Type, Status, Residual, XResidual, YResidual"};
@@ -287,11 +317,11 @@ private:
                        isGround = type == 0 || type == measurement || !(row[0] > 0);
             if (id < 0 || !(isRay || isGround)) return;  // -1 is the centre of gravity
             if (id != last) {
-                const auto [found, isNew] = points_.try_emplace(last = id, Known{Known::tie, isPoint.size()});
-                if (isNew) isPoint.push_back(false);
+                const auto [found, isNew] = points_.try_emplace(last = id, Known{Known::tie, hasPlace.size()});
+                if (isNew) hasPlace.push_back(false);
                 point = &found->second;
             }
-            if (isGround && point->kind == Known::tie) isPoint[point->place] = true;
+            if (isGround && point->kind == Known::tie) hasPlace[point->place] = true;
             if (!isRay || !(row[4] >= 0)) return;
             const auto image = places_.find(static_cast<int32_t>(row[0]));
             if (image == places_.end() || !data_.images[image->second].isAdjusted) return;
@@ -301,38 +331,16 @@ private:
                 return;
             }
             pointOf(*point).observations.push_back({image->second, row[5] / pixel, row[6] / pixel});
-            if (point->kind == Known::control) {
-                ++controlObservations;
-                controlSquares += residual * residual;
-                ++data_.histogram[cellOf(residual)];
-            }
+            if (point->kind == Known::control) add(residual, ofControl);
         });
-        tiePoints_ = static_cast<size_t>(std::ranges::count(isPoint, true));
-        std::vector<uint64_t> seen;  // pairs of a point and an image
-        for (const auto& [place, image, residual] : rays) {
-            if (!isPoint[place]) continue;
-            ++data_.tieObservations;
-            tieSquares += residual * residual;
-            ++data_.histogram[cellOf(residual)];
-            ++data_.images[image].observations;
-            seen.push_back(uint64_t{place} << 32 | image);
-        }
-        if (data_.tieObservations + controlObservations == 0)
-            fail(E_INVALIDARG, "The solution tells of no point that an image sees.");
-        countPairs(seen);
-        const bool hasTies = data_.tieObservations > 0;
-        const auto ties = static_cast<double>(data_.tieObservations);
-        data_.overallRMS =
-            std::sqrt(0.5 * (hasTies ? tieSquares / ties : controlSquares / static_cast<double>(controlObservations)));
-        // Points that no image sees aren't unknowns of the adjustment.
-        const auto seenPoints = static_cast<double>(tiePoints_) - static_cast<double>(data_.folds[0]),
-                   unknowns = 3 * (seenPoints + 2 * static_cast<double>(data_.adjusted.size()));
-        data_.sigmaNaught = !hasTies ? 0 : 2 * ties > unknowns ? std::sqrt(tieSquares / (2 * ties - unknowns)) : NAN;
+        tiePoints_ = static_cast<size_t>(std::ranges::count(hasPlace, true));
+        std::erase_if(rays, [&](const Ray& ray) { return !hasPlace[ray.point]; });
+        return rays;
     }
 
-    static size_t cellOf(double residual) { return residual > 2 ? 10 : static_cast<size_t>(residual / 0.2); }
-
-    void countPairs(std::vector<uint64_t>& seen) {
+    void countPairs(const std::vector<Ray>& rays) {
+        std::vector<uint64_t> seen;  // pairs of a point and an image
+        for (const Ray& ray : rays) seen.push_back(uint64_t{ray.point} << 32 | ray.image);
         std::ranges::sort(seen);
         seen.erase(std::ranges::unique(seen).begin(), seen.end());
         std::unordered_map<uint64_t, int32_t> shared;
