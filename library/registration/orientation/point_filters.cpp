@@ -56,11 +56,52 @@ struct Link {
     }
 };
 
-std::vector<double> distancesOf(IPolynomialXform& xform, vexaTransformDirection direction) {
-    Variant table;
-    check(xform.GetResiduals(direction, table.out()));
-    return columnsOf(table).at(2);
-}
+struct MovedPoint {
+    int64_t row;
+    int32_t id;
+    Coord from, to;  // on the image's map
+};
+
+// The polynomial that leads from the first to the second places of an image's points, and how far it misses them.
+struct PolynomialFit {
+    Ref<IPolynomialXform> xform;
+    std::vector<double> forward, reverse;  // for each point
+    double forwardRMS = 0, reverseRMS = 0;
+
+    // False when the points don't determine the polynomial.
+    bool fit(const std::vector<MovedPoint>& points, int32_t order, ISpatialReference* map) {
+        if (points.size() < 2) return false;
+        std::vector<Coord> from, to;
+        for (const MovedPoint& point : points) {
+            from.push_back(point.from);
+            to.push_back(point.to);
+        }
+        xform = create<IPolynomialXform>(classes::PolynomialXform);
+        if (xform->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get(), order) != S_OK) return false;
+        check(xform->putref_SpatialReference(map));
+        forward = distances(TransformForward);
+        reverse = distances(TransformReverse);
+        check(xform->GetRMSError(TransformForward, &forwardRMS));
+        check(xform->GetRMSError(TransformReverse, &reverseRMS));
+        return true;
+    }
+
+private:
+    std::vector<double> distances(vexaTransformDirection direction) const {
+        Variant table;
+        check(xform->GetResiduals(direction, table.out()));
+        return columnsOf(table).at(2);
+    }
+};
+
+// Limits for the residuals of points; 0 and below: none.
+struct ResidualLimits {
+    double rms, single;
+    // From this residual on a point is wrong. When all points together miss too much, the worst one is.
+    double of(const PolynomialFit& fit) const {
+        return rms > 0 && fit.reverseRMS > rms ? std::max(single, std::ranges::max(fit.reverse)) : single;
+    }
+};
 
 }  // namespace
 
@@ -69,9 +110,24 @@ void filterTiePoints(const Job& job, IUnknown* source, IQueryFilter* filter, ITa
     Records<PointPair> table(points, {"ImageID", "PointID", "Data"});
     Records<Misses> misses(table.table());
     const SpatialReference& own = table.table().schema().reference;
-    const double mostRMS = job.args().number("MaximumRMS", -1.0),
-                 mostResidual = job.args().number("MaximumResidual", -1.0);
+    const ResidualLimits limits{job.args().number("MaximumRMS", -1.0), job.args().number("MaximumResidual", -1.0)};
     std::set<int32_t> removed;  // points that are wrong in one image are removed from all that come after it
+    const auto pointsOf = [&](const CatalogImage& image, const SpatialReference& map) {
+        const Projection toMap(own.isKnown() && map.isKnown() ? own : map, map);
+        std::vector<MovedPoint> found;
+        PointPair row;
+        for (auto rows = table.search({.where = ofImage(image.id).where + " AND PointID > 0"}); rows.next(row);)
+            if (const std::vector<Coord>& places = row.places.points; !removed.contains(row.point) && places.size() > 1)
+                found.push_back({rows.id(), row.point, toMap.apply(places[0]), toMap.apply(places[1])});
+        return found;
+    };
+    const auto removeWrong = [&](std::vector<MovedPoint>& seen, const PolynomialFit& fit) {
+        const double limit = limits.of(fit);
+        for (size_t i = 0; i < seen.size() && limit > 0; ++i)
+            if (fit.reverse[i] >= limit) removed.insert(seen[i].id);
+        return std::erase_if(seen, [&](const MovedPoint& point) { return removed.contains(point.id); }) > 0;
+    };
+
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(images.size()));
     TableChange all(table);
@@ -79,51 +135,23 @@ void filterTiePoints(const Job& job, IUnknown* source, IQueryFilter* filter, ITa
         status.FireSteps();
         const auto dataset = image.dataset();
         if (!dataset) continue;
-        Ref<ISpatialReference> reference;
-        check(dataset.query<IGeoDataset>()->get_SpatialReference(reference.out()));
-        const SpatialReference map = systemOf(reference.get());
-        std::optional<Projection> way;
-        if (own.isKnown() && map.isKnown() && !(own == map)) way.emplace(own, map);
-        for (;;) {
-            std::vector<Coord> from, to;
-            std::vector<int32_t> ids;
-            std::vector<int64_t> rowIDs;
-            PointPair row;
-            for (auto rows = table.search({.where = ofImage(image.id).where + " AND PointID > 0"}); rows.next(row);) {
-                if (removed.contains(row.point) || row.places.points.size() < 2) continue;
-                const auto moved = [&](Coord p) { return way ? way->apply(p) : p; };
-                from.push_back(moved(row.places.points[0]));
-                to.push_back(moved(row.places.points[1]));
-                ids.push_back(row.point);
-                rowIDs.push_back(rows.id());
-            }
-            const auto xform = create<IPolynomialXform>(classes::PolynomialXform);
-            if (ids.size() < 2 ||
-                xform->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get(), order) != S_OK)
-                break;
-            check(xform->putref_SpatialReference(reference.get()));
-            const std::vector<double> forward = distancesOf(*xform, TransformForward),
-                                      reverse = distancesOf(*xform, TransformReverse);
-            double forwardRMS = 0, reverseRMS = 0;
-            check(xform->GetRMSError(TransformForward, &forwardRMS));
-            check(xform->GetRMSError(TransformReverse, &reverseRMS));
-            double limit = mostResidual;
-            if (mostRMS > 0 && reverseRMS > mostRMS) limit = std::max(limit, *std::ranges::max_element(reverse));
-            const size_t before = removed.size();
-            for (size_t i = 0; i < ids.size() && limit > 0; ++i)
-                if (reverse[i] >= limit) removed.insert(ids[i]);
-            if (removed.size() > before) continue;
-            const double terms = polynomialTerms(std::max(order, 1));
-            table.insert({image.id,
-                          -1,
-                          {},
-                          terms / static_cast<double>(ids.size()),
-                          forwardRMS,
-                          reverseRMS,
-                          PackObject(xform.get()).list<uint8_t>()});
-            for (size_t i = 0; i < ids.size(); ++i) misses.update(rowIDs[i], {forward[i], reverse[i]});
-            break;
-        }
+        Ref<ISpatialReference> map;
+        check(dataset.query<IGeoDataset>()->get_SpatialReference(map.out()));
+        std::vector<MovedPoint> seen = pointsOf(image, systemOf(map.get()));
+        PolynomialFit fit;
+        bool isFitted = false;
+        do isFitted = fit.fit(seen, order, map.get());
+        while (isFitted && removeWrong(seen, fit));
+        if (!isFitted) continue;
+        const double terms = polynomialTerms(std::max(order, 1));
+        table.insert({image.id,
+                      -1,
+                      {},
+                      terms / static_cast<double>(seen.size()),
+                      fit.forwardRMS,
+                      fit.reverseRMS,
+                      PackObject(fit.xform.get()).list<uint8_t>()});
+        for (size_t i = 0; i < seen.size(); ++i) misses.update(seen[i].row, {fit.forward[i], fit.reverse[i]});
     }
     all.commit();
 }
