@@ -397,12 +397,9 @@ private:
 
     // ---- points
 
-    WKSPointZ inTable(const WKSPointZ& place) const {
-        if (!toPoints_ || toPoints_->isIdentity()) return place;
-        Coord at{place.x, place.y};
-        double z = place.z;
-        toPoints_->apply({&at, 1}, &z);
-        return {at.x, at.y, z};
+    WKSPointZ inTable(WKSPointZ place) const {
+        if (toPoints_) toPoints_->apply(&place.x, &place.y, &place.z, 1);
+        return place;
     }
 
     void insertGround(const GroundPoint& point) {

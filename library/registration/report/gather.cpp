@@ -236,15 +236,11 @@ private:
 
     // The conversion from a table's reference into the report's map.
     std::function<Vector3(const WKSPointZ&)> toReportMapFrom(const Table& table) const {
-        const SpatialReference& own = table.schema().reference;
-        const double rise = rise_.value_or(1);
-        if (!own.isKnown() || !data_.map.isKnown() || own == data_.map)
-            return [rise](const WKSPointZ& p) { return Vector3{p.x, p.y, p.z * rise}; };
-        return [rise, way = std::make_shared<Projection>(own, data_.map)](const WKSPointZ& p) {
-            Coord at{p.x, p.y};
-            double z = p.z;
-            way->apply({&at, 1}, &z);
-            return Vector3{at.x, at.y, z * rise};
+        const SpatialReference &own = table.schema().reference, &map = data_.map;
+        const Projection toMap(own.isKnown() && map.isKnown() ? own : map, map);
+        return [rise = rise_.value_or(1), toMap](WKSPointZ p) {
+            toMap.apply(&p.x, &p.y, &p.z, 1);
+            return Vector3{p.x, p.y, p.z * rise};
         };
     }
 
