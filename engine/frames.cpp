@@ -438,10 +438,10 @@ private:
         const Rotation& m = image.rotation;
         const Coord d = block_.cameraOf(sight).directionOf(sight.pixel);
         const double down = m[2] * d.x + m[5] * d.y + m[8],
-                     way = (block_.points[static_cast<size_t>(sight.point)][2] - image.centre[2]) / down;
-        if (!(way > 0) || !std::isfinite(way)) return std::nullopt;
-        return Coord{image.centre[0] + way * (m[0] * d.x + m[3] * d.y + m[6]),
-                     image.centre[1] + way * (m[1] * d.x + m[4] * d.y + m[7])};
+                     depth = (block_.points[static_cast<size_t>(sight.point)][2] - image.centre[2]) / down;
+        if (!(depth > 0) || !std::isfinite(depth)) return std::nullopt;
+        return Coord{image.centre[0] + depth * (m[0] * d.x + m[3] * d.y + m[6]),
+                     image.centre[1] + depth * (m[1] * d.x + m[4] * d.y + m[7])};
     }
 
     void reportCounts() {

@@ -334,9 +334,9 @@ private:
         const Eigen::MatrixXd reverse =
             fitPolynomial(written, std::span(nowX.data(), 36), std::span(nowY.data(), 36), before);
         Json parameters = Json::array();
-        for (const Eigen::MatrixXd* way : {&forward, &reverse})
+        for (const Eigen::MatrixXd* polynomial : {&forward, &reverse})
             for (const int column : {0, 1})
-                for (Eigen::Index k = 0; k < way->rows(); ++k) parameters.push_back((*way)(k, column));
+                for (Eigen::Index k = 0; k < polynomial->rows(); ++k) parameters.push_back((*polynomial)(k, column));
         return Json{{names::type, names::polynomial}, {names::order, written}, {names::parameters, parameters}};
     }
 

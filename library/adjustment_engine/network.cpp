@@ -269,11 +269,11 @@ private:
 void dropMisplacedImages(std::vector<size_t>& images, std::vector<Vector3>& from, std::vector<Vector3>& to) {
     constexpr double many = 4;  // times the median error
     for (const size_t least = std::max<size_t>(3, from.size() * 2 / 3); from.size() > least;) {
-        const auto way = Similarity::between(from, to);
-        if (!way) return;
+        const auto toMap = Similarity::between(from, to);
+        if (!toMap) return;
         std::vector<double> misses;
         for (size_t i = 0; i < from.size(); ++i) {
-            const Vector3 at = way->apply(from[i]);
+            const Vector3 at = toMap->apply(from[i]);
             misses.push_back(std::hypot(at[0] - to[i][0], at[1] - to[i][1], at[2] - to[i][2]));
         }
         const auto worst = std::ranges::max_element(misses) - misses.begin();
@@ -285,13 +285,13 @@ void dropMisplacedImages(std::vector<size_t>& images, std::vector<Vector3>& from
     }
 }
 
-// The direction in which an image looks in the map, once `way` has brought it there: the recorded one with the
+// The direction in which an image looks in the map, once `toMap` has brought it there: the recorded one with the
 // network's heading, or straight down when the recorded one isn't plausible.
-Vector3 viewDirectionOf(const BlockImage& image, const Similarity& way, const BlockImage& known) {
+Vector3 viewDirectionOf(const BlockImage& image, const Similarity& toMap, const BlockImage& known) {
     using Rows = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
     Rotation now;
     Eigen::Map<Rows>(now.data()) =
-        Eigen::Map<const Rows>(image.rotation.data()) * Eigen::Map<const Rows>(way.rotation.data()).transpose();
+        Eigen::Map<const Rows>(image.rotation.data()) * Eigen::Map<const Rows>(toMap.rotation.data()).transpose();
     const Eigen::RowVector3d look = withHeadingOf(now, known.rotation).row(2);
     constexpr double downwards = -0.5;
     return look[2] < downwards ? Vector3{look[0], look[1], look[2]} : Vector3{0, 0, -1};
@@ -312,7 +312,7 @@ bool fitToPlaces(Block& block, const std::vector<BlockImage>& known) {
         }
     if (from.size() < std::clamp<size_t>(known.size(), 2, 3)) return false;
     dropMisplacedImages(images, from, to);
-    auto way = Similarity::between(from, to);
+    auto toMap = Similarity::between(from, to);
     // In narrower strips, the rotation about the length comes from errors of the receivers alone.
     constexpr double narrow = 0.1;
     if (std::min(widthBesideLength(to), widthBesideLength(from)) < narrow) {
@@ -337,27 +337,27 @@ bool fitToPlaces(Block& block, const std::vector<BlockImage>& known) {
             for (size_t i = 0; i < images.size(); ++i) {
                 const BlockImage& image = block.images[images[i]];
                 const Rotation& m = image.rotation;
-                const Vector3 look = round == 0 ? Vector3{0, 0, -1} : viewDirectionOf(image, *way, known[images[i]]);
+                const Vector3 look = round == 0 ? Vector3{0, 0, -1} : viewDirectionOf(image, *toMap, known[images[i]]);
                 from.push_back({from[i][0] + ahead * m[6], from[i][1] + ahead * m[7], from[i][2] + ahead * m[8]});
                 to.push_back({to[i][0] + below * look[0], to[i][1] + below * look[1], to[i][2] + below * look[2]});
             }
             const auto steady = Similarity::between(from, to);
             if (!steady) break;
-            way = steady;
+            toMap = steady;
         }
     }
-    if (!way) return false;
+    if (!toMap) return false;
     for (BlockImage& image : block.images) {
         if (!image.placed) continue;
-        image.centre = way->apply(image.centre);
+        image.centre = toMap->apply(image.centre);
         const Rotation m = image.rotation;
-        const Rotation& a = way->rotation;
+        const Rotation& a = toMap->rotation;
         for (size_t r = 0; r < 3; ++r)
             for (size_t c = 0; c < 3; ++c)
                 image.rotation[3 * r + c] =
                     m[3 * r] * a[3 * c] + m[3 * r + 1] * a[3 * c + 1] + m[3 * r + 2] * a[3 * c + 2];
     }
-    for (Vector3& point : block.points) point = way->apply(point);
+    for (Vector3& point : block.points) point = toMap->apply(point);
     return true;
 }
 

@@ -54,9 +54,9 @@ std::vector<CameraPose> CameraPose::through(std::span<const SeenPlace> three) {
         Eigen::Matrix3d places, seen;
         places << p[0], p[1], p[2];
         seen << first * ray[0], u * first * ray[1], v * first * ray[2];
-        const Eigen::Matrix4d way = Eigen::umeyama(places, seen, false);
-        poses.push_back({way.topLeftCorner<3, 3>(), way.topRightCorner<3, 1>()});
-        if (!way.allFinite()) poses.pop_back();
+        const Eigen::Matrix4d transform = Eigen::umeyama(places, seen, false);
+        poses.push_back({transform.topLeftCorner<3, 3>(), transform.topRightCorner<3, 1>()});
+        if (!transform.allFinite()) poses.pop_back();
     }
     return poses;
 }

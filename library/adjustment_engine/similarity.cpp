@@ -27,14 +27,14 @@ std::optional<Similarity> Similarity::between(std::span<const Vector3> from, std
     const Eigen::Matrix3Xd first = columnsOf(from), second = columnsOf(to);
     if (!first.allFinite() || !second.allFinite()) return std::nullopt;
     if (!(widthBesideLength(from) > onLine) || !(widthBesideLength(to) > onLine)) return std::nullopt;
-    const Eigen::Matrix4d way = Eigen::umeyama(first, second, true);
-    if (!way.allFinite()) return std::nullopt;
+    const Eigen::Matrix4d transform = Eigen::umeyama(first, second, true);
+    if (!transform.allFinite()) return std::nullopt;
     Similarity found;
-    found.scale = way.col(0).head<3>().norm();
+    found.scale = transform.col(0).head<3>().norm();
     if (!(found.scale > 0)) return std::nullopt;
     for (int i = 0; i < 3; ++i) {
-        found.shift[static_cast<size_t>(i)] = way(i, 3);
-        for (int k = 0; k < 3; ++k) found.rotation[static_cast<size_t>(3 * i + k)] = way(i, k) / found.scale;
+        found.shift[static_cast<size_t>(i)] = transform(i, 3);
+        for (int k = 0; k < 3; ++k) found.rotation[static_cast<size_t>(3 * i + k)] = transform(i, k) / found.scale;
     }
     return found;
 }

@@ -35,11 +35,11 @@ Ref<IGeodataXform> polynomial(const Json& model, ISpatialReference* map) {
     const size_t terms = order == 0 ? 3 : static_cast<size_t>((order + 1) * (order + 2) / 2);
     if (order < 0 || order > 3 || (values.size() != 2 * terms && values.size() != 4 * terms))
         fail(E_INVALIDARG, "An adjusted polynomial has another number of coefficients than its order asks for.");
-    const auto way = [&](size_t from) {
+    const auto tableFrom = [&](size_t from) {
         const std::span<const double> all = std::span(values).subspan(from);
         return tableOf({all.first(terms), all.subspan(terms, terms)});
     };
-    const Variant forward = way(0), reverse = values.size() > 2 * terms ? way(2 * terms) : Variant();
+    const Variant forward = tableFrom(0), reverse = values.size() > 2 * terms ? tableFrom(2 * terms) : Variant();
     const auto xform = create<IPolynomialXform>(classes::PolynomialXform);
     check(xform->putref_SpatialReference(map));
     check(xform->DefineFromCoefficients(&forward.get(), &reverse.get(), static_cast<int32_t>(order)));

@@ -29,7 +29,7 @@ Ref<IGeodataXform> scaled(const Ref<IPolynomialXform>& polynomial, double scale)
     const auto copy = copyOf(polynomial);
     int32_t order = 1;
     check(polynomial->get_Order(&order));
-    const auto way = [&](vexaTransformDirection direction) {
+    const auto scaledTable = [&](vexaTransformDirection direction) {
         Variant table;
         check(polynomial->GetCoefficients(direction, table.out()));
         auto columns = columnsOf(table);
@@ -44,7 +44,7 @@ Ref<IGeodataXform> scaled(const Ref<IPolynomialXform>& polynomial, double scale)
             }
         return tableOf({columns[0], columns[1]});
     };
-    const Variant forward = way(TransformForward), reverse = way(TransformReverse);
+    const Variant forward = scaledTable(TransformForward), reverse = scaledTable(TransformReverse);
     check(copy->DefineFromCoefficients(&forward.get(), &reverse.get(), std::max(order, 1)));
     return copy;
 }

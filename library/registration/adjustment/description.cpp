@@ -80,7 +80,7 @@ struct Member {
     std::optional<SensorView::Pose> pose;
     bool isFarOff = false;            // the map of the other images would stretch what this one shows
     Ref<IFrameXform5> camera, first;  // `first` is the camera before any adjustment; null when there was none
-    Ref<IGeodataXform> wayBefore;     // the transform to the map with the first camera, and an alignment behind it
+    Ref<IGeodataXform> xformBefore;   // the transform to the map with the first camera, and an alignment behind it
     int32_t columns = 0, rows = 0;
 };
 
@@ -319,8 +319,8 @@ private:
         if (!model) return "Missing sensor model";
         if (is("CSM") || (isRpc_ && !model.query<IRPCXform>())) return "Wrong sensor type";
         member.camera = member.view.frame();
-        if (member.camera) member.wayBefore = xformBeforeAdjustment(dataset.get());
-        member.first = innerXform<IFrameXform5>(member.wayBefore.get());
+        if (member.camera) member.xformBefore = xformBeforeAdjustment(dataset.get());
+        member.first = innerXform<IFrameXform5>(member.xformBefore.get());
         Ref<ISpatialReference> reference;
         check(model->get_SpatialReference(reference.out()));
         SpatialReference own = systemOf(reference.get());
@@ -504,7 +504,7 @@ private:
 
     // Writes the orientation from before any adjustment: that of the camera's own instruments, or of an alignment.
     void writeFirstPlace(const Member& member) {
-        const auto pose = member.first ? SensorView(member.wayBefore.get(), made_.map).pose() : std::nullopt;
+        const auto pose = member.first ? SensorView(member.xformBefore.get(), made_.map).pose() : std::nullopt;
         if (!pose) return;
         const OrientationAngles angles =
             anglesFor(pose->rotation, valueOf<int32_t>(*member.first, &IFrameXform5::get_Polarity));

@@ -182,8 +182,8 @@ void linkTiePoints(const Job& job, ITable* tiePoints, IQueryFilter* filter, ITab
         }
     }
     const SpatialReference &own = points.table().schema().reference, &map = table.table().schema().reference;
-    std::optional<Projection> way;
-    if (own.isKnown() && map.isKnown()) way.emplace(own.withVertical(0), map);
+    std::optional<Projection> toLinks;
+    if (own.isKnown() && map.isKnown()) toLinks.emplace(own.withVertical(0), map);
     TableChange all(table);
     for (auto rows = points.search(used); rows.next(row);) {
         status.FireSteps();
@@ -194,7 +194,7 @@ void linkTiePoints(const Job& job, ITable* tiePoints, IQueryFilter* filter, ITab
         Link link{row.image, row.point, row.score, rows.id(), {.kind = ShapeKind::line}};
         link.line.addPart(std::array<Coord, 2>{{{row.place.x, row.place.y}, {sum.x / count, sum.y / count}}});
         link.line.z = {std::isfinite(row.place.z) ? row.place.z : 0, sum.z};
-        if (way) projectPoints(link.line, *way);
+        if (toLinks) projectPoints(link.line, *toLinks);
         table.insert(link);
     }
     all.commit();

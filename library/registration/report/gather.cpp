@@ -112,7 +112,7 @@ private:
         const bool isWide =
             metresBetween(catalog.reference(), {extent.xMin, extent.yMin}, {extent.xMax, extent.yMax}) > wide;
         data_.map = isWide ? catalog.reference() : measuringMap({catalog.reference()}, extent.centre());
-        const Projection way(catalog.reference(), data_.map);
+        const Projection toReport(catalog.reference(), data_.map);
         status_.FireStart(static_cast<int64_t>(catalog.size()));
         std::vector<double> sizes;
         std::vector<Vector3> moves;
@@ -134,7 +134,7 @@ private:
             ReportedImage& reported = data_.images.emplace_back();
             reported.id = image.id;
             reported.name = image.name;
-            if (hasPlace) reported.footprint = projected(image.footprint, way);
+            if (hasPlace) reported.footprint = projected(image.footprint, toReport);
             try {
                 readCamera(image, reported);
             } catch (const Failure& failure) {
