@@ -11,16 +11,12 @@ struct Formosat2State : ScannerState {
     Ref<IPolynomialXform> polyXform;  // fitted to the corners; gives the first guess of searches
 
     void fields(auto& a) {
-        auto numAttTimes = static_cast<int32_t>(attTimes.size()), numPVTimes = static_cast<int32_t>(pvTime.size());
+        sceneFields(a);
+        heightFields(a, 0);
+    }
+    void sceneFields(auto& a) {
         a("jDay0", jDay0);
-        a("SPOTcolumns", columns);
-        a("SPOTrows", rows);
-        a("SPOTbands", bands);
-        a("numAttTimes", numAttTimes);
-        a("numPVTimes", numPVTimes);
-        a("colOffset", colOffset);
-        a("rowOffset", rowOffset);
-        a("numDetectors", numDetectors);
+        imageFields(a);
         a("maxIterations", maxIterations);
         a("referenceTime", referenceTime);
         a("referenceLine", referenceLine);
@@ -33,38 +29,24 @@ struct Formosat2State : ScannerState {
         a("psiY", NumberList{psiY});
         a("losToPip", NumberList{losToPip});
         if (a.stream || a.reading || polyXform) a("polyXform", polyXform, {.type = "PolynomialXform"});
-        heightFields(a, 0);
     }
     void check() const {
         checkTrack();
         if (isSet() && (psiX.size() != 4 || psiY.size() != 4 || losToPip.size() != 9))
             fail(E_FAIL, "The look angles of the detectors are damaged.");
     }
-    std::vector<Variant> parameters() const {
-        std::vector<Variant> all{jDay0,
-                                 columns,
-                                 rows,
-                                 bands,
-                                 static_cast<int32_t>(attTimes.size()),
-                                 static_cast<int32_t>(pvTime.size()),
-                                 colOffset,
-                                 rowOffset,
-                                 numDetectors,
-                                 maxIterations,
-                                 referenceTime,
-                                 referenceLine,
-                                 linePeriod,
-                                 interpolationThreshold,
-                                 sunElevation,
-                                 sunAzimuth};
-        for (const auto* list :
-             {&px, &py, &pz, &vx, &vy, &vz, &pvTime, &rolls, &pitches, &yaws, &attTimes, &psiX, &psiY, &losToPip})
-            all.emplace_back(newDoubleArray(*list));
-        all.emplace_back(polyXform);
-        return all;
+    std::vector<Variant> parameters() {
+        ParameterList list;
+        sceneFields(list);
+        std::swap(list.values[14], list.values[15]);  // hosts expect the sun's elevation before its azimuth
+        return std::move(list.values);
     }
 
     static Formosat2State read(const std::string& metadata);
+    void readCorners(TaggedText frame);
+    void readOrbit(TaggedText points);
+    void readAngles(TaggedText list);
+    void readMounting(const TaggedText& metadata, bool later);
 
     std::optional<Coord> toGround(Coord at, double height) const {
         const double time = (rowOffset - at.y - referenceLine) * linePeriod + referenceTime;
@@ -88,6 +70,9 @@ struct Formosat2State : ScannerState {
     }
 };
 
+// Reads a number wherever it stands in the text.
+double numberIn(TaggedText text, const std::string& tag) { return text.number(tag); }
+
 Formosat2State Formosat2State::read(const std::string& metadata) {
     const TaggedText top(metadata);
     TaggedText at = top;
@@ -96,71 +81,81 @@ Formosat2State Formosat2State::read(const std::string& metadata) {
     if (!later && !profile.starts_with("FORMOSAT-2_1A")) fail(E_FAIL, "This is no FORMOSAT-2 scene of level 1A.");
 
     Formosat2State scene;
-    const auto number = [](TaggedText from, const std::string& tag) { return from.number(tag); };
-    scene.sunAzimuth = number(top, "<SUN_AZIMUTH>");
-    scene.sunElevation = number(top, "<SUN_ELEVATION>");
-    (at = top).to("<Dataset_Frame>");
-    std::vector<Coord> image, map;
-    for (int corner = 0; corner < 4; ++corner) {
-        const TaggedText vertex = at.part("<V", "</V");
-        image.push_back({number(vertex, "<FRAME_COL>"), -number(vertex, "<FRAME_ROW>")});
-        map.push_back({number(vertex, "<FRAME_LON>"), number(vertex, "<FRAME_LAT>")});
-    }
-    const auto polynomial = create<IPolynomialXform>(classes::PolynomialXform);
-    if (polynomial->DefineFromControlPoints(newPoints(image).get(), newPoints(map).get(), 1) == S_OK)
-        scene.polyXform = polynomial;
-    (at = top).to("<Raster_Dimensions>");
-    scene.columns = scene.numDetectors = TaggedText(at).integer("<NCOLS>");
-    scene.rows = TaggedText(at).integer("<NROWS>");
-    scene.bands = TaggedText(at).integer("<NBANDS>");
+    scene.readImage(top);
+    scene.numDetectors = scene.columns;
+    scene.readCorners((at = top).to("<Dataset_Frame>"));
     (at = top).to("<Time_Stamp>");
     const Moment reference = TaggedText(at).moment("<REFERENCE_TIME>");
     scene.jDay0 = reference.day + julianOffset;
     scene.referenceTime = reference.seconds;
     scene.referenceLine = TaggedText(at).integer("<REFERENCE_LINE>") - 1;
-    scene.linePeriod = number(at, "<LINE_PERIOD>");
-
+    scene.linePeriod = numberIn(at, "<LINE_PERIOD>");
     (at = top).to("<Ephemeris>");
     if (later && at.has("<Corrected_Ephemeris>")) at.to("<Corrected_Ephemeris>");
-    for (TaggedText points = at.part("", "</Point_List>"); points.has("<Point>");) {
-        TaggedText point = points.part("<Point>", "</Point>");
-        scene.pvTime.push_back(scene.secondsOf(TaggedText(point).moment("<TIME>")));
-        TaggedText place = point, speed = point;
-        place.to("<Location>");
-        speed.to("<Velocity>");
-        scene.px.push_back(number(place, "<X>"));
-        scene.vx.push_back(number(speed, "<X>"));
-        scene.py.push_back(number(place, "<Y>"));
-        scene.vy.push_back(number(speed, "<Y>"));
-        scene.pz.push_back(number(place, "<Z>"));
-        scene.vz.push_back(number(speed, "<Z>"));
+    scene.readOrbit(at.part("", "</Point_List>"));
+    scene.readAngles((at = top).part("<Corrected_Attitudes>", "</Angle_List>"));
+    scene.readMounting(top, later);
+    scene.check();
+    return scene;
+}
+
+void Formosat2State::readCorners(TaggedText frame) {
+    std::vector<Coord> image, map;
+    for (int corner = 0; corner < 4; ++corner) {
+        const TaggedText vertex = frame.part("<V", "</V");
+        image.push_back({numberIn(vertex, "<FRAME_COL>"), -numberIn(vertex, "<FRAME_ROW>")});
+        map.push_back({numberIn(vertex, "<FRAME_LON>"), numberIn(vertex, "<FRAME_LAT>")});
     }
-    for (TaggedText angles = (at = top).part("<Corrected_Attitudes>", "</Angle_List>"); angles.has("<Angle>");) {
-        const TaggedText angle = angles.part("<Angle>", "</Angle>");
-        scene.attTimes.push_back(scene.secondsOf(TaggedText(angle).moment("<TIME>")));
-        scene.yaws.push_back(number(angle, "<YAW>"));
-        scene.pitches.push_back(number(angle, "<PITCH>"));
-        scene.rolls.push_back(number(angle, "<ROLL>"));
+    const auto polynomial = create<IPolynomialXform>(classes::PolynomialXform);
+    if (polynomial->DefineFromControlPoints(newPoints(image).get(), newPoints(map).get(), 1) == S_OK)
+        polyXform = polynomial;
+}
+
+void Formosat2State::readOrbit(TaggedText points) {
+    while (points.has("<Point>")) {
+        const TaggedText point = points.part("<Point>", "</Point>");
+        pvTime.push_back(secondsOf(TaggedText(point).moment("<TIME>")));
+        const auto read = [&](const char* part, std::vector<double>& x, std::vector<double>& y,
+                              std::vector<double>& z) {
+            const TaggedText vector = TaggedText(point).to(part);
+            x.push_back(numberIn(vector, "<X>"));
+            y.push_back(numberIn(vector, "<Y>"));
+            z.push_back(numberIn(vector, "<Z>"));
+        };
+        read("<Location>", px, py, pz);
+        read("<Velocity>", vx, vy, vz);
+    }
+}
+
+void Formosat2State::readAngles(TaggedText list) {
+    while (list.has("<Angle>")) {
+        const TaggedText angle = list.part("<Angle>", "</Angle>");
+        attTimes.push_back(secondsOf(TaggedText(angle).moment("<TIME>")));
+        yaws.push_back(numberIn(angle, "<YAW>"));
+        pitches.push_back(numberIn(angle, "<PITCH>"));
+        rolls.push_back(numberIn(angle, "<ROLL>"));
     }
     // Angles against the earth's axes jump by a full turn. The jumps are removed, so that interpolation between two
     // values is right.
-    for (auto* const list : {&scene.yaws, &scene.pitches, &scene.rolls})
-        for (size_t i = 1; i < list->size(); ++i)
-            (*list)[i] = (*list)[i - 1] + std::remainder((*list)[i] - (*list)[i - 1], 2 * std::numbers::pi);
-    (at = top).to("<Polynomial_Look_Angles>");
+    for (auto* const angles : {&yaws, &pitches, &rolls})
+        for (size_t i = 1; i < angles->size(); ++i)
+            (*angles)[i] = (*angles)[i - 1] + std::remainder((*angles)[i] - (*angles)[i - 1], 2 * std::numbers::pi);
+}
+
+// How the detectors look out of the instrument, and how it is mounted on the satellite.
+void Formosat2State::readMounting(const TaggedText& metadata, bool later) {
+    const TaggedText look = TaggedText(metadata).to("<Polynomial_Look_Angles>"),
+                     biases = TaggedText(metadata).to("<Instrument_Biases>");
     for (const char* k : {"0", "1", "2", "3"}) {
-        scene.psiX.push_back(number(at, std::string(later ? "<PSI_X_" : "<XLOS_") + k + ">"));
-        scene.psiY.push_back(number(at, std::string(later ? "<PSI_Y_" : "<YLOS_") + k + ">"));
+        psiX.push_back(numberIn(look, std::string(later ? "<PSI_X_" : "<XLOS_") + k + ">"));
+        psiY.push_back(numberIn(look, std::string(later ? "<PSI_Y_" : "<YLOS_") + k + ">"));
     }
-    (at = top).to("<Instrument_Biases>");
-    const double sign = later ? -1 : 1, yaw = sign * number(at, "<YAW>"), pitch = sign * number(at, "<PITCH>"),
-                 roll = sign * number(at, "<ROLL>");
+    const double sign = later ? -1 : 1, yaw = sign * numberIn(biases, "<YAW>"),
+                 pitch = sign * numberIn(biases, "<PITCH>"), roll = sign * numberIn(biases, "<ROLL>");
     for (const Geocentric& axis : {Geocentric{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}) {
         const Geocentric column = turned(axis, roll, pitch, yaw);
-        scene.losToPip.insert(scene.losToPip.end(), column.begin(), column.end());
+        losToPip.insert(losToPip.end(), column.begin(), column.end());
     }
-    scene.check();
-    return scene;
 }
 
 class Formosat2Xform final : public ScannerXformClass<Formosat2Xform, IFormosat2Xform> {

@@ -44,6 +44,19 @@ inline bool loadText(const JsonElement& element, const char* name, const NumberL
     return element.get(name, list.values);
 }
 
+// Collects the values of a scene's fields for hosts, which know them by their position.
+struct ParameterList : FormFacts<false, inStream> {
+    std::vector<Variant> values;
+
+    ParameterList() : FormFacts{INT_MAX} {}
+    void operator()(const char*, const auto& value, FieldOptions options = {}) {
+        if (has(options)) add(value);
+    }
+    void add(const auto& value) { values.emplace_back(value); }
+    void add(const NumberList& list) { values.emplace_back(newDoubleArray(list.values)); }
+    void add(const As<int16_t, bool>& flag) { values.emplace_back(static_cast<int16_t>(flag.value ? -1 : 0)); }
+};
+
 struct ScannerState : SensorState {
     int32_t jDay0 = 0, columns = 0, rows = 0, bands = 0, colOffset = 0, rowOffset = 0, numDetectors = 0,
             maxIterations = 5;
@@ -53,6 +66,17 @@ struct ScannerState : SensorState {
 
     ScannerState() { reference = newReference(SpatialReference::fromCode(4326)); }
 
+    void imageFields(auto& a) {
+        auto numAttTimes = static_cast<int32_t>(attTimes.size()), numPVTimes = static_cast<int32_t>(pvTime.size());
+        a("SPOTcolumns", columns);
+        a("SPOTrows", rows);
+        a("SPOTbands", bands);
+        a("numAttTimes", numAttTimes);
+        a("numPVTimes", numPVTimes);
+        a("colOffset", colOffset);
+        a("rowOffset", rowOffset);
+        a("numDetectors", numDetectors);
+    }
     void trackFields(auto& a) {
         a("Px", NumberList{px});
         a("Py", NumberList{py});
@@ -74,6 +98,14 @@ struct ScannerState : SensorState {
         a("CorrectGeoid", as<int16_t>(correctGeoid), {.since = since});
         a("RequireDEM", as<int16_t>(requireDem), {.since = since});
         groundField(a, dem, since);
+    }
+    void readImage(const TaggedText& metadata) {
+        sunAzimuth = TaggedText(metadata).number("<SUN_AZIMUTH>");
+        sunElevation = TaggedText(metadata).number("<SUN_ELEVATION>");
+        const TaggedText size = TaggedText(metadata).to("<Raster_Dimensions>");
+        columns = TaggedText(size).integer("<NCOLS>");
+        rows = TaggedText(size).integer("<NROWS>");
+        bands = TaggedText(size).integer("<NBANDS>");
     }
     // Raises E_FAIL for lists of different lengths or times that don't increase, which come from damaged files.
     void checkTrack() const {

@@ -15,9 +15,12 @@ struct Spot5State : ScannerState {
     std::vector<double> dpc, dlc, rpc, rlc, cornerLons, cornerLats, psiX0, psiY0, psiXDiff, psiYDiff;
 
     void fields(auto& a) {
+        sceneFields(a);
+        heightFields(a, 2);
+    }
+    void sceneFields(auto& a) {
         std::string oldName;
         int16_t oldFlag = 0;
-        auto numAttTimes = static_cast<int32_t>(attTimes.size()), numPVTimes = static_cast<int32_t>(pvTime.size());
         a("", oldName, {.until = 1, .forms = inStream});
         a("", oldFlag, {.until = 1, .forms = inStream});
         a("jDay0", jDay0);
@@ -26,14 +29,7 @@ struct Spot5State : ScannerState {
         a("centerTime", centerTime);
         a("sceneCenterLine", sceneCenterLine);
         a("linePeriod", linePeriod);
-        a("SPOTcolumns", columns);
-        a("SPOTrows", rows);
-        a("SPOTbands", bands);
-        a("numAttTimes", numAttTimes);
-        a("numPVTimes", numPVTimes);
-        a("colOffset", colOffset);
-        a("rowOffset", rowOffset);
-        a("numDetectors", numDetectors);
+        imageFields(a);
         a("isPanBand", as<int16_t>(isPanBand));
         a("maxIterations", maxIterations);
         a("interpolationThreshold", interpolationThreshold);
@@ -50,7 +46,6 @@ struct Spot5State : ScannerState {
         a("PsiY0", NumberList{psiY0});
         a("PsiXDiff", NumberList{psiXDiff});
         a("PsiYDiff", NumberList{psiYDiff});
-        heightFields(a, 2);
     }
     void check() const {
         checkTrack();
@@ -62,31 +57,10 @@ struct Spot5State : ScannerState {
         for (const auto* list : {&rpc, &rlc})
             if (list->size() != 6) fail(E_FAIL, "The location model of the scene is damaged.");
     }
-    std::vector<Variant> parameters() const {
-        std::vector<Variant> all{jDay0,
-                                 psiNumIntervals,
-                                 psiPtsPerInterval,
-                                 centerTime,
-                                 sceneCenterLine,
-                                 linePeriod,
-                                 columns,
-                                 rows,
-                                 bands,
-                                 static_cast<int32_t>(attTimes.size()),
-                                 static_cast<int32_t>(pvTime.size()),
-                                 colOffset,
-                                 rowOffset,
-                                 numDetectors,
-                                 static_cast<int16_t>(isPanBand ? -1 : 0),
-                                 maxIterations,
-                                 interpolationThreshold,
-                                 sunAzimuth,
-                                 sunElevation};
-        for (const auto* list :
-             {&px,  &py,  &pz,  &vx,  &vy,         &vz,         &pvTime, &rolls, &pitches,  &yaws,    &attTimes,
-              &dpc, &dlc, &rpc, &rlc, &cornerLons, &cornerLats, &psiX0,  &psiY0, &psiXDiff, &psiYDiff})
-            all.emplace_back(newDoubleArray(*list));
-        return all;
+    std::vector<Variant> parameters() {
+        ParameterList list;
+        sceneFields(list);
+        return std::move(list.values);
     }
 
     static Spot5State read(const std::string& metadata);
@@ -128,18 +102,12 @@ Spot5State Spot5State::read(const std::string& metadata) {
         !kind.to("<PROCESSING_LEVEL>").value().starts_with("1A"))
         fail(E_FAIL, "This is no SPOT-5 scene of level 1A.");
 
-    TaggedText at = top;
-    scene.sunAzimuth = at.number("<SUN_AZIMUTH>");
-    scene.sunElevation = at.number("<SUN_ELEVATION>");
-    (at = top).to("<Dataset_Frame>");
+    scene.readImage(top);
+    TaggedText at = TaggedText(top).to("<Dataset_Frame>");
     for (int corner = 0; corner < 4; ++corner) {
         scene.cornerLons.push_back(at.number("<FRAME_LON>"));
         scene.cornerLats.push_back(at.number("<FRAME_LAT>"));
     }
-    (at = top).to("<Raster_Dimensions>");
-    scene.columns = at.integer("<NCOLS>");
-    scene.rows = at.integer("<NROWS>");
-    scene.bands = at.integer("<NBANDS>");
     scene.isPanBand = (at = top).to("<BAND_DESCRIPTION>").value().starts_with('P');
     if ((at = top).has("<Region_Of_Interest>")) {
         at.to("<Region_Of_Interest>");
