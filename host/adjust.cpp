@@ -8,6 +8,7 @@
 #include "host/registration_tables.h"
 #include "host/rows.h"
 #include "host/untied.h"
+#include "host/values.h"
 
 #include <vexa/raster_dataset.h>
 
@@ -64,13 +65,6 @@ std::string firstFewOf(const std::vector<std::string>& names) {
     std::string text;
     for (size_t i = 0; i < names.size() && i < most; ++i) text += (i ? ", " : "") + names[i];
     return names.size() > most ? text + " and " + std::to_string(names.size() - most) + " more" : text;
-}
-
-VARIANT flag() {
-    VARIANT value{};
-    value.vt = VT_BOOL;
-    value.boolean = VARIANT_TRUE;
-    return value;
 }
 
 // The results of an adjustment.
@@ -187,7 +181,8 @@ public:
     ImageMover(const RegistrationTables& tables, const std::string& catalog, const Ref<IRasterDataset>& surface,
                Interrupt& interrupt)
         : tables_(tables), catalog_(catalog), surface_(surface), interrupt_(interrupt) {
-        check(registration.query<IImageRegistration>()->SetParameter(Bstr("AdjustFootprints"), flag()), "setting up");
+        check(registration.query<IImageRegistration>()->SetParameter(Bstr("AdjustFootprints"), Value(true)),
+              "setting up");
     }
     void apply(int32_t mode, ITable* solution) {
         constexpr double noOffset = -9999;

@@ -9,6 +9,7 @@
 #include "host/bar.h"
 #include "host/interrupt.h"
 #include "host/rows.h"
+#include "host/values.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -50,18 +51,11 @@ public:
         int64_t id = 0;
         if (const HRESULT found = row->get_OID(&id); failed(found)) return found;
         const auto argument = create<IPropertySet>(classes::PropertySet);
-        VARIANT skip{}, raster{}, held{};
-        const Bstr path(catalog_ + "/Raster.OBJECTID=" + std::to_string(id));
-        skip.vt = VT_BOOL;
-        skip.boolean = VARIANT_TRUE;
-        raster.vt = VT_BSTR;
-        raster.text = path;
-        held.vt = VT_UNKNOWN;
-        held.unknown = argument.get();
         const auto made = create<IRasterCommand>(classes::RasterCommand);
         for (const HRESULT done :
-             {argument->SetProperty(Bstr("SkipExisting"), skip), argument->SetProperty(Bstr("Raster"), raster),
-              made->Init(Bstr("CalculateStatistics"), static_cast<int32_t>(id), held)})
+             {argument->SetProperty(Bstr("SkipExisting"), Value(true)),
+              argument->SetProperty(Bstr("Raster"), Value(catalog_ + "/Raster.OBJECTID=" + std::to_string(id))),
+              made->Init(Bstr("CalculateStatistics"), static_cast<int32_t>(id), Value(argument))})
             if (failed(done)) return done;
         *command = Ref(made).detach();
         return S_OK;

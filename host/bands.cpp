@@ -8,6 +8,7 @@
 
 #include "host/bar.h"
 #include "host/command.h"
+#include "host/values.h"
 
 #include <cmath>
 #include <cstdio>
@@ -17,13 +18,12 @@ namespace {
 
 using namespace vexa;
 
-std::vector<int32_t> numbersIn(VARIANT& array) {
+std::vector<int32_t> numbersIn(const VARIANT& array) {
     std::vector<int32_t> numbers;
     int32_t last = -1;
     if (array.vt == (VT_ARRAY | VT_I4)) check(SafeArrayGetUBound(array.array, 1, &last), "reading colours");
     for (int32_t i = 0; i <= last; ++i)
         check(SafeArrayGetElement(array.array, &i, &numbers.emplace_back()), "reading colours");
-    VariantClear(&array);
     return numbers;
 }
 
@@ -83,9 +83,9 @@ std::vector<Color> colorsOf(const Ref<IRasterBand>& band) {
 }
 
 std::vector<Color> colorsOf(const Ref<IRasterColormap>& map) {
-    VARIANT packed{}, values{};
-    check(map->get_Colors(&packed), "reading the colours");
-    check(map.query<IRasterColormap3>()->get_Values(&values), "reading the colours");
+    Value packed, values;
+    check(map->get_Colors(packed.out()), "reading the colours");
+    check(map.query<IRasterColormap3>()->get_Values(values.out()), "reading the colours");
     const std::vector<int32_t> entries = numbersIn(packed), given = numbersIn(values);
     std::vector<Color> colors;
     for (size_t i = 0; i < entries.size(); ++i) {

@@ -14,6 +14,7 @@
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
+#include "host/values.h"
 
 #include <charconv>
 #include <fstream>
@@ -23,17 +24,6 @@ namespace host {
 namespace {
 
 using namespace vexa;
-
-// A VARIANT that is cleared at the end of its scope.
-struct Value {
-    ~Value() { VariantClear(&v); }
-    VARIANT* out() { return VariantClear(&v), &v; }
-    VARIANT v{};
-};
-
-template<class I> Ref<I> objectIn(const VARIANT& value) {
-    return value.vt == VT_UNKNOWN ? queryAs<I>(value.unknown) : Ref<I>();
-}
 
 // Reads geometries in the short forms {"xmin": 0, ...} and {"rings": ...}. Null for other objects.
 Ref<IGeometry> areaIn(const Ref<IJSONObject>& object) {
@@ -64,7 +54,7 @@ bool isSetOfValues(const Ref<IJSONObject>& object) {
     return !hasType || (type.str() == "PropertySet" && !isStoredForm);
 }
 
-void convert(const VARIANT& value, VARIANT* out);
+void convert(const Value& value, VARIANT* out);
 
 // The members of an object, except for the one that tells what it is.
 Ref<IPropertySet> valuesIn(const Ref<IJSONObject>& object, const std::string& kind) {
@@ -77,17 +67,18 @@ Ref<IPropertySet> valuesIn(const Ref<IJSONObject>& object, const std::string& ki
         check(object->GetMember(i, key.out(), raw.out()), "reading the file");
         if (key.str() == kind) continue;
         if (key.str() == "SpatialReference" && raw.v.vt == VT_BSTR) {
-            value.v.vt = VT_UNKNOWN;
-            value.v.unknown = Ref<IUnknown>(referenceNamed(bstrToUtf8(raw.v.text))).detach();
-        } else convert(raw.v, value.out());
-        check(values->SetProperty(key, value.v), "reading the file");
+            put(values, key.str(), referenceNamed(bstrToUtf8(raw.v.text)));
+            continue;
+        }
+        convert(raw, value.out());
+        check(values->SetProperty(key, value), "reading the file");
     }
     return values;
 }
 
 // Converts a value of the file to the form that commands need.
-void convert(const VARIANT& value, VARIANT* out) {
-    if (const auto object = objectIn<IJSONObject>(value)) {
+void convert(const Value& value, VARIANT* out) {
+    if (const auto object = value.object<IJSONObject>()) {
         Ref<IUnknown> made = areaIn(object);
         if (!made && isSetOfValues(object)) made = valuesIn(object, "type");
         if (!made)
@@ -96,7 +87,7 @@ void convert(const VARIANT& value, VARIANT* out) {
                   "reading an object");
         out->vt = VT_UNKNOWN;
         out->unknown = made.detach();
-    } else if (const auto array = objectIn<IJSONArray>(value)) {
+    } else if (const auto array = value.object<IJSONArray>()) {
         int32_t count = 0;
         check(array->get_Count(&count), "reading a list");
         bool numbers = true;
@@ -105,11 +96,11 @@ void convert(const VARIANT& value, VARIANT* out) {
         for (int32_t i = 0; i < count; ++i) {
             Value raw, element, number;
             check(array->GetValue(i, raw.out()), "reading a list");
-            convert(raw.v, element.out());
+            convert(raw, element.out());
             numbers =
                 numbers && element.v.vt != VT_BSTR && succeeded(VariantChangeType(number.out(), &element.v, VT_R8));
             if (numbers) found.push_back(number.v.r8);
-            check(list->Add(element.v), "reading a list");
+            check(list->Add(element), "reading a list");
         }
         if (numbers && count > 0) {
             out->array = SafeArrayCreateVector(VT_R8, 0, static_cast<uint32_t>(count));
@@ -121,7 +112,7 @@ void convert(const VARIANT& value, VARIANT* out) {
             out->vt = VT_UNKNOWN;
             out->unknown = Ref<IUnknown>(list).detach();
         }
-    } else check(VariantCopy(out, &value), "reading a value");
+    } else check(VariantCopy(out, &value.v), "reading a value");
 }
 
 class Commands final : public Callback<IRasterCommands> {
@@ -150,7 +141,7 @@ public:
 
 private:
     Ref<IRasterCommand> make(const Value& element, int32_t id) {
-        const auto object = objectIn<IJSONObject>(element.v);
+        const auto object = element.object<IJSONObject>();
         Bstr name;
         VARIANT_BOOL found = VARIANT_FALSE;
         if (object) check(object->GetString(Bstr("command"), name.out(), &found), "reading the file");
@@ -160,10 +151,7 @@ private:
         const Ref<IPropertySet> argument = valuesIn(object, "command");
         check(known_->CheckArguments(name, argument.get()), "looking at its arguments");
         const auto command = create<IRasterCommand>(classes::RasterCommand);
-        VARIANT held{};
-        held.vt = VT_UNKNOWN;
-        held.unknown = argument.get();
-        check(command->Init(name, id, held), "making a command");
+        check(command->Init(name, id, Value(argument)), "making a command");
         return command;
     }
 
@@ -173,21 +161,21 @@ private:
 };
 
 // The result of a command as one line of text.
-std::string textOf(const VARIANT& value) {
+std::string textOf(const Value& value) {
     Value text;
-    if (value.vt == VT_EMPTY) return "";
-    if (const auto made = objectIn<IDatasetName>(value)) {
+    if (value.v.vt == VT_EMPTY) return "";
+    if (const auto made = value.object<IDatasetName>()) {
         Ref<IWorkspaceName> place;
         Bstr folder, name;
         if (succeeded(made->get_Name(name.out())) && succeeded(made->get_WorkspaceName(place.out())) && place &&
             succeeded(place->get_PathName(folder.out())))
             return folder.str() + "/" + name.str();
     }
-    if (const auto name = objectIn<IName>(value)) {
+    if (const auto name = value.object<IName>()) {
         Bstr path;
         if (succeeded(name->get_NameString(path.out()))) return path.str();
     }
-    if (const auto list = objectIn<IStringArray>(value)) {
+    if (const auto list = value.object<IStringArray>()) {
         std::string lines;
         int32_t count = 0;
         list->get_Count(&count);
@@ -198,11 +186,11 @@ std::string textOf(const VARIANT& value) {
         }
         return lines;
     }
-    if (value.vt == VT_UNKNOWN) {
+    if (value.v.vt == VT_UNKNOWN) {
         Bstr json;
-        return succeeded(ToJSON(value.unknown, json.out())) ? json.str() : "an object";
+        return succeeded(ToJSON(value.v.unknown, json.out())) ? json.str() : "an object";
     }
-    return succeeded(VariantChangeType(text.out(), &value, VT_BSTR)) ? bstrToUtf8(text.v.text) : "a value";
+    return succeeded(VariantChangeType(text.out(), &value.v, VT_BSTR)) ? bstrToUtf8(text.v.text) : "a value";
 }
 
 int32_t workersIn(const std::string& text) {
@@ -260,7 +248,7 @@ void runBatch(const Arguments& arguments) {
         command->get_ID(&id);
         const bool needsNothing = code == E_NO_PYRAMIDS_NEEDED, hasFailed = failed(code) && !needsNothing;
         failures += hasFailed;
-        std::string answer = hasFailed ? reason : textOf(value.v);
+        std::string answer = hasFailed ? reason : textOf(value);
         if (needsNothing) answer = "too small to need pyramids";
         if (arguments.json)
             answers += (answers.empty() ? "" : ",\n ") + ("{\"id\": " + std::to_string(id)) +

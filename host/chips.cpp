@@ -8,6 +8,7 @@
 #include "host/bar.h"
 #include "host/features.h"
 #include "host/interrupt.h"
+#include "host/values.h"
 
 #include <strings.h>
 
@@ -24,52 +25,25 @@ namespace {
 
 using namespace vexa;
 
-class Parameters {
-public:
-    void put(const char* name, double number) const {
-        VARIANT value{};
-        value.vt = VT_R8;
-        value.r8 = number;
-        check(set_->SetProperty(Bstr(name), value), "setting up");
-    }
-    void put(const char* name, const std::string& text) const {
-        const Bstr own(text);
-        VARIANT value{};
-        value.vt = VT_BSTR;
-        value.text = own;
-        check(set_->SetProperty(Bstr(name), value), "setting up");
-    }
-    void put(const char* name, const Ref<IUnknown>& object) const {
-        VARIANT value{};
-        value.vt = VT_UNKNOWN;
-        value.unknown = object.get();
-        check(set_->SetProperty(Bstr(name), value), "setting up");
-    }
-    IPropertySet* get() const { return set_.get(); }
-
-private:
-    const Ref<IPropertySet> set_ = create<IPropertySet>(classes::PropertySet);
-};
-
 Ref<ILongArray> classesIn(ITable* table, int32_t field) {
     Ref<ICursor> rows;
     std::set<int32_t> values;
     check(table->Search(nullptr, rows.out()), "reading the features");
     for (Ref<IRow> row; check(rows->NextRow(row.out()), "reading the features") == S_OK; row = nullptr) {
-        VARIANT value{};
-        check(row->get_Value(field, &value), "reading the features");
-        const int64_t number = value.vt == VT_I8 ? value.i8 : value.vt == VT_I4 ? value.i4 : value.i2;
-        const bool isWhole = (value.vt == VT_I8 || value.vt == VT_I4 || value.vt == VT_I2) && number == int32_t(number);
-        if (isWhole) values.insert(static_cast<int32_t>(number));
-        VariantClear(&value);
-        if (!isWhole) throw std::runtime_error("each feature needs a whole number as its class");
+        Value value;
+        check(row->get_Value(field, value.out()), "reading the features");
+        const VARTYPE type = value.v.vt;
+        const int64_t number = type == VT_I8 ? value.v.i8 : type == VT_I4 ? value.v.i4 : value.v.i2;
+        if ((type != VT_I8 && type != VT_I4 && type != VT_I2) || number != int32_t(number))
+            throw std::runtime_error("each feature needs a whole number as its class");
+        values.insert(static_cast<int32_t>(number));
     }
     const auto list = create<ILongArray>(classes::LongArray);
     for (const int32_t value : values) check(list->Add(value), "listing the classes");
     return list;
 }
 
-void putClasses(const Parameters& parameters, const std::string& prefix, const Ref<IFeatureClass>& features,
+void putClasses(const Ref<IPropertySet>& parameters, const std::string& prefix, const Ref<IFeatureClass>& features,
                 const std::string& field) {
     int32_t place = -1, count = 0;
     check(features->FindField(Bstr(field), &place), "finding the field of classes");
@@ -83,16 +57,16 @@ void putClasses(const Parameters& parameters, const std::string& prefix, const R
         check(values->get_Element(i, &value), "listing the classes");
         check(names->Add(Bstr(std::to_string(value))), "listing the classes");
     }
-    parameters.put((prefix + "ClassValueFieldIndex").c_str(), place);
-    parameters.put((prefix + "NumClasses").c_str(), count);
-    parameters.put((prefix + "ClassValuesArray").c_str(), Ref<IUnknown>(values));
-    parameters.put((prefix + "ClassNamesArray").c_str(), Ref<IUnknown>(names));
+    put(parameters, prefix + "ClassValueFieldIndex", place);
+    put(parameters, prefix + "NumClasses", count);
+    put(parameters, prefix + "ClassValuesArray", values);
+    put(parameters, prefix + "ClassNamesArray", names);
 }
 
 double numberIn(IPropertySet* set, const char* name) {
-    VARIANT value{};
-    check(set->GetProperty(Bstr(name), &value), "reading the result");
-    return value.r8;
+    Value value;
+    check(set->GetProperty(Bstr(name), value.out()), "reading the result");
+    return value.v.r8;
 }
 
 // What the user asks for: the options, and then the words that aren't any.
@@ -144,25 +118,25 @@ ChipOptions::ChipOptions(std::vector<std::string> words) {
     images = std::move(words);
 }
 
-Parameters parametersOf(const ChipOptions& options, const Ref<IFeatureClass>& features,
-                        const Ref<IFeatureClass>& instances) {
-    const Parameters parameters;
-    parameters.put("OutputFolder", options.folder);
-    parameters.put("MetaDataFormat", options.format.empty() ? "PASCAL_VOC_rectangles" : options.format);
-    for (const char* name : {"TileSizeX", "TileSizeY"}) parameters.put(name, options.size);
-    for (const char* name : {"StrideX", "StrideY"}) parameters.put(name, options.stride);
-    parameters.put("StrideDegree", options.turn);
-    parameters.put("HasClassData", 1);
-    parameters.put("CropTileModeName", std::string("FIXED_SIZE"));
-    parameters.put("BufferRadius", options.buffer);
-    if (!options.imageFormat.empty()) parameters.put("ImageFormat", options.imageFormat);
+Ref<IPropertySet> parametersOf(const ChipOptions& options, const Ref<IFeatureClass>& features,
+                               const Ref<IFeatureClass>& instances) {
+    const auto parameters = create<IPropertySet>(classes::PropertySet);
+    put(parameters, "OutputFolder", options.folder);
+    put(parameters, "MetaDataFormat", options.format.empty() ? "PASCAL_VOC_rectangles" : options.format);
+    for (const char* name : {"TileSizeX", "TileSizeY"}) put(parameters, name, options.size);
+    for (const char* name : {"StrideX", "StrideY"}) put(parameters, name, options.stride);
+    put(parameters, "StrideDegree", options.turn);
+    put(parameters, "HasClassData", 1);
+    put(parameters, "CropTileModeName", std::string("FIXED_SIZE"));
+    put(parameters, "BufferRadius", options.buffer);
+    if (!options.imageFormat.empty()) put(parameters, "ImageFormat", options.imageFormat);
     if (options.areItems || options.images.size() > 1) {
         const auto images = create<IStringArray>(classes::StringArray);
         for (const std::string& name : options.images)
             for (const std::string& one : options.areItems ? itemsOf(name) : std::vector{name})
                 check(images->Add(Bstr(one)), "listing the images");
-        parameters.put("ImageSequenceStringArray", Ref<IUnknown>(images));
-        parameters.put("ProcessMDItemsSeparately", options.areItems);
+        put(parameters, "ImageSequenceStringArray", images);
+        put(parameters, "ProcessMDItemsSeparately", options.areItems ? 1 : 0);
     }
     if (!options.classField.empty()) putClasses(parameters, "", features, options.classField);
     if (instances && !options.classField.empty()) putClasses(parameters, "Instance", instances, options.classField);
@@ -177,7 +151,7 @@ void exportChips(const Arguments& arguments) {
     const Ref<IFeatureClass> features = openFeatures(options.features),
                              instances =
                                  options.instances.empty() ? Ref<IFeatureClass>() : openFeatures(options.instances);
-    const Parameters parameters = parametersOf(options, features, instances);
+    const Ref<IPropertySet> parameters = parametersOf(options, features, instances);
     Ref<IPropertySet> result;
     {
         const Bar bar;

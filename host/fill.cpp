@@ -3,6 +3,7 @@
 #include "host/bar.h"
 #include "host/command.h"
 #include "host/interrupt.h"
+#include "host/values.h"
 
 #include <vexa/generation.h>
 
@@ -20,11 +21,8 @@ void fillRaster(const Arguments& arguments) {
     const auto helper = create<IGenerateRasterHelper>(classes::GenerateRasterHelper);
     Ref<IPropertySet> options;
     check(helper->get_Options(options.out()), "choosing options");
-    VARIANT one{};
-    one.vt = VT_I4;
-    one.i4 = 1;
     for (const auto& [name, isWanted] : {std::pair("_Retry_", true), {"_Fill_", rest}, {"NOFILL", keeps}})
-        if (isWanted) check(options->SetProperty(Bstr(name), one), "choosing options");
+        if (isWanted) put(options, name, 1);
     check(helper->put_InstanceCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing options");
     const Bar bar;
     Interrupt interrupt;

@@ -1,6 +1,7 @@
 #include "host/image_gaps.h"
 
 #include "host/bands.h"
+#include "host/values.h"
 
 #include <vexa/function_raster.h>
 #include <vexa/raster_dataset.h>
@@ -111,13 +112,11 @@ bool arePlacedOverDem(const std::string& catalog) {
 std::string imageName(const RegistrationTables& tables, int64_t image) {
     int32_t field = -1;
     Ref<IRow> row;
-    VARIANT value{};
+    Value value;
     check(tables.catalog()->FindField(Bstr("Name"), &field), "reading the catalog");
     check(tables.catalog()->GetRow(image, row.out()), "reading the catalog");
-    check(row->get_Value(field, &value), "reading the catalog");
-    const std::string name = value.vt == VT_BSTR ? bstrToUtf8(value.text) : std::to_string(image);
-    VariantClear(&value);
-    return name;
+    check(row->get_Value(field, value.out()), "reading the catalog");
+    return value.v.vt == VT_BSTR ? bstrToUtf8(value.v.text) : std::to_string(image);
 }
 
 std::optional<ImageGaps> gapsBetweenImages(const RegistrationTables& tables, const std::string& catalog) {

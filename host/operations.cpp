@@ -2,6 +2,7 @@
 // given by their paths.
 #include "host/bar.h"
 #include "host/interrupt.h"
+#include "host/values.h"
 
 #include <vexa/operation.h>
 
@@ -93,11 +94,7 @@ void runOperation(const Arguments& arguments) {
         if (equals == std::string::npos || equals == 0) throw Usage("\"" + word + "\" is no KEY=VALUE");
         if (!given.insert(lower(word.substr(0, equals))).second)
             throw Usage("\"" + word.substr(0, equals) + "\" is given twice");
-        const Bstr text(word.substr(equals + 1));
-        VARIANT value{};
-        value.vt = VT_BSTR;
-        value.text = text;
-        check(values->SetProperty(Bstr(word.substr(0, equals)), value), "taking the arguments");
+        put(values, word.substr(0, equals), word.substr(equals + 1));
     }
     check(operation.query<IBellmanOperationHelp>()->BindWritten(values.get()), arguments.words[0]);
 

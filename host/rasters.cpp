@@ -2,6 +2,7 @@
 #include "host/bands.h"
 #include "host/command.h"
 #include "host/tiff_pages.h"
+#include "host/values.h"
 
 #include <vexa/camera.h>
 #include <vexa/mosaic.h>
@@ -258,10 +259,8 @@ std::string sensorIn(const Ref<IGeodataXform>& way) {
 std::optional<PhotoPlace> photoPlaceOf(const std::string& path) {
     const auto properties = openRaster(path).query<IRasterKeyProperties>();
     const auto tells = [&](const char* name) {
-        VARIANT value{};
-        const bool found = properties && properties->GetProperty(Bstr(name), &value) == S_OK;
-        VariantClear(&value);
-        return found;
+        Value value;
+        return properties && properties->GetProperty(Bstr(name), value.out()) == S_OK;
     };
     if (!tells("EXIF_Make") && !tells("EXIF_GPSLatitude")) return std::nullopt;
     PhotoPlace place;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "host/command.h"
+#include "host/values.h"
 
 #include <vexa/image_registration.h>
 #include <vexa/table.h>
@@ -71,28 +72,24 @@ private:
 };
 
 inline std::vector<std::pair<std::string, std::string>> textsIn(IPropertySet* set) {
-    VARIANT names{}, values{};
+    Value names, values;
     std::vector<std::pair<std::string, std::string>> texts;
-    check(set->GetAllProperties(&names, &values), "reading the messages");
-    const auto* keys = static_cast<const BSTR*>(names.array->data);
-    for (uint32_t i = 0; i < names.array->bounds[0].count; ++i) {
-        VARIANT value{};
-        check(set->GetProperty(keys[i], &value), "reading the messages");
-        if (value.vt == VT_BSTR) texts.emplace_back(bstrToUtf8(keys[i]), bstrToUtf8(value.text));
-        VariantClear(&value);
+    check(set->GetAllProperties(names.out(), values.out()), "reading the messages");
+    const auto* keys = static_cast<const BSTR*>(names.v.array->data);
+    for (uint32_t i = 0; i < names.v.array->bounds[0].count; ++i) {
+        Value value;
+        check(set->GetProperty(keys[i], value.out()), "reading the messages");
+        if (value.v.vt == VT_BSTR) texts.emplace_back(bstrToUtf8(keys[i]), bstrToUtf8(value.v.text));
     }
-    VariantClear(&names);
-    VariantClear(&values);
     return texts;
 }
 
 // The images that a registration left out: their ids, and the reason.
 inline std::vector<std::pair<std::string, std::string>> leftOutOf(IUnknown* registration) {
-    VARIANT found{};
-    check(queryAs<IImageRegistration>(registration)->GetParameter(Bstr("ReturnValues"), &found),
+    Value found;
+    check(queryAs<IImageRegistration>(registration)->GetParameter(Bstr("ReturnValues"), found.out()),
           "reading what was left out");
-    const Ref<IPropertySet> images = found.vt == VT_UNKNOWN ? queryAs<IPropertySet>(found.unknown) : nullptr;
-    VariantClear(&found);
+    const auto images = found.object<IPropertySet>();
     return images ? textsIn(images.get()) : std::vector<std::pair<std::string, std::string>>();
 }
 
@@ -124,13 +121,12 @@ void eachRow(ITable* table, const std::string& where, const std::array<const cha
     for (Ref<IRow> row; check(rows->NextRow(row.out()), doing) == S_OK; row = nullptr) {
         std::array<double, count> numbers{};
         for (size_t i = 0; i < count; ++i) {
-            VARIANT value{};
-            check(row->get_Value(places[i], &value), doing);
-            numbers[i] = value.vt == VT_R8   ? value.r8
-                         : value.vt == VT_I8 ? static_cast<double>(value.i8)
-                         : value.vt == VT_I4 ? value.i4
-                                             : NAN;
-            VariantClear(&value);
+            Value value;
+            check(row->get_Value(places[i], value.out()), doing);
+            numbers[i] = value.v.vt == VT_R8   ? value.v.r8
+                         : value.v.vt == VT_I8 ? static_cast<double>(value.v.i8)
+                         : value.v.vt == VT_I4 ? value.v.i4
+                                               : NAN;
         }
         int64_t id = 0;
         check(row->get_OID(&id), doing);

@@ -5,6 +5,7 @@
 #include "host/features.h"
 #include "host/interrupt.h"
 #include "host/registration_tables.h"
+#include "host/values.h"
 
 #include <vexa/raster_dataset.h>
 
@@ -50,11 +51,9 @@ void projectShapes(const Arguments& arguments) {
     {
         Interrupt interrupt;
         const Bar bar;
-        VARIANT images{};
-        images.vt = VT_UNKNOWN;
-        images.unknown = tables.mosaic().get();
+        Value images(tables.mosaic());
         check(create<IImageOperation>(classes::ImageRegistration)
-                  ->ProjectImageShapes(shapes.get(), nullptr, &images, elevation.get(), features.get()),
+                  ->ProjectImageShapes(shapes.get(), nullptr, &images.v, elevation.get(), features.get()),
               "finding the places of the shapes");
     }
     std::printf(arguments.json ? "{\"features\": %lld}\n" : "%lld more shapes have a place on the map\n",

@@ -4,6 +4,7 @@
 #include "host/interrupt.h"
 #include "host/registration_tables.h"
 #include "host/rows.h"
+#include "host/values.h"
 
 #include <vexa/raster_dataset.h>
 
@@ -53,11 +54,7 @@ void makeSurface(const Arguments& arguments) {
             throw std::runtime_error("images that lie in a map already tell no heights");
     } else {
         const auto place = create<IPropertySet>(classes::PropertySet);
-        const Bstr text(source);
-        VARIANT path{};
-        path.vt = VT_BSTR;
-        path.text = text;
-        check(place->SetProperty(Bstr("path"), path), "naming the points");
+        put(place, "path", source);
         points = place;
     }
     const Ref<IRasterDataset> fill = options["fill"].empty() ? nullptr : openRaster(options["fill"]);

@@ -8,6 +8,7 @@
 #include "host/image_gaps.h"
 #include "host/registration_tables.h"
 #include "host/rows.h"
+#include "host/values.h"
 
 #include <strings.h>
 
@@ -120,11 +121,8 @@ void findTiePoints(const Arguments& arguments) {
         const size_t equals = term.find('=');
         if (equals == std::string::npos || equals == 0) throw Usage("\"" + term + "\" is no KEY=VALUE");
         checkName(term.substr(0, equals));
-        const Bstr text(term.substr(equals + 1));
-        VARIANT value{};
-        value.vt = VT_BSTR;
-        value.text = text;
-        check(registration->SetParameter(Bstr(term.substr(0, equals)), value), "choosing a parameter");
+        check(registration->SetParameter(Bstr(term.substr(0, equals)), Value(term.substr(equals + 1))),
+              "choosing a parameter");
     }
     check(registration->put_ThreadCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing threads");
 
