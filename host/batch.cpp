@@ -14,8 +14,10 @@
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
+#include "host/rows.h"
 #include "host/values.h"
 
+#include <algorithm>
 #include <charconv>
 #include <fstream>
 #include <sstream>
@@ -177,13 +179,7 @@ std::string textOf(const Value& value) {
     }
     if (const auto list = value.object<IStringArray>()) {
         std::string lines;
-        int32_t count = 0;
-        list->get_Count(&count);
-        for (int32_t i = 0; i < count; ++i) {
-            Bstr line;
-            list->get_Element(i, line.out());
-            lines += (i ? "; " : "") + line.str();
-        }
+        for (const std::string& line : textsIn(list.get())) lines += (lines.empty() ? "" : "; ") + line;
         return lines;
     }
     if (value.v.vt == VT_UNKNOWN) {
@@ -210,82 +206,107 @@ std::string reasonOf(int32_t status) {
     }
 }
 
-}  // namespace
-
-void runBatch(const Arguments& arguments) {
-    if (arguments.words.empty() || arguments.words.size() > 2) throw Usage("a file with commands is needed");
-    // 0: one for each processor
-    const int32_t workers = arguments.words.size() > 1 ? workersIn(arguments.words[1]) : 0;
-    std::ifstream file(arguments.words[0]);
+Ref<IJSONArray> listIn(const std::string& path) {
+    std::ifstream file(path);
     std::stringstream text;
-    if (!file || !(text << file.rdbuf())) throw std::runtime_error(arguments.words[0] + " can't be read, or is empty");
+    if (!file || !(text << file.rdbuf())) throw std::runtime_error(path + " can't be read, or is empty");
     const auto list = create<IJSONArray>(classes::JSONArray);
     try {
         check(list->ParseString(Bstr(text.str())));
     } catch (const Error& problem) {
-        throw std::runtime_error(arguments.words[0] + ": " + problem.what());
+        throw std::runtime_error(path + ": " + problem.what());
     }
+    return list;
+}
 
-    Commands commands(list);
+struct Answer {
+    int32_t id = 0;
+    std::string command, text;
+    bool hasFailed = false;
+};
+
+Answer answerIn(const Ref<IRasterCommandResult>& result) {
+    int32_t status = 0;
+    result->get_Status(&status);
+    const std::string reason = reasonOf(status);  // first, because reading it removes it from the thread
+    Ref<IRasterCommand> command;
+    Bstr name;
+    Value value;
+    Answer answer;
+    check(result->get_Command(command.out()), "reading a result");
+    check(result->get_Result(value.out()), "reading a result");
+    command->get_Name(name.out());
+    command->get_ID(&answer.id);
+    answer.command = name.str();
+    const bool needsNothing = status == E_NO_PYRAMIDS_NEEDED;
+    answer.hasFailed = failed(status) && !needsNothing;
+    answer.text = answer.hasFailed ? reason : textOf(value);
+    if (needsNothing) answer.text = "too small to need pyramids";
+    return answer;
+}
+
+std::string json(const Answer& answer) {
+    return "{\"id\": " + std::to_string(answer.id) + ", \"command\": " + quoted(answer.command) +
+           ", \"succeeded\": " + (answer.hasFailed ? "false" : "true") + ", \"answer\": " + quoted(answer.text) + "}";
+}
+
+std::string line(const Answer& answer) {
+    return std::to_string(answer.id) + " " + answer.command + (answer.hasFailed ? " FAILED" : "") +
+           (answer.text.empty() ? "" : ": " + answer.text) + "\n";
+}
+
+// Returns why the commands ended early; empty if all were run.
+std::string run(Commands& commands, int32_t workers, std::vector<Answer>& answers) {
     Interrupt interrupt;
     const Bar bar;
     const auto status = create<IRasterStatus>(classes::RasterStatus);
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
     check(executor->put_InstanceCount(workers), "setting the number of workers");
     Ref<IRasterCommandResults> results;
-    int32_t done = 0, failures = 0;
-    std::string answers, end;
-    const auto take = [&](const Ref<IRasterCommandResult>& result) {
-        Ref<IRasterCommand> command;
-        Bstr name;
-        Value value;
-        int32_t id = 0, code = 0;
-        result->get_Status(&code);
-        const std::string reason = reasonOf(code);  // first, because reading it removes it from the thread
-        check(result->get_Command(command.out()), "reading a result");
-        check(result->get_Result(value.out()), "reading a result");
-        command->get_Name(name.out());
-        command->get_ID(&id);
-        const bool needsNothing = code == E_NO_PYRAMIDS_NEEDED, hasFailed = failed(code) && !needsNothing;
-        failures += hasFailed;
-        std::string answer = hasFailed ? reason : textOf(value);
-        if (needsNothing) answer = "too small to need pyramids";
-        if (arguments.json)
-            answers += (answers.empty() ? "" : ",\n ") + ("{\"id\": " + std::to_string(id)) +
-                       ", \"command\": " + quoted(name.str()) + ", \"succeeded\": " + (hasFailed ? "false" : "true") +
-                       ", \"answer\": " + quoted(answer) + "}";
-        else
-            answers += std::to_string(id) + " " + name.str() + (hasFailed ? " FAILED" : "") +
-                       (answer.empty() ? "" : ": " + answer) + "\n";
-        status->FireStep(++done);
-    };
+    std::string end;
     status->FireStart(0, commands.count);
     try {
         check(executor->Execute(&commands, &interrupt, results.out()), "running the commands");
-        for (Ref<IUnknown> next; check(results->Next(next.out()), "running the commands") == S_OK;)
-            take(next.query<IRasterCommandResult>());
+        for (Ref<IUnknown> next; check(results->Next(next.out()), "running the commands") == S_OK;) {
+            answers.push_back(answerIn(next.query<IRasterCommandResult>()));
+            status->FireStep(static_cast<int32_t>(answers.size()));
+        }
     } catch (const Error& problem) {  // results so far are printed all the same
         end = problem.code == E_ABORT ? "stopped" : problem.what();
     }
     status->FireStop();
-    std::printf(arguments.json ? "[%s]\n" : "%s", answers.c_str());
-    if (!end.empty())
-        throw Answered(end + " after " + std::to_string(done) + " of " + std::to_string(commands.count) + " commands");
-    if (failures) throw Answered(std::to_string(failures) + " of " + std::to_string(done) + " commands failed");
+    return end;
+}
+
+}  // namespace
+
+void runBatch(const Arguments& arguments) {
+    if (arguments.words.empty() || arguments.words.size() > 2) throw Usage("a file with commands is needed");
+    // 0: one for each processor
+    const int32_t workers = arguments.words.size() > 1 ? workersIn(arguments.words[1]) : 0;
+    Commands commands(listIn(arguments.words[0]));
+    std::vector<Answer> answers;
+    const std::string end = run(commands, workers, answers);
+
+    std::string text;
+    for (const Answer& answer : answers)
+        text += arguments.json ? (text.empty() ? "" : ",\n ") + json(answer) : line(answer);
+    std::printf(arguments.json ? "[%s]\n" : "%s", text.c_str());
+    const std::string done = std::to_string(answers.size());
+    if (!end.empty()) throw Answered(end + " after " + done + " of " + std::to_string(commands.count) + " commands");
+    if (const auto failures = std::ranges::count(answers, true, &Answer::hasFailed))
+        throw Answered(std::to_string(failures) + " of " + done + " commands failed");
 }
 
 std::string helpOnBatches(const std::vector<std::string>&) {
     const auto known = create<IRasterCommandList>(classes::RasterCommander);
     Ref<IStringArray> names;
-    int32_t count = 0;
     std::string text = "Commands and their arguments; those in brackets are optional:\n";
     check(known->get_Commands(names.out()), "asking for the commands");
-    check(names->get_Count(&count), "asking for the commands");
-    for (int32_t i = 0; i < count; ++i) {
-        Bstr name, arguments;
-        check(names->get_Element(i, name.out()), "asking for the commands");
-        check(known->get_Arguments(name, arguments.out()), "asking for the commands");
-        text += "  " + name.str() + " " + arguments.str() + "\n";
+    for (const std::string& name : textsIn(names.get())) {
+        Bstr arguments;
+        check(known->get_Arguments(Bstr(name), arguments.out()), "asking for the commands");
+        text += "  " + name + " " + arguments.str() + "\n";
     }
     return text;
 }
