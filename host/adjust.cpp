@@ -30,14 +30,9 @@ std::string rounded(double metres) {  // to two significant digits
 // Empty if no image has a sensor model.
 std::string firstSensor(const std::string& catalog, bool& isPlaced) {
     for (const std::string& image : itemsOf(catalog)) {
-        Ref<IGeodataXform> way;
-        Ref<ISpatialReference> map;
-        if (const auto placed = openRaster(image).query<IGeoDataset2>()) {
-            check(placed->get_GeodataXform(way.out()), "reading the way to the map");
-            check(placed->get_SpatialReference(map.out()), "reading the way to the map");
-        }
-        if (std::string sensor = way ? sensorIn(way) : ""; !sensor.empty()) return sensor;
-        isPlaced = isPlaced || !referenceText(map.get()).empty();
+        const auto dataset = openRaster(image);
+        if (std::string sensor = sensorIn(transformOf(dataset)); !sensor.empty()) return sensor;
+        isPlaced = isPlaced || !referenceText(referenceOf(dataset).get()).empty();
     }
     return {};
 }
@@ -49,7 +44,7 @@ std::set<int64_t> imagesWithOldPoints(ITable* points) {
     eachRow(points, "Status = 0 AND ImageID > 0", std::array{"ImageID"},
             [&](int64_t, const auto& image) { images.insert(std::lround(image[0])); });
     std::erase_if(images, [&](int64_t image) {
-        return countOf(points, ("Status > 0 AND ImageID = " + std::to_string(image)).c_str()) > 0;
+        return countOf(points, "Status > 0 AND ImageID = " + std::to_string(image)) > 0;
     });
     return images;
 }
@@ -127,9 +122,7 @@ void print(const Outcome& found, const RegistrationTables& tables, ITable* point
             std::fprintf(stderr, "%s stays where it was: %s\n", name.c_str(), reason.c_str());
     for (const std::string& name : found.lostOnes)
         std::fprintf(stderr, "%s isn't shown until an adjustment finds its place\n", name.c_str());
-    const auto hasNoPoints = [&](const auto& image) {
-        return countOf(points, ("ImageID = " + image.first).c_str()) == 0;
-    };
+    const auto hasNoPoints = [&](const auto& image) { return countOf(points, "ImageID = " + image.first) == 0; };
     if (std::ranges::any_of(found.leftOut, hasNoPoints))
         std::fprintf(stderr, "images without any tie point may be new: `vexa tiepoints` looks at them, too\n");
     for (const Untied& one : found.untied)
@@ -278,7 +271,7 @@ void adjustMosaic(const Arguments& arguments) {
         throw;
     }
 
-    Outcome found{.moved = countOf(tables.catalog().get(), (std::string("Alignment = 2 AND ") + imagesInUse).c_str()),
+    Outcome found{.moved = countOf(tables.catalog().get(), std::string("Alignment = 2 AND ") + imagesInUse),
                   .all = countOf(tables.catalog().get(), imagesInUse),
                   .lostOnes = isOfPhotos ? lost.setAside() : std::vector<std::string>(),
                   .told = textsIn(messages.get()),

@@ -19,28 +19,16 @@ using namespace vexa;
 
 namespace {
 
-Ref<IRaster> rasterAt(const std::string& path) {
-    Ref<IRaster> raster;
-    check(openRaster(path).query<IRasterDataset2>()->CreateFullRaster(raster.out()), "opening " + path);
-    return raster;
-}
-
 Ref<ISpatialReference> referenceOf(const Ref<IRaster>& raster) {  // null if it isn't known
     Ref<ISpatialReference> reference;
     check(raster.query<IRasterProps>()->get_SpatialReference(reference.out()), "reading the reference");
     return reference && !reference.query<IUnknownCoordinateSystem>() ? reference : nullptr;
 }
 
-struct Extent {
-    double west = 0, south = 0, east = 0, north = 0;
-};
-
-Extent extentOf(const Ref<IRaster>& raster) {
+Box extentOf(const Ref<IRaster>& raster) {
     Ref<IEnvelope> extent;
-    Extent box;
     check(raster.query<IRasterProps>()->get_Extent(extent.out()), "reading the extent");
-    check(extent->QueryCoords(&box.west, &box.south, &box.east, &box.north), "reading the extent");
-    return box;
+    return boxOf(extent);
 }
 
 // Whether the file has a georeference. Pixel coordinates don't count.
@@ -49,12 +37,6 @@ bool isPlaced(const std::string& path) {
     if (const auto dataset = openRaster(path).query<IRasterDatasetImpl>())
         check(dataset->get_IsGeoreferenced(&is), "reading the place of " + path);
     return is != VARIANT_FALSE;
-}
-
-// Map tiles often have a world file but no reference. If a tile overlaps the other image's extent, it is taken to have
-// the same reference.
-bool liesIn(const Extent& image, const Extent& map) {
-    return image.west < map.east && image.east > map.west && image.south < map.north && image.north > map.south;
 }
 
 Ref<IPointCollection> cornersOf(const Ref<IRaster>& raster) {
@@ -117,10 +99,10 @@ Ref<IPolynomialXform> correctionBetween(std::vector<WKSPoint> from, std::vector<
 // An alignment is computed for level ground at the height used at that time, so that it takes hills for a tilt of the
 // image. With a DEM it is computed again from the same links: the correction is the distance between each link and the
 // place where the sensor model sees it.
-Ref<IGeodataXform> alignedOverHeights(const Ref<IRaster>& raster, const Ref<IGeodataXform>& way) {
+Ref<IGeodataXform> alignedOverHeights(const Ref<IRaster>& raster, const Ref<IGeodataXform>& transform) {
     constexpr double onGround = -9999;
-    Ref<IGeodataXform> whole = way;
-    if (const auto nearly = way.query<IApproximationXform>())
+    Ref<IGeodataXform> whole = transform;
+    if (const auto nearly = transform.query<IApproximationXform>())
         check(nearly->get_GeodataXform(whole.out()), "reading the way to the map");
     const auto chain = whole.query<ICompositeXform>();  // the steps of the sensor, and the alignment as the last step
     int32_t count = 0;
@@ -133,12 +115,12 @@ Ref<IGeodataXform> alignedOverHeights(const Ref<IRaster>& raster, const Ref<IGeo
     const auto sensor = at == steps.end() ? nullptr : modelIn(*at).query<IGeodataXform2>();
     Ref<IPointCollection> shown, places;
     double level = 0;
-    check(way.query<ISensorXform>()->get_ConstantZ(&level), "reading the way to the map");
+    check(transform.query<ISensorXform>()->get_ConstantZ(&level), "reading the way to the map");
     if (!sensor || level == onGround ||
         check(create<IDatasetXformOps>(classes::RasterGeometryProc)
                   ->GetControlPoints(raster.get(), shown.out(), places.out()),
               "reading the alignment") != S_OK)
-        return way;
+        return transform;
     for (const auto& points : {shown, places})
         for (auto step = steps.end(); --step != at;)
             check((*step)->TransformPoints(TransformReverse, points.get()), "finding the alignment's pixels");
@@ -153,7 +135,7 @@ Ref<IGeodataXform> alignedOverHeights(const Ref<IRaster>& raster, const Ref<IGeo
             to.push_back({seen[i].x, seen[i].y});
         }
     const auto correction = from.empty() ? nullptr : correctionBetween(from, to);
-    if (!correction) return way;
+    if (!correction) return transform;
     steps.insert(at, correction);
     const auto aligned = create<ICompositeXform>(classes::CompositeXform);
     for (const auto& step : steps) check(aligned->Add(step.get()), "aligning the image");
@@ -173,20 +155,22 @@ void alignImage(const Arguments& arguments) {
               "aligning the image");
     };
     if (undo) {
-        align(rasterAt(words[0]), nullptr, "RESET");
-        return printPlace(rasterAt(words[0]), arguments.json);
+        align(wholeRaster(words[0]), nullptr, "RESET");
+        return printPlace(wholeRaster(words[0]), arguments.json);
     }
-    Ref<IRaster> image = rasterAt(words[0]);
-    const Ref<IRaster> reference = rasterAt(words[1]);
+    Ref<IRaster> image = wholeRaster(words[0]);
+    const Ref<IRaster> reference = wholeRaster(words[1]);
     // Pixel coordinates would be stored as a position and hide the position in the photo's metadata.
     if (!referenceOf(reference) && !isPlaced(words[1])) throw std::runtime_error(words[1] + " lies nowhere itself");
     const bool isLost = !referenceOf(image) && referenceOf(reference);
-    if (isLost && isPlaced(words[0]) && liesIn(extentOf(image), extentOf(reference))) {
+    // Map tiles often have a world file but no reference. If a tile overlaps the other image's extent, it is taken to
+    // have the same reference.
+    if (isLost && isPlaced(words[0]) && doOverlap(extentOf(image), extentOf(reference))) {
         try {
             align(image, reference, "ALIGN");
             return printPlace(image, arguments.json);
         } catch (const std::runtime_error&) {  // the image may be far away from the other one
-            image = rasterAt(words[0]);
+            image = wholeRaster(words[0]);
         }
     }
     if (isLost)

@@ -106,8 +106,7 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     Interrupt interrupt;
     const Bar bar;
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
-    check(correction->put_ThreadCount(static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()))),
-          "setting the number of threads");
+    check(correction->put_ThreadCount(processorCount()), "setting the number of threads");
     check(correction->put_ShowProgress(VARIANT_TRUE), "setting up");
     VARIANT_BOOL had = VARIANT_FALSE, adds = VARIANT_FALSE;
     check(correction->AuxiliaryTableExists(mosaic, &had), "looking for earlier corrections");
@@ -155,10 +154,7 @@ void checkMask(const Ref<IRaster>& mask, const Ref<IMosaicDataset>& mosaic) {
     if (isUnknown(reference)) reference = own;  // if the images have no reference, coordinates are compared as they are
     if (reference.query<IGeographicCoordinateSystem>()) return;
     if (!isUnknown(own)) check(there->Project(reference.get()), "placing the mask");
-    double a[4], b[4];
-    check(extent->QueryCoords(&a[0], &a[1], &a[2], &a[3]), "reading the extent");
-    check(there->QueryCoords(&b[0], &b[1], &b[2], &b[3]), "reading the extent");
-    if (a[0] >= b[2] || b[0] >= a[2] || a[1] >= b[3] || b[1] >= a[3])
+    if (!doOverlap(boxOf(extent), boxOf(there)))
         throw std::runtime_error("the mask shows nothing of these images: it lies elsewhere");
 }
 
@@ -193,9 +189,7 @@ void balanceMosaic(const Arguments& arguments) {
             checkMask(valid, mosaic);
         }
         check(correction->putref_SourceMask(nullptr, valid.get()), "choosing a mask");
-        Ref<IRaster> model;
-        if (!like.empty())
-            check(openRaster(like).query<IRasterDataset2>()->CreateFullRaster(model.out()), "opening a picture");
+        const Ref<IRaster> model = like.empty() ? nullptr : wholeRaster(like);
         check(correction->putref_TargetColorRaster(model.get()), "choosing a picture");
         return correction->PrepareMosaicDataset(nullptr, nullptr, mosaic.get());
     });
@@ -214,11 +208,7 @@ void matchMosaic(const Arguments& arguments) {
     const int64_t images = correctColors(words[0], mosaic.get(), [&](IRasterColorCorrection* correction) {
         check(correction->put_Incremental(adds ? VARIANT_TRUE : VARIANT_FALSE), "choosing images");
         check(correction->put_MatchTiePoints(searches ? VARIANT_TRUE : VARIANT_FALSE), "setting up");
-        if (!heights.empty()) {
-            Ref<IRaster> ground;
-            check(openRaster(heights).query<IRasterDataset2>()->CreateFullRaster(ground.out()), "opening the heights");
-            check(correction->putref_DEM(ground.get()), "setting the heights");
-        }
+        if (!heights.empty()) check(correction->putref_DEM(wholeRaster(heights).get()), "setting the heights");
         check(method == atPoints ? correction->put_BalanceMethod(BalanceAtPoints)
                                  : correction->put_ColorMatchingMethod(method),
               "choosing a method");

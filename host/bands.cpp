@@ -98,6 +98,27 @@ std::vector<Color> colorsOf(const Ref<IRasterColormap>& map) {
     return colors;
 }
 
+std::vector<Ref<IRasterBand>> bandsOf(const Ref<IUnknown>& raster) {
+    const auto bands = raster.query<IRasterBandCollection>();
+    int32_t count = 0;
+    check(bands->get_Count(&count), "counting the bands");
+    std::vector<Ref<IRasterBand>> all(static_cast<size_t>(count));
+    for (int32_t i = 0; i < count; ++i) check(bands->Item(i, all[static_cast<size_t>(i)].out()), "reading a band");
+    return all;
+}
+
+std::string nameOf(const Ref<IRasterBand>& band) {
+    Bstr name;
+    if (const auto named = band.query<IDataset>()) check(named->get_Name(name.out()), "reading a band's name");
+    return name.str();
+}
+
+bool hasMask(const Ref<IRasterBand>& band) {
+    vexaBandValidity validity = AllCellsValid;
+    if (const auto file = band.query<IRasterBandValidity>()) check(file->get_Validity(&validity), "looking for a mask");
+    return validity == ValidByMask;
+}
+
 std::vector<std::string> tableFieldsOf(const Ref<IRasterBand>& band) {
     VARIANT_BOOL any = VARIANT_FALSE;
     Ref<ITable> table;
@@ -133,21 +154,16 @@ std::optional<Statistics> computed(const Ref<IRasterBand>& band) {
 }
 
 std::vector<std::optional<Statistics>> computeAndStore(const Ref<IRasterDataset>& dataset) {
-    const auto bands = dataset.query<IRasterBandCollection>();
-    int32_t count = 0;
-    check(bands->get_Count(&count), "counting the bands");
     // Files often interleave bands, so computing them together is faster. If it fails, single bands show which one
     // fails or has no pixels.
     const auto together = dataset.query<IRasterDatasetEdit>();
     const bool done = together && succeeded(together->ComputeStatistics(0));
     std::vector<std::optional<Statistics>> all;
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IRasterBand> band;
-        check(bands->Item(i, band.out()), "reading a band");
+    for (const auto& band : bandsOf(dataset)) {
         try {
             all.push_back(done ? statisticsOf(band) : computed(band));
         } catch (const std::exception& problem) {
-            throw std::runtime_error("band " + std::to_string(i + 1) + ": " + problem.what());
+            throw std::runtime_error("band " + std::to_string(all.size() + 1) + ": " + problem.what());
         }
     }
     return all;

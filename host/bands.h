@@ -42,6 +42,15 @@ template<class Values> std::string list(const Values& values) {
 
 // `name` is a path, or a format's name for a raster inside a file: NETCDF:"a.nc":depth.
 vexa::Ref<vexa::IRasterDataset> openRaster(const std::string& name);
+vexa::Ref<vexa::IRaster> wholeRaster(const std::string& name);  // with all bands
+std::vector<vexa::Ref<vexa::IRasterBand>> bandsOf(const vexa::Ref<vexa::IUnknown>& raster);
+std::string nameOf(const vexa::Ref<vexa::IRasterBand>& band);
+bool hasMask(const vexa::Ref<vexa::IRasterBand>& band);
+
+using Box = std::array<double, 4>;  // west, south, east, north
+Box boxOf(const vexa::Ref<vexa::IEnvelope>& extent);
+bool doOverlap(const Box& a, const Box& b);
+
 // The rasters in a file with several variables or pages, or in a delivery of satellite data: the one that opens by the
 // file's name, and the names of the others.
 struct Variables {
@@ -57,13 +66,16 @@ std::string text(const Variables& variables, size_t most = std::string::npos);
 std::vector<std::string> itemsOf(const std::string& catalog);
 vexa::Ref<vexa::IWorkspace> workspaceOf(const std::string& folder);
 
+// The transform from an image to its map; null for rasters that lie in the map already.
+vexa::Ref<vexa::IGeodataXform> transformOf(const vexa::Ref<vexa::IRasterDataset>& image);
+vexa::Ref<vexa::ISpatialReference> referenceOf(const vexa::Ref<vexa::IRasterDataset>& dataset);
 // The name of the sensor model that places an image on the map, as "rational polynomials (RPC)"; empty without a model.
-std::string sensorIn(const vexa::Ref<vexa::IGeodataXform>& way);
-vexa::Ref<vexa::IGeodataXform> modelIn(const vexa::Ref<vexa::IGeodataXform>& way);  // the sensor model, or null
+std::string sensorIn(const vexa::Ref<vexa::IGeodataXform>& transform);
+vexa::Ref<vexa::IGeodataXform> modelIn(const vexa::Ref<vexa::IGeodataXform>& transform);  // the sensor model, or null
 // The transform of an image that was aligned by `vexa align`, over the DEM that its model uses. Any other transform is
 // returned as it is.
 vexa::Ref<vexa::IGeodataXform> alignedOverHeights(const vexa::Ref<vexa::IRaster>& raster,
-                                                  const vexa::Ref<vexa::IGeodataXform>& way);
+                                                  const vexa::Ref<vexa::IGeodataXform>& transform);
 
 // The position of a photo by its metadata, or the reason why it isn't known.
 struct PhotoPlace {

@@ -157,8 +157,7 @@ void exportChips(const Arguments& arguments) {
         const Bar bar;
         Interrupt interrupt;
         const auto whole = create<IExportTrainingData>(classes::ExportTrainingData);
-        check(whole->put_NumWorkers(static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()))),
-              "choosing the number of workers");
+        check(whole->put_NumWorkers(processorCount()), "choosing the number of workers");
         check(whole->Export(image.get(), nullptr, nullptr, features.get(), instances.get(), parameters.get(),
                             &interrupt, result.out()),
               "making chips");

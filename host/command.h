@@ -67,6 +67,9 @@ using vexa::create;
 
 std::string libraryFile();                  // the raster library beside the program
 std::string quoted(std::string_view text);  // as a JSON text
+std::string lower(std::string text);        // of ASCII letters
+int32_t processorCount();                   // at least 1
+std::string takeStory();                    // what the library told last, even of a success; forgotten afterwards
 // Compares the extension, as ".gpkg", without regard to letter case.
 bool endsInExtension(const std::string& path, const char* extension);
 // Removes a key and its value from the words and returns the value; empty without the key.

@@ -49,7 +49,7 @@ std::vector<Given> givenIn(IGCPSets* points) {
 bool has(ITable* catalog, int32_t image) {
     Bstr id;
     check(catalog->get_OIDFieldName(id.out()), "reading the catalog");
-    return countOf(catalog, (id.str() + " = " + std::to_string(image)).c_str()) > 0;
+    return countOf(catalog, id.str() + " = " + std::to_string(image)) > 0;
 }
 
 }  // namespace
@@ -62,10 +62,8 @@ void findControlPoints(const Arguments& arguments) {
     const RegistrationTables tables(arguments.words[0]);
     const auto points = create<IGCPSets>(classes::GCPSets);
     check(points->FromJSON(Bstr(arguments.words[1])), "reading " + arguments.words[1]);
-    Ref<IErrorInfo> story;
-    Bstr ignored;
-    if (GetErrorInfo(0, story.out()) == S_OK) story->GetDescription(ignored.out());
-    if (!ignored.str().empty()) std::fprintf(stderr, "%s: %s\n", arguments.words[1].c_str(), ignored.str().c_str());
+    const std::string ignored = takeStory();
+    if (!ignored.empty()) std::fprintf(stderr, "%s: %s\n", arguments.words[1].c_str(), ignored.c_str());
     const std::vector<Given> given = givenIn(points.get());
     for (const Given& point : given) {
         if (!point.isPlaced) throw std::runtime_error("point " + std::to_string(point.id) + " lacks its x and y");
@@ -76,7 +74,7 @@ void findControlPoints(const Arguments& arguments) {
     }
     const Ref<ITable> table = tables.open(RegistrationTables::tiePoints);
     const auto registration = create<IImageOperation>(classes::ImageRegistration);
-    check(registration->put_ThreadCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing threads");
+    check(registration->put_ThreadCount(processorCount()), "choosing threads");
     {
         const Bar bar;
         check(registration->LocateAllTiePoints(tables.catalog().get(), nullptr, points.get(), table.get()),

@@ -5,7 +5,6 @@
 #include "host/interrupt.h"
 
 #include <vexa/formats.h>
-#include <vexa/job_listeners.h>
 #include <vexa/packings.h>
 #include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
@@ -16,7 +15,6 @@
 #include <vexa/xform.h>
 
 #include <algorithm>
-#include <cctype>
 #include <cmath>
 #include <cstdio>
 #include <filesystem>
@@ -49,9 +47,8 @@ std::vector<double> numbersIn(const std::string& key, const std::string& text, s
 }
 
 template<class Value>
-Value parseChoice(const std::map<std::string, Value>& choices, const std::string& key, std::string text) {
-    for (char& c : text) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
-    const auto found = choices.find(text);
+Value parseChoice(const std::map<std::string, Value>& choices, const std::string& key, const std::string& text) {
+    const auto found = choices.find(lower(text));
     if (found != choices.end()) return found->second;
     std::string all;
     for (const auto& [name, value] : choices) all += (all.empty() ? "" : ", ") + name;
@@ -64,6 +61,7 @@ const std::map<std::string, std::string> packings = {
 
 struct Options : std::map<std::string, std::string> {
     bool has(const char* key) const { return count(key) > 0; }
+    std::string text(const char* key) const { return has(key) ? at(key) : ""; }
 };
 
 bool isSame(const Ref<ISpatialReference>& a, const Ref<ISpatialReference>& b) {
@@ -102,25 +100,25 @@ bool isAboveSeaLevel(const Ref<IRaster>& heights) {
 
 // Places an image by its sensor model, which needs the height of the ground.
 void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
-    Ref<IGeodataXform> way;
-    check(dataset.query<IGeoDataset2>()->get_GeodataXform(way.out()), "reading the way to the map");
-    const std::string sensor = sensorIn(way);
+    Ref<IGeodataXform> transform = transformOf(dataset);
+    const std::string sensor = sensorIn(transform);
     if (!options.has("dem")) {
         Ref<IRaster> ground;
-        const auto model = modelIn(way).query<ISensorXform>();
+        const auto model = modelIn(transform).query<ISensorXform>();
         if (model && (failed(model->get_DEM(ground.out())) || !ground))
             std::fprintf(stderr, "The image is placed by %s, on ground of one height; dem=RASTER tells all heights.\n",
                          sensor.c_str());
         return;
     }
-    if (sensor.empty()) way = orbitTransform(dataset);
-    if (!way) throw Usage("dem is for images that are placed by a sensor's model (RPC); this one isn't");
+    if (sensor.empty()) transform = orbitTransform(dataset);
+    if (!transform) throw Usage("dem is for images that are placed by a sensor's model (RPC); this one isn't");
     Ref<IRaster> ground;
     check(openRaster(options.at("dem"))->CreateDefaultRaster(ground.out()), "reading the heights");
-    check(way.query<ISensorXform>()->putref_DEM(ground.get()), "taking the heights");
-    if (isAboveSeaLevel(ground)) check(way.query<ISensorXform>()->put_CorrectGeoid(VARIANT_TRUE), "taking the heights");
-    if (!sensor.empty()) way = alignedOverHeights(raster, way);
-    check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
+    check(transform.query<ISensorXform>()->putref_DEM(ground.get()), "taking the heights");
+    if (isAboveSeaLevel(ground))
+        check(transform.query<ISensorXform>()->put_CorrectGeoid(VARIANT_TRUE), "taking the heights");
+    if (!sensor.empty()) transform = alignedOverHeights(raster, transform);
+    check(raster.query<IRaster2>()->put_GeodataXform(transform.get()), "placing the raster");
 }
 
 // The size of square cells in another reference that keeps the resolution along the raster's diagonal.
@@ -171,9 +169,9 @@ bool followGrid(const Ref<IRaster>& raster) {
     VARIANT_BOOL isUpright = VARIANT_FALSE;
     check(raster.query<IRasterPrivate>()->get_IsPixelToMapTransSimple(&isUpright), "reading the way to the map");
     if (isUpright) return false;
-    Ref<IGeodataXform> way;
-    check(raster.query<IRaster2>()->get_GeodataXform(way.out()), "reading the way to the map");
-    check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
+    Ref<IGeodataXform> transform;
+    check(raster.query<IRaster2>()->get_GeodataXform(transform.out()), "reading the way to the map");
+    check(raster.query<IRaster2>()->put_GeodataXform(transform.get()), "placing the raster");
     return true;
 }
 
@@ -182,13 +180,11 @@ bool project(const Ref<IRaster>& raster, const std::string& wanted) {
     const auto properties = raster.query<IRasterProps>();
     Ref<ISpatialReference> own;
     Ref<IEnvelope> place;
-    double x, y;
     check(properties->get_SpatialReference(own.out()), "reading the reference");
     check(properties->get_Extent(place.out()), "reading the extent");
-    check(place->get_XMin(&x), "reading the extent");
-    check(place->get_YMax(&y), "reading the extent");
+    const auto [west, south, east, north] = boxOf(place);
     // A raster without a georeference has its origin at the centre of the first pixel.
-    if ((!own || referenceText(own.get()).empty()) && x == -0.5 && y == 0.5)
+    if (referenceText(own.get()).empty() && west == -0.5 && north == 0.5)
         throw std::runtime_error("a raster without a place in a map can't be projected");
     const Ref<ISpatialReference> reference = referenceNamed(wanted);
     check(properties->put_SpatialReference(reference.get()), "projecting the raster");
@@ -216,7 +212,7 @@ CellSize cellSizeFor(const Ref<IRaster>& raster, const Options& options, bool is
 
 // Cuts the raster's own extent `box` to the wanted one. In degrees, the wanted one may lie a whole turn beside it. With
 // `own`, the size of the raster's cells, the cut follows their edges, so that nothing is resampled.
-void cutTo(std::span<double, 4> box, const std::string& extent, const Ref<ISpatialReference>& reference,
+void cutTo(Box& box, const std::string& extent, const Ref<ISpatialReference>& reference,
            const std::optional<CellSize>& own) {
     auto wanted = numbersIn("extent", extent, 4, 4);
     if (!(wanted[2] > wanted[0] && wanted[3] > wanted[1])) throw Usage("extent is xmin,ymin,xmax,ymax");
@@ -249,10 +245,9 @@ void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, con
     const auto properties = raster.query<IRasterProps>();
     Ref<ISpatialReference> reference;
     Ref<IEnvelope> extent;
-    double box[4];
     check(properties->get_SpatialReference(reference.out()), "reading the reference");
     check(properties->get_Extent(extent.out()), "reading the extent");
-    check(extent->QueryCoords(&box[0], &box[1], &box[2], &box[3]), "reading the extent");
+    Box box = boxOf(extent);
     const bool hasOwnCells = !isProjected && !options.has("cellsize");
     if (options.has("extent"))
         cutTo(box, options.at("extent"), reference, hasOwnCells ? std::optional(cell) : std::nullopt);
@@ -280,46 +275,17 @@ Ref<IRasterStorageDef> storageOf(const Ref<IRasterDataset>& dataset, const Optio
 }
 
 std::vector<std::string> bandNames(const Ref<IUnknown>& raster) {
-    const auto bands = raster.query<IRasterBandCollection>();
-    int32_t count = 0;
-    check(bands->get_Count(&count), "counting the bands");
     std::vector<std::string> names;
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IRasterBand> band;
-        Bstr name;
-        check(bands->Item(i, band.out()), "reading a band");
-        if (const auto named = band.query<IDataset>()) check(named->get_Name(name.out()), "reading a band's name");
-        names.push_back(name.str());
-    }
+    for (const auto& band : bandsOf(raster)) names.push_back(nameOf(band));
     return names;
 }
 
-// Warns about metadata that the new format can't store.
-void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, const std::string& path) {
-    Ref<IRaster> made;
-    check(saved->CreateDefaultRaster(made.out()), "reading the copy");
-    const std::vector<std::string> names = bandNames(raster), kept = bandNames(made);
-    if (kept.size() == 1 && hasPalette(raster) && !hasPalette(made))
-        std::fprintf(stderr,
-                     "%s has the codes alone: there is no place for their colours in this format or pixel type.\n",
-                     path.c_str());
-    if (kept.size() > 1 && kept.size() == names.size() && kept != names)
-        std::fprintf(stderr, "%s doesn't tell what each of its bands is: this format has no place for that.\n",
-                     path.c_str());
-}
-
-std::string lower(std::string text) {
-    std::ranges::transform(text, text.begin(), [](unsigned char letter) { return std::tolower(letter); });
-    return text;
-}
 bool isNamedAsTiff(const std::string& path) {
     const std::string extension = lower(std::filesystem::path(path).extension());
     return extension == ".tif" || extension == ".tiff" || extension == ".tff" || extension == ".gtiff";
 }
 
-bool isPackedAsJpeg(const Options& options) {
-    return options.has("compress") && lower(options.at("compress")) == "jpeg";
-}
+bool isPackedAsJpeg(const Options& options) { return lower(options.text("compress")) == "jpeg"; }
 // Whether the target has no room for opacity, so that a mask has to replace it.
 bool isJpeg(const std::string& target, const Options& options) {
     const std::string format =
@@ -329,21 +295,17 @@ bool isJpeg(const std::string& target, const Options& options) {
     return std::ranges::find(names, format) != std::end(names);
 }
 bool isTiff(const std::string& target, const Options& options) {
-    const std::string format = options.has("format") ? lower(options.at("format")) : "";
+    const std::string format = lower(options.text("format"));
     if (!format.empty()) return format == "tiff" || format == "tif" || format == "gtiff";
     Ref<IFormatData> known;  // names that no format knows become TIFF files, such as "city.2026"
     return isNamedAsTiff(target) ||
            create<IFormatTest>(classes::FormatList)->FindFormat(Bstr(target), known.out()) != S_OK;
 }
-// Whether each pixel of the last band is fully opaque or not at all. A mask says the same, and its edges stay sharp.
+// Whether each pixel of the band is fully opaque or not at all. A mask says the same, and its edges stay sharp.
 // Infrared, which files often declare as opacity, has other values, too.
-bool isLastBandLikeMask(const Ref<IRasterDataset>& dataset) {
-    const auto bands = dataset.query<IRasterBandCollection>();
-    Ref<IRasterBand> band;
+bool isLikeMask(const Ref<IRasterBand>& band) {
     Ref<IUnknown> found;
     int32_t count = 0;
-    check(bands->get_Count(&count), "counting the bands");
-    check(bands->Item(count - 1, band.out()), "reading a band");
     const auto known = band.query<IRasterBandImpl>();
     if (!known || known->get_UniqueValues(found.out()) != S_OK) return false;
     const auto values = found.query<IUniqueValues>();
@@ -358,36 +320,80 @@ bool isLastBandLikeMask(const Ref<IRasterDataset>& dataset) {
 // `onlyIfAlike`: the target can also keep the band, although JPEG would blur its edges.
 void maskByOpacity(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, bool onlyIfAlike) {
     Bstr format;
-    int32_t count = 0;
-    const auto bands = dataset.query<IRasterBandCollection>();
     check(dataset->get_Format(format.out()), "reading the format");
-    check(bands->get_Count(&count), "counting the bands");
-    // In these formats each band has a mask of its own.
-    if ((count != 2 && count != 4) || format.str() == "CRF") return;
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IRasterBand> band;
-        vexaBandValidity validity = AllCellsValid;
-        check(bands->Item(i, band.out()), "reading a band");
-        if (const auto file = band.query<IRasterBandValidity>())
-            check(file->get_Validity(&validity), "looking for a mask");
-        if ((validity == ValidByMask) != (i < count - 1)) return;  // opacity masks all other bands, but not itself
-    }
-    if (onlyIfAlike && !isLastBandLikeMask(dataset)) return;
-    check(raster.query<IRasterBandCollection>()->Remove(count - 1), "leaving out the opacity");
+    const auto bands = bandsOf(dataset);
+    // In this format each band has a mask of its own.
+    if ((bands.size() != 2 && bands.size() != 4) || format.str() == "CRF") return;
+    for (const auto& band : bands)
+        if (hasMask(band) != (&band != &bands.back())) return;  // opacity masks all other bands, but not itself
+    if (onlyIfAlike && !isLikeMask(bands.back())) return;
+    check(raster.query<IRasterBandCollection>()->Remove(static_cast<int32_t>(bands.size()) - 1),
+          "leaving out the opacity");
     std::fprintf(
         stderr, "JPEG has no opacity: a mask takes its place, and what can be seen through in part is seen in full.\n");
 }
 
 // Whether the exact place is stored only beside the file, where other programs don't read it: as a transform, or
 // because the format rounds coordinates.
-bool isExactPlaceOnlyBeside(const std::string& path, const Ref<IRasterDataset>& saved) {
+bool isExactPlaceOnlyBeside(const std::string& path, const std::string& format) {
     std::ifstream file(path + ".aux.xml");
     const std::string text{std::istreambuf_iterator<char>(file), {}};
-    Bstr format;
-    check(saved->get_Format(format.out()), "reading the format");
-    const bool rounds = format.str() == "NITF" || format.str() == "HDF";
+    const bool rounds = format == "NITF" || format == "HDF";
     return text.find("<GeodataXform") != std::string::npos ||
            (rounds && text.find("<GeoTransform") != std::string::npos && text.find("<SRS") == std::string::npos);
+}
+
+// Warns about what the new file doesn't store as it was in the source, or as the user wanted it.
+void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, const std::string& path,
+                  const Options& options) {
+    const auto warn = [&](const char* text) { std::fprintf(stderr, text, path.c_str()); };
+    Bstr packed, format;
+    check(saved->get_CompressionType(packed.out()), "reading the compression");
+    check(saved->get_Format(format.out()), "reading the format");
+    if (options.has("compress") && parseChoice(packings, "compress", options.at("compress")) != "NONE" &&
+        packed.str().empty())
+        warn("The format of %s doesn't leave the compression to others.\n");
+    if (options.text("format").empty() && format.str() == "TIFF" && !isNamedAsTiff(path))
+        warn("No format is called like %s, so this is a TIFF file; format=NAME chooses another.\n");
+    if (isExactPlaceOnlyBeside(path, format.str()))
+        warn("No other program sees exactly where %s lies: files have no words for such a place.\n");
+    Ref<IRaster> made;
+    check(saved->CreateDefaultRaster(made.out()), "reading the copy");
+    const std::vector<std::string> names = bandNames(raster), kept = bandNames(made);
+    if (kept.size() == 1 && hasPalette(raster) && !hasPalette(made))
+        warn("%s has the codes alone: there is no place for their colours in this format or pixel type.\n");
+    if (kept.size() > 1 && kept.size() == names.size() && kept != names)
+        warn("%s doesn't tell what each of its bands is: this format has no place for that.\n");
+}
+
+Options optionsFrom(std::span<const std::string> words) {
+    Options options;
+    for (const std::string& word : words) {
+        const size_t equals = word.find('=');
+        const std::string key = word.substr(0, equals);
+        constexpr const char* keys[] = {"format",    "pixeltype",  "extent",   "cellsize",
+                                        "reference", "resampling", "compress", "dem"};
+        if (equals == std::string::npos || std::ranges::find(keys, key) == std::end(keys))
+            throw Usage("\"" + word + "\" is none of the options");
+        options[key] = word.substr(equals + 1);
+    }
+    return options;
+}
+
+bool isUrl(const std::string& path) { return path.find("://") != std::string::npos; }
+
+Ref<IRasterDataset> save(const Ref<IRaster>& raster, const std::string& target, const Options& options,
+                         const Ref<IRasterStorageDef>& storage) {
+    const auto folder = workspaceOf(isUrl(target) ? target.substr(0, target.rfind('/'))
+                                                  : std::filesystem::absolute(target).parent_path().string());
+    const Bar bar;
+    const Interrupt interrupt;
+    Ref<IRasterDataset> saved;
+    check(raster.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(std::filesystem::path(target).filename().string()),
+                                                        folder.get(), Bstr(options.text("format")), storage.get(),
+                                                        saved.out()),
+          "saving " + target);
+    return saved;
 }
 
 }  // namespace
@@ -406,17 +412,7 @@ Ref<ISpatialReference> referenceNamed(const std::string& text) {
 
 void copyRaster(const Arguments& arguments) {
     if (arguments.words.size() < 2) throw Usage("a source and a target are needed");
-    Options options;
-    for (size_t i = 2; i < arguments.words.size(); ++i) {
-        const std::string& word = arguments.words[i];
-        const size_t equals = word.find('=');
-        const std::string key = word.substr(0, equals);
-        constexpr const char* keys[] = {"format",    "pixeltype",  "extent",   "cellsize",
-                                        "reference", "resampling", "compress", "dem"};
-        if (equals == std::string::npos || std::find(std::begin(keys), std::end(keys), key) == std::end(keys))
-            throw Usage("\"" + word + "\" is none of the options");
-        options[key] = word.substr(equals + 1);
-    }
+    const Options options = optionsFrom(std::span(arguments.words).subspan(2));
     const std::string& target = arguments.words[1];
     if (std::filesystem::is_directory(target))
         throw std::runtime_error(target + " is a folder; the copy needs a name of its own");
@@ -429,38 +425,13 @@ void copyRaster(const Arguments& arguments) {
     if (isJpeg(target, options)) maskByOpacity(dataset, raster, false);
     else if (isPackedAsJpeg(options) && isTiff(target, options)) maskByOpacity(dataset, raster, true);
     setGrid(dataset, raster, options);
-    const bool isUrl = target.find("://") != std::string::npos;
-    const auto folder = workspaceOf(isUrl ? target.substr(0, target.rfind('/'))
-                                          : std::filesystem::absolute(target).parent_path().string());
-    Ref<IRasterDataset> saved;
-    {
-        const Bar bar;
-        Interrupt interrupt;
-        const auto listener = create<ICancelListener>(classes::CancelListener);
-        check(listener->putref_TrackCancel(&interrupt), "listening to Ctrl-C");
-        check(raster.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(std::filesystem::path(target).filename().string()),
-                                                            folder.get(), Bstr(options["format"]),
-                                                            storageOf(dataset, options).get(), saved.out()),
-              "saving " + target);
-    }
-    Bstr packed;
-    check(saved->get_CompressionType(packed.out()), "reading the compression");
-    if (options.has("compress") && parseChoice(packings, "compress", options["compress"]) != "NONE" &&
-        packed.str().empty())
-        std::fprintf(stderr, "The format of %s doesn't leave the compression to others.\n", target.c_str());
+    const Ref<IRasterDataset> saved = save(raster, target, options, storageOf(dataset, options));
+
     Bstr name;  // with the extension that was added
     check(saved.query<IDataset>()->get_Name(name.out()), "reading the name");
     const std::string written =
-        isUrl ? name.str() : std::filesystem::path(target).replace_filename(name.str()).string();
-    Bstr format;
-    check(saved->get_Format(format.out()), "reading the format");
-    if (options["format"].empty() && format.str() == "TIFF" && !isNamedAsTiff(written))
-        std::fprintf(stderr, "No format is called like %s, so this is a TIFF file; format=NAME chooses another.\n",
-                     written.c_str());
-    if (isExactPlaceOnlyBeside(written, saved))
-        std::fprintf(stderr, "No other program sees exactly where %s lies: files have no words for such a place.\n",
-                     written.c_str());
-    warnOfLosses(raster, saved, written);
+        isUrl(target) ? name.str() : std::filesystem::path(target).replace_filename(name.str()).string();
+    warnOfLosses(raster, saved, written, options);
     if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(written).c_str());
     else std::printf("%s is written\n", written.c_str());
 }

@@ -23,7 +23,7 @@ void fillRaster(const Arguments& arguments) {
     check(helper->get_Options(options.out()), "choosing options");
     for (const auto& [name, isWanted] : {std::pair("_Retry_", true), {"_Fill_", rest}, {"NOFILL", keeps}})
         if (isWanted) put(options, name, 1);
-    check(helper->put_InstanceCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing options");
+    check(helper->put_InstanceCount(processorCount()), "choosing options");
     const Bar bar;
     Interrupt interrupt;
     check(helper->Generate(source.get(), nullptr, target.get(), &interrupt), "filling " + words[1]);

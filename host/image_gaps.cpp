@@ -43,14 +43,12 @@ std::map<int64_t, Measurement> measurementsIn(ITable* table) {
 // False when the image has no place on a map.
 bool transformToMap(const std::string& image, std::vector<WKSPoint>& places) {
     constexpr auto doing = "measuring how the images meet";
-    Ref<IGeodataXform> way;
-    Ref<ISpatialReference> map;
     const auto count = static_cast<int32_t>(places.size());
-    const auto placed = openRaster(image).query<IGeoDataset2>();
-    check(placed->get_GeodataXform(way.out()), doing);
-    check(placed->get_SpatialReference(map.out()), doing);
-    if (!way || referenceText(map.get()).empty()) return false;
-    check(way->Transform(TransformForward, count, places.data()), doing);
+    const auto dataset = openRaster(image);
+    const Ref<IGeodataXform> transform = transformOf(dataset);
+    const Ref<ISpatialReference> map = referenceOf(dataset);
+    if (!transform || referenceText(map.get()).empty()) return false;
+    check(transform->Transform(TransformForward, count, places.data()), doing);
     const auto points = create<IGeometry>(classes::Multipoint);
     check(points->putref_SpatialReference(map.get()), doing);
     check(points.query<IPointCollection>()->SetPoints(count, places.data()), doing);
@@ -59,31 +57,24 @@ bool transformToMap(const std::string& image, std::vector<WKSPoint>& places) {
     return true;
 }
 
-Ref<IGeodataXform> xformOf(const Ref<IGeoDataset2>& image) {
-    Ref<IGeodataXform> way;
-    check(image->get_GeodataXform(way.out()), "reading the way to the map");
-    return way;
-}
-
 }  // namespace
 
 double hiddenPartOf(const std::string& catalog) {
     double all = 0, hidden = 0;
     for (const std::string& item : itemsOf(catalog)) {
-        const auto image = openRaster(item).query<IGeoDataset2>();
-        const Ref<IGeodataXform> way = xformOf(image);
-        if (!way) continue;
+        const auto image = openRaster(item);
+        const Ref<IGeodataXform> transform = transformOf(image);
+        if (!transform) continue;
         Ref<IEnvelope> pixels;
-        double left = 0, bottom = 0, right = 0, top = 0;
-        check(image->get_NativeExtent(pixels.out()), "reading an extent");
-        check(pixels->QueryCoords(&left, &bottom, &right, &top), "reading an extent");
+        check(image.query<IGeoDataset2>()->get_NativeExtent(pixels.out()), "reading the extent");
+        const auto [left, bottom, right, top] = boxOf(pixels);
         constexpr int parts = 16;
         std::vector<WKSPoint> places;
         for (int i = 0; i < parts * parts; ++i)
             places.push_back(
                 {std::lerp(left, right, (i % parts + 0.5) / parts), std::lerp(bottom, top, (i / parts + 0.5) / parts)});
         for (const auto direction : {TransformForward, TransformReverse})
-            check(way->Transform(direction, parts * parts, places.data()), "measuring what is seen");
+            check(transform->Transform(direction, parts * parts, places.data()), "measuring what is seen");
         for (const WKSPoint& place : places) {
             ++all;
             hidden += !std::isfinite(place.x);
@@ -96,7 +87,7 @@ bool arePlacedOverDem(const std::string& catalog) {
     return std::ranges::any_of(itemsOf(catalog), [](const std::string& item) {
         Ref<IRaster> heights;
         const auto image = openRaster(item);
-        const auto sensor = xformOf(image.query<IGeoDataset2>()).query<ISensorXform>();
+        const auto sensor = transformOf(image).query<ISensorXform>();
         if (sensor) check(sensor->get_DEM(heights.out()), "reading the heights below an image");
         if (heights) return true;
         Ref<IRasterFunctionArguments> told;  // found here even if the DEM's file was deleted

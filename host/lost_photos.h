@@ -13,12 +13,6 @@
 
 namespace host {
 
-inline Ref<IQueryFilter> where(const std::string& clause) {
-    const auto filter = create<IQueryFilter>(classes::QueryFilter);
-    check(filter->put_WhereClause(Bstr(clause)), "setting up");
-    return filter;
-}
-
 class LostPhotos {
 public:
     explicit LostPhotos(const RegistrationTables& tables) : tables_(tables) {}

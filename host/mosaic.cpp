@@ -75,7 +75,7 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std:
             continue;
         }
         Bstr text;
-        check(dataset.query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading a reference");
+        reference = referenceOf(dataset);
         if (reference) check(reference->ExportToText(text.out()), "reading a reference");
         if (!text.str().empty()) {
             source = image;
@@ -108,9 +108,7 @@ Problems lostPhotos(const std::string& path, const std::vector<std::string>& ima
                     const std::vector<std::string>& refused) {
     Problems lost;
     if (refused.size() == images.size()) return lost;  // the catalog may not exist yet
-    Ref<ISpatialReference> reference;
-    check(openRaster(path).query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading a reference");
-    if (!referenceText(reference.get()).empty()) return lost;
+    if (!referenceText(referenceOf(openRaster(path)).get()).empty()) return lost;
     for (const std::string& image : images)
         if (std::ranges::find(refused, image) == refused.end())
             if (const auto photo = photoPlaceOf(image); photo && !photo->problem.empty())
@@ -253,7 +251,7 @@ void fillMosaic(const Arguments& arguments) {
     const auto taken = static_cast<int64_t>(wanted.images.size() - which.size());
     Outcome outcome;
     // Other processes may add images at the same time, so there may be more new rows than images that were added here.
-    outcome.added = std::min(countOf(catalogOf(path).get(), ("OBJECTID > " + std::to_string(last)).c_str()), taken);
+    outcome.added = std::min(countOf(catalogOf(path).get(), "OBJECTID > " + std::to_string(last)), taken);
     outcome.known = taken - outcome.added;
     outcome.withoutPlace = lostPhotos(path, wanted.images, which);
     for (size_t i = 0; i < which.size(); ++i) outcome.refused.emplace_back(which[i], why[i]);

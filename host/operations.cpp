@@ -28,10 +28,6 @@ struct Named {
     std::string name;
     Ref<IBellmanOperation> operation;
 };
-std::string lower(std::string text) {
-    for (char& c : text) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
-    return text;
-}
 
 // Operations are found by their class names, as "FillOperation".
 std::vector<Named> operations() {
@@ -101,8 +97,7 @@ void runOperation(const Arguments& arguments) {
     Notes notes;
     const auto engine = create<IBellman>(classes::Bellman);
     check(engine.query<ILogSupport>()->putref_Log(&notes), "setting up the engine");
-    check(engine->put_WorkerCount(static_cast<int32_t>(std::max(1u, std::thread::hardware_concurrency()))),
-          "setting up the engine");
+    check(engine->put_WorkerCount(processorCount()), "setting up the engine");
     HRESULT result;
     {
         Interrupt interrupt;

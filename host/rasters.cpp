@@ -1,6 +1,7 @@
 // The command `vexa info`: describes a raster.
 #include "host/bands.h"
 #include "host/command.h"
+#include "host/rows.h"
 #include "host/tiff_pages.h"
 #include "host/values.h"
 
@@ -37,7 +38,8 @@ struct Facts {
     Variables variables;
     std::string placedBy;  // the sensor model; empty if the raster itself is on the map
     std::optional<PhotoPlace> photo;
-    double extent[4] = {}, cell[2] = {};
+    Box extent{};
+    double cell[2] = {};
     std::vector<std::string> names;  // this list and the following ones have an element for each band
     std::vector<std::optional<double>> noData;
     std::vector<bool> masked;
@@ -56,14 +58,10 @@ Facts factsOf(const std::string& name) {
     facts.compression = text.str();
     facts.variables = variablesIn(name, dataset);
 
-    const auto bands = dataset.query<IRasterBandCollection>();
-    check(bands->get_Count(&facts.bands), "counting the bands");
-    for (int32_t i = 0; i < facts.bands; ++i) {
-        Ref<IRasterBand> band;
+    for (const auto& band : bandsOf(dataset)) {
         VARIANT noData;
-        check(bands->Item(i, band.out()), "reading a band");
         const auto shape = band.query<IRasterProps>();
-        if (i == 0) {
+        if (facts.bands++ == 0) {
             Ref<IPnt> cell;
             check(shape->get_Width(&facts.columns), "reading the size");
             check(shape->get_Height(&facts.rows), "reading the size");
@@ -73,31 +71,21 @@ Facts factsOf(const std::string& name) {
             cell->get_Y(&facts.cell[1]);
             check(band.query<IRasterPyramid>()->get_Levels(&facts.pyramids), "reading the pyramids");
         }
-        if (const auto named = band.query<IDataset>()) check(named->get_Name(text.out()), "reading a band's name");
-        facts.names.push_back(text.str());
+        facts.names.push_back(nameOf(band));
         check(shape->get_NoDataValue(&noData), "reading the NoData value");
         facts.noData.push_back(noData.vt == VT_R8 ? std::optional(noData.r8) : std::nullopt);
-        vexaBandValidity validity = AllCellsValid;
-        if (const auto file = band.query<IRasterBandValidity>())
-            check(file->get_Validity(&validity), "looking for a mask");
-        facts.masked.push_back(validity == ValidByMask);
+        facts.masked.push_back(hasMask(band));
         facts.statistics.push_back(statisticsOf(band));
         facts.colors.push_back(colorsOf(band));
         facts.tableFields.push_back(tableFieldsOf(band));
     }
 
-    const auto place = dataset.query<IGeoDataset>();
     Ref<IEnvelope> extent;
-    Ref<ISpatialReference> reference;
-    check(place->get_Extent(extent.out()), "reading the extent");
-    check(extent->QueryCoords(&facts.extent[0], &facts.extent[1], &facts.extent[2], &facts.extent[3]),
-          "reading the extent");
-    check(place->get_SpatialReference(reference.out()), "reading the reference");
-    facts.reference = referenceText(reference.get());
-    Ref<IGeodataXform> way;
-    if (const auto placed = dataset.query<IGeoDataset2>())
-        check(placed->get_GeodataXform(way.out()), "reading the way to the map");
-    if (way) facts.placedBy = sensorIn(way).empty() ? "a transform" : sensorIn(way);
+    check(dataset.query<IGeoDataset>()->get_Extent(extent.out()), "reading the extent");
+    facts.extent = boxOf(extent);
+    facts.reference = referenceText(referenceOf(dataset).get());
+    if (const Ref<IGeodataXform> transform = transformOf(dataset))
+        facts.placedBy = sensorIn(transform).empty() ? "a transform" : sensorIn(transform);
     else if (facts.reference.empty()) facts.photo = photoPlaceOf(name);
     return facts;
 }
@@ -233,13 +221,34 @@ std::string referenceText(ISpatialReference* reference) {
     return text.str();
 }
 
-Ref<IGeodataXform> modelIn(const Ref<IGeodataXform>& way) {
+Ref<IGeodataXform> transformOf(const Ref<IRasterDataset>& image) {
+    Ref<IGeodataXform> transform;
+    if (const auto placed = image.query<IGeoDataset2>())
+        check(placed->get_GeodataXform(transform.out()), "reading the way to the map");
+    return transform;
+}
+
+Ref<ISpatialReference> referenceOf(const Ref<IRasterDataset>& dataset) {
+    Ref<ISpatialReference> reference;
+    check(dataset.query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading the reference");
+    return reference;
+}
+
+Box boxOf(const Ref<IEnvelope>& extent) {
+    Box box;
+    check(extent->QueryCoords(&box[0], &box[1], &box[2], &box[3]), "reading the extent");
+    return box;
+}
+
+bool doOverlap(const Box& a, const Box& b) { return a[0] < b[2] && b[0] < a[2] && a[1] < b[3] && b[1] < a[3]; }
+
+Ref<IGeodataXform> modelIn(const Ref<IGeodataXform>& transform) {
     Ref<IGeodataXform> inner, found;
-    if (const auto nearly = way.query<IApproximationXform>()) {
+    if (const auto nearly = transform.query<IApproximationXform>()) {
         check(nearly->get_GeodataXform(inner.out()), "reading the way to the map");
         return modelIn(inner);
     }
-    if (const auto chain = way.query<ICompositeXform>()) {
+    if (const auto chain = transform.query<ICompositeXform>()) {
         int32_t count = 0;
         check(chain->get_Count(&count), "reading the way to the map");
         for (int32_t i = 0; i < count && !found; ++i) {
@@ -248,11 +257,11 @@ Ref<IGeodataXform> modelIn(const Ref<IGeodataXform>& way) {
         }
         return found;
     }
-    return way.query<ISensorXform>() ? way : nullptr;
+    return transform.query<ISensorXform>() ? transform : nullptr;
 }
 
-std::string sensorIn(const Ref<IGeodataXform>& way) {
-    const Ref<IGeodataXform> model = modelIn(way);
+std::string sensorIn(const Ref<IGeodataXform>& transform) {
+    const Ref<IGeodataXform> model = modelIn(transform);
     return !model ? "" : model.query<IRPCXform>() ? "rational polynomials (RPC)" : "a sensor's model";
 }
 
@@ -266,10 +275,8 @@ std::optional<PhotoPlace> photoPlaceOf(const std::string& path) {
     PhotoPlace place;
     const auto camera = create<IFrameXform>(classes::FrameXform);
     if (failed(camera.query<ICustomXform>()->Initialize(Bstr(path), nullptr))) {
-        Ref<IErrorInfo> info;
-        Bstr text;
-        if (GetErrorInfo(0, info.out()) == S_OK) info->GetDescription(text.out());
-        place.problem = text.str().empty() ? "The photo can't be read." : text.str();
+        place.problem = takeStory();
+        if (place.problem.empty()) place.problem = "The photo can't be read.";
         return place;
     }
     Ref<IPoint> at;
@@ -285,16 +292,9 @@ std::vector<std::string> itemsOf(const std::string& catalog) {
     if (!mosaic) throw Usage(catalog + " is no mosaic dataset");
     Ref<IFeatureClass> rows;
     check(mosaic->get_Catalog(rows.out()), "opening the catalog");
-    const auto shown = create<IQueryFilter>(classes::QueryFilter);
-    Ref<ICursor> cursor;
     std::vector<std::string> items;
-    check(shown->put_WhereClause(Bstr(imagesInUse)), "reading the catalog");
-    check(rows->Search(shown.get(), cursor.out()), "reading the catalog");
-    for (Ref<IRow> row; check(cursor->NextRow(row.out()), "reading the catalog") == S_OK; row = nullptr) {
-        int64_t id = 0;
-        check(row->get_OID(&id), "reading the catalog");
-        items.push_back(catalog + "/Raster.OBJECTID=" + std::to_string(id));
-    }
+    eachRow(rows.get(), imagesInUse, std::array<const char*, 0>{},
+            [&](int64_t id, const auto&) { items.push_back(catalog + "/Raster.OBJECTID=" + std::to_string(id)); });
     return items;
 }
 
@@ -354,6 +354,12 @@ Ref<IRasterDataset> openRaster(const std::string& name) {
               ->OpenRasterDataset(Bstr(name), dataset.out()),
           "opening " + name);
     return dataset;
+}
+
+Ref<IRaster> wholeRaster(const std::string& name) {
+    Ref<IRaster> raster;
+    check(openRaster(name).query<IRasterDataset2>()->CreateFullRaster(raster.out()), "opening " + name);
+    return raster;
 }
 
 void rasterInfo(const Arguments& arguments) {

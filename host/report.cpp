@@ -55,13 +55,12 @@ private:
 void reportAdjustment(const Arguments& arguments) {
     if (arguments.words.size() != 2) throw Usage("a mosaic dataset and the file to write are needed");
     const std::string &path = arguments.words[0], &out = arguments.words[1];
-    std::string extension = std::filesystem::path(out).extension();
-    std::ranges::transform(extension, extension.begin(), [](unsigned char letter) { return std::tolower(letter); });
+    const std::string extension = lower(std::filesystem::path(out).extension());
     constexpr const char* known[] = {".html", ".htm", ".pdf", ".json", ".skyjson", ".csv", ".txt"};
     if (std::ranges::find(known, extension) == std::end(known))
         throw Usage(out + " ends like no form that a report can have");
     const RegistrationTables tables(path);
-    Bstr lack;  // figures that couldn't be drawn
+    std::string lack;  // figures that couldn't be drawn
     {
         Interrupt interrupt;
         const Bar bar;
@@ -78,19 +77,18 @@ void reportAdjustment(const Arguments& arguments) {
             const ScratchFolder scratch;
             const auto name = toUtf16(std::filesystem::path(path).stem().string()), folder = toUtf16(scratch.inner()),
                        target = toUtf16(out);
-            Ref<IErrorInfo> story;
-            GetErrorInfo(0, story.out());  // discards an older error
+            takeStory();  // of earlier calls
             check(create<IAdjustmentReport>(classes::AdjustmentReport)
                       ->CreateReport(tables.mosaic().get(), tables.catalog().get(), solution.get(),
                                      solutionPoints.get(), points.query<IFeatureClass>().get(), name.c_str(),
                                      folder.c_str(), target.c_str(), {}),
                   "writing the report");
-            if (GetErrorInfo(0, story.out()) == S_OK) story->GetDescription(lack.out());
+            lack = takeStory();
         }
     }
     if (arguments.json)
-        std::printf("{\"written\": %s, \"lack\": %s}\n", host::quoted(out).c_str(), host::quoted(lack.str()).c_str());
-    else std::printf("%s is written%s%s\n", out.c_str(), lack.str().empty() ? "" : ". ", lack.str().c_str());
+        std::printf("{\"written\": %s, \"lack\": %s}\n", host::quoted(out).c_str(), host::quoted(lack).c_str());
+    else std::printf("%s is written%s%s\n", out.c_str(), lack.empty() ? "" : ". ", lack.c_str());
 }
 
 }  // namespace host

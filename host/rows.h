@@ -18,6 +18,12 @@ namespace host {
 
 using namespace vexa;
 
+inline Ref<IQueryFilter> where(const std::string& clause) {
+    const auto filter = create<IQueryFilter>(classes::QueryFilter);
+    check(filter->put_WhereClause(Bstr(clause)), "setting up");
+    return filter;
+}
+
 // The highest row id; 0 for an empty table.
 inline int64_t lastRowOf(ITable* table) {
     Bstr id;
@@ -60,9 +66,8 @@ public:
 
 private:
     void removeWhere(const char* which, const std::string& condition) const {
-        const auto filter = create<IQueryFilter>(classes::QueryFilter);
-        check(filter->put_WhereClause(Bstr(id_ + which + std::to_string(last_) + condition)), "removing rows");
-        check(table_->DeleteSearchedRows(filter.get()), "removing rows");
+        check(table_->DeleteSearchedRows(where(id_ + which + std::to_string(last_) + condition).get()),
+              "removing rows");
     }
 
     Ref<ITable> table_;
@@ -100,24 +105,20 @@ inline std::string asJson(const std::vector<std::pair<std::string, std::string>>
     return json + "}";
 }
 
-inline int64_t countOf(ITable* table, const char* where) {
-    const auto filter = create<IQueryFilter>(classes::QueryFilter);
+inline int64_t countOf(ITable* table, const std::string& condition) {
     int64_t count = 0;
-    check(filter->put_WhereClause(Bstr(where)), "counting");
-    check(table->RowCount(filter.get(), &count), "counting");
+    check(table->RowCount(where(condition).get(), &count), "counting");
     return count;
 }
 
 // Calls `take` with the id of each row and the numbers in these fields. Empty fields and texts give not-a-number.
 template<size_t count>
-void eachRow(ITable* table, const std::string& where, const std::array<const char*, count>& fields, auto&& take) {
+void eachRow(ITable* table, const std::string& condition, const std::array<const char*, count>& fields, auto&& take) {
     constexpr auto doing = "reading a table";
-    const auto filter = create<IQueryFilter>(classes::QueryFilter);
-    check(filter->put_WhereClause(Bstr(where)), doing);
     std::array<int32_t, count> places{};
     for (size_t i = 0; i < count; ++i) check(table->FindField(Bstr(fields[i]), &places[i]), doing);
     Ref<ICursor> rows;
-    check(table->Search(filter.get(), rows.out()), doing);
+    check(table->Search(where(condition).get(), rows.out()), doing);
     for (Ref<IRow> row; check(rows->NextRow(row.out()), doing) == S_OK; row = nullptr) {
         std::array<double, count> numbers{};
         for (size_t i = 0; i < count; ++i) {
@@ -147,7 +148,7 @@ inline std::vector<std::string> textsIn(IStringArray* array) {
 }
 
 inline int64_t EarlierRows::countNew(const std::string& condition) const {
-    return countOf(table_.get(), (id_ + " > " + std::to_string(last_) + " AND " + condition).c_str());
+    return countOf(table_.get(), id_ + " > " + std::to_string(last_) + " AND " + condition);
 }
 
 }  // namespace host

@@ -71,7 +71,7 @@ void runSurfaceTools(const Arguments& arguments) {
     const std::string stem = std::filesystem::path(path).stem();
     const Bstr home(folder), name(stem), method(options.at("method")), more(options.at("options"));
     IUnknown* const city = tables.mosaic().get();
-    Bstr missing;
+    std::string missing;
     {
         Interrupt interrupt;
         const Bar bar;
@@ -94,10 +94,9 @@ void runSurfaceTools(const Arguments& arguments) {
                                       0, more, &interrupt),
                   "making scenes");
         else throw Usage("the step is one of match, fuse, ground, texture, mesh");
-        Ref<IErrorInfo> left;
-        if (GetErrorInfo(0, left.out()) == S_OK) left->GetDescription(missing.out());
+        missing = takeStory();
     }
-    if (const std::string text = missing.str(); !text.empty()) throw std::runtime_error(text);
+    if (!missing.empty()) throw std::runtime_error(missing);
     int files = 0;
     std::error_code elsewhere;  // folders in stores can't be listed here
     for (const auto& entry : std::filesystem::directory_iterator(folder, elsewhere))

@@ -3,8 +3,10 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cstdio>
 #include <filesystem>
+#include <thread>
 
 namespace host {
 
@@ -24,6 +26,20 @@ std::string quoted(std::string_view text) {
         else out += static_cast<char>(unit);
     }
     return out + '"';
+}
+
+std::string lower(std::string text) {
+    std::ranges::transform(text, text.begin(), [](unsigned char letter) { return std::tolower(letter); });
+    return text;
+}
+
+int32_t processorCount() { return static_cast<int32_t>(std::max(1u, std::thread::hardware_concurrency())); }
+
+std::string takeStory() {
+    vexa::Ref<vexa::IErrorInfo> story;
+    vexa::Bstr text;
+    if (GetErrorInfo(0, story.out()) == vexa::S_OK) story->GetDescription(text.out());
+    return text.str();
 }
 
 bool endsInExtension(const std::string& path, const char* extension) {

@@ -77,10 +77,8 @@ void checkName(const std::string& name) {
 // The ids of all control and check points. Their measurements in images have the same type as those of tie points, so
 // the ids tell them apart.
 std::string surveyedIn(ITable* points) {
-    const auto ground = create<IQueryFilter>(classes::QueryFilter);
-    check(ground->put_WhereClause(Bstr("ImageID = 0")), "reading the control points");
     const auto surveyed = create<IGCPSets>(classes::GCPSets);
-    check(surveyed->LoadFromTable(points, ground.get()), "reading the control points");
+    check(surveyed->LoadFromTable(points, where("ImageID = 0").get()), "reading the control points");
     int32_t count = 0;
     check(surveyed->get_Count(&count), "reading the control points");
     std::string ids = "0";
@@ -124,7 +122,7 @@ void findTiePoints(const Arguments& arguments) {
         check(registration->SetParameter(Bstr(term.substr(0, equals)), Value(term.substr(equals + 1))),
               "choosing a parameter");
     }
-    check(registration->put_ThreadCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing threads");
+    check(registration->put_ThreadCount(processorCount()), "choosing threads");
 
     // Control points and their measurements are kept; other tie points are replaced.
     EarlierRows points(tables.open(RegistrationTables::tiePoints));

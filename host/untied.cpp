@@ -38,11 +38,9 @@ double areaOf(IGeometry* shape) {
 }
 
 std::vector<Footprint> footprintsIn(const RegistrationTables& tables) {
-    const auto filter = create<IQueryFilter>(classes::QueryFilter);
-    check(filter->put_WhereClause(Bstr(std::string("Alignment = 2 AND ") + imagesInUse)), doing);
     std::vector<Footprint> all;
     Ref<ICursor> rows;
-    check(tables.catalog()->Search(filter.get(), rows.out()), doing);
+    check(tables.catalog()->Search(where(std::string("Alignment = 2 AND ") + imagesInUse).get(), rows.out()), doing);
     for (Ref<IRow> row; check(rows->NextRow(row.out()), doing) == S_OK; row = nullptr) {
         Footprint one;
         Ref<IEnvelope> box;
