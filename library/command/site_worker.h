@@ -9,6 +9,7 @@
 #include "platform/com/object.h"
 #include "platform/com/variant.h"
 
+#include <set>
 #include <string>
 
 namespace vexa {
@@ -21,6 +22,8 @@ public:
 protected:
     virtual Variant run(IRasterCommand& command, ITrackCancel* cancel) = 0;
     virtual std::string name() const = 0;  // the worker's name in the log
+    // Before a job's first command: looks again for data stores that were registered after this worker started.
+    void refreshStoresFor(const Variant& job);
 
 private:
     Variant answer(IDCRequest& request, ITrackCancel* cancel);
@@ -28,6 +31,7 @@ private:
 
     std::string session_;  // used for requests without a session folder
     Ref<ILog> log_;        // the site's log
+    std::set<std::string> jobs_;
 };
 
 }  // namespace vexa

@@ -17,7 +17,6 @@
 #include <nlohmann/json.hpp>
 
 #include <optional>
-#include <set>
 
 namespace vexa {
 namespace {
@@ -63,6 +62,10 @@ HRESULT SiteWorker::Handle(IDCRequest* request, IDCResponse* response, ITrackCan
         check(response->putref_Body(body.get()));
         fail(code, text);
     });
+}
+
+void SiteWorker::refreshStoresFor(const Variant& job) {
+    if (job.type() == VT_BSTR && !job.text().empty() && jobs_.insert(job.text()).second) refreshDataStores();
 }
 
 void SiteWorker::writeLog(int32_t level, int32_t code, const std::string& text) const {
@@ -155,8 +158,7 @@ private:
         check(command.get_Name(name.out()));
         check(command.get_Argument(argument.out()));
         if (const auto own = argument.object<IPropertySet>()) {
-            const Variant job = property(own.get(), "JobID");
-            if (job.type() == VT_BSTR && !job.text().empty() && jobs_.insert(job.text()).second) refreshDataStores();
+            refreshStoresFor(property(own.get(), "JobID"));
             inference_.prepare(own.get());
         }
         // Connects the cancel flag with the thread's status object, which the command asks.
@@ -169,7 +171,6 @@ private:
         return result;
     }
 
-    std::set<std::string> jobs_;  // for each new job the site's stores are read again
     Inference inference_;
 };
 REGISTER_CLASS(RasterCommanderHandler);

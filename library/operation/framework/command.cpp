@@ -1,6 +1,5 @@
 // The command that runs a task of an operation, and the handler for such commands on the workers of a site.
 #include <vexa/operation.h>
-#include <vexa/stores.h>
 
 #include "command/command_object.h"
 #include "command/data_stores.h"
@@ -8,8 +7,6 @@
 #include "command/site_worker.h"
 #include "platform/core/containers.h"
 #include "platform/core/pack.h"
-
-#include <set>
 
 namespace vexa {
 namespace {
@@ -54,8 +51,6 @@ public:
     static constexpr auto className = "BellmanHandler";
 
 private:
-    static constexpr size_t mostJobs = 200;
-
     std::string name() const override { return className; }
     Variant run(IRasterCommand& command, ITrackCancel* cancel) override {
         const auto own = queryAs<IRasterCommand3>(&command);
@@ -63,24 +58,12 @@ private:
         check(own->putref_TrackCancel(cancel));
         Variant argument, result;
         check(command.get_Argument(argument.out()));
-        refreshStoresForJob(operationOf(argument).get());
+        Ref<IPropertySet> arguments;
+        check(operationOf(argument)->get_Arguments(arguments.out()));
+        refreshStoresFor(property(arguments.get(), "PX.JobID"));
         check(own->Execute(result.out()));
         return result;
     }
-    // Before a job's first task: looks again for data stores that were registered after this worker started.
-    void refreshStoresForJob(IBellmanOperation* operation) {
-        Ref<IPropertySet> arguments;
-        check(operation->get_Arguments(arguments.out()));
-        const Variant job = property(arguments.get(), "PX.JobID");
-        if (job.type() != VT_BSTR || job.text().empty()) return;
-        const bool isNew = !jobs_.contains(job.text());
-        if (isNew && loadedClass(classes::RasterStoreHelper))
-            check(create<IRasterStoreHelper>(classes::RasterStoreHelper)->Refresh(0));
-        if (jobs_.size() > mostJobs) jobs_.clear();
-        jobs_.insert(job.text());
-    }
-
-    std::set<std::string> jobs_;
 };
 REGISTER_CLASS(BellmanHandler);
 
