@@ -6,6 +6,7 @@
 #include "command/dataset_lock.h"
 #include "command/gpu_claims.h"
 #include "command/images_below.h"
+#include "command/new_command.h"
 #include "dataset/raster_dataset.h"
 #include "platform/com/activation.h"
 #include "platform/com/numbers.h"
@@ -126,9 +127,7 @@ std::vector<InputDataset> openDatasets(const Args& args) {
     if (const auto objects = list.object<IArray>()) {
         for (const auto& object : objectsOf<IUnknown>(objects.get())) values.emplace_back(object);
     } else if (const auto any = list.object<IVariantArray>()) {
-        int32_t count = 0;
-        check(any->get_Count(&count));
-        for (int32_t i = 0; i < count; ++i) check(any->get_Element(i, values.emplace_back().out()));
+        values = elementsOf(any.get());
     } else fail(E_INVALIDARG, "The command needs a list of datasets as \"Rasters\".");
 
     const Variant numbers = args.value("ImageIDs");  // arguments written as text give plain lists
