@@ -69,8 +69,7 @@ class Distance final : public NearestSourceOperation {
     }
 
     void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {
-        const OwnedPlane sources(block.box.width, block.box.height, PT_F64);
-        read(*sources_, block.box, sources.plane());
+        const OwnedPlane sources = read(*sources_, block.box);
         block.forEachOwn([&](size_t i) {
             if (!sources.plane().valid.isValid(i)) return;
             double found = std::trunc(static_cast<const double*>(sources.plane().pixels)[i]);

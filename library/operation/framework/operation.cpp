@@ -320,6 +320,12 @@ void Operation::read(const OperationInput& input, const Box& box, const Plane& t
     else input.seen->compare_exchange_strong(unread, OperationInput::Seen::none);
 }
 
+OwnedPlane Operation::read(const OperationInput& input, const Box& box, rstPixelType type) const {
+    OwnedPlane plane(box.width, box.height, type);
+    read(input, box, plane.plane());
+    return plane;
+}
+
 void Operation::write(const std::string& name, const Box& part, const Box& box, std::span<const Plane> bands) {
     const auto found = outputs_.find(name);
     if (found == outputs_.end()) return;

@@ -150,6 +150,7 @@ public:
     // Reads a part of an input in the cells of the results. Cells outside of the processed area are invalid.
     // Thread-safe.
     void read(const OperationInput& input, const Box& box, const Plane& target) const;
+    OwnedPlane read(const OperationInput& input, const Box& box, rstPixelType type = PT_F64) const;
     void abandon();  // deletes unfinished outputs
 
 protected:

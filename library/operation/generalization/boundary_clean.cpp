@@ -56,9 +56,8 @@ class BoundaryClean final : public Operation {
 
     void save(int32_t index) override {
         const Box own = blocks().block(index), box = own.grown(4);
-        const OwnedPlane owned(box.width, box.height, PT_F64);
+        const OwnedPlane owned = read(*raster_, box);
         const PlaneView<double> plane = owned.plane().as<double>();
-        read(*raster_, box, owned.plane());
         Zones zones{
             box, blocks().area, {plane.pixels, plane.pixels + plane.size()}, std::vector<uint8_t>(plane.size())};
         const auto replace = [&](const std::map<double, double>& by) {

@@ -30,8 +30,7 @@ class Expand final : public NearestSourceOperation {
     }
 
     void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {
-        const OwnedPlane owned(block.box.width, block.box.height, PT_F64);
-        read(*raster_, block.box, owned.plane());
+        const OwnedPlane owned = read(*raster_, block.box);
         const PlaneView<double> zones = owned.plane().as<double>();
         block.forEachOwn([&](size_t i) {
             if (!zones.valid.isValid(i)) {
@@ -42,8 +41,7 @@ class Expand final : public NearestSourceOperation {
         });
     }
     void writeNearest(const OperationBlock& block, const Plane& nearest) override {
-        const OwnedPlane owned(block.own.width, block.own.height, PT_F64);
-        read(*raster_, block.own, owned.plane());
+        const OwnedPlane owned = read(*raster_, block.own);
         const PlaneView<double> zones = owned.plane().as<double>(), found = nearest.as<double>();
         for (size_t i = 0; i < zones.size(); ++i) {
             if (!found.valid.isValid(i)) continue;

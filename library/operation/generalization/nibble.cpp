@@ -43,10 +43,8 @@ class Nibble final : public NearestSourceOperation {
     }
 
     void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {
-        const OwnedPlane values(block.box.width, block.box.height, PT_F64),
-            mask(block.box.width, block.box.height, PT_U8);
+        const OwnedPlane values(block.box.width, block.box.height, PT_F64), mask = read(*mask_, block.box, PT_U8);
         readChosen(*this, *raster_, chosen_, block.box, values.plane());
-        read(*mask_, block.box, mask.plane());
         block.forEachOwn([&](size_t i) {
             if (!mask.plane().valid.isValid(i)) return;
             if (values.plane().valid.isValid(i)) addSource(i, static_cast<const double*>(values.plane().pixels)[i]);
@@ -55,10 +53,8 @@ class Nibble final : public NearestSourceOperation {
     }
 
     void writeNearest(const OperationBlock& block, const Plane& nearest) override {
-        const OwnedPlane owned(block.own.width, block.own.height, PT_F64),
-            mask(block.own.width, block.own.height, PT_U8);
+        const OwnedPlane owned(block.own.width, block.own.height, PT_F64), mask = read(*mask_, block.own, PT_U8);
         readChosen(*this, *raster_, chosen_, block.own, owned.plane());
-        read(*mask_, block.own, mask.plane());
         const PlaneView<double> values = owned.plane().as<double>(), found = nearest.as<double>();
         if (zones_) findInZones(block.own, values, mask.plane().valid, found);
         for (size_t i = 0; i < values.size(); ++i) {
@@ -73,8 +69,7 @@ class Nibble final : public NearestSourceOperation {
     // Repeatedly takes over the nearest source of neighbours in the same zone, until nothing changes.
     void findInZones(const Box& all, const PlaneView<double>& values, const BitMask& mask,
                      const PlaneView<double>& found) {
-        const OwnedPlane owned(all.width, all.height, PT_F64);
-        read(*zones_, all, owned.plane());
+        const OwnedPlane owned = read(*zones_, all);
         const PlaneView<double> zones = owned.plane().as<double>();
         constexpr int32_t unreached = 1 << 30;
         struct SourceOffset {

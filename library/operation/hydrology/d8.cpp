@@ -87,15 +87,14 @@ OwnedPlane readCodes(const Operation& operation, const OperationInput& input, co
         fail(E_INVALIDARG, "\"" + input.name + "\" holds how flow is split, and not " +
                                (bands == 8 ? "in a form that is followed: \"Partition\" or \"Dinfinity\" are."
                                            : "one direction for each cell, as it has to here."));
-    OwnedPlane codes(box.width, box.height, PT_U8);
     if (type <= PT_U8) {
-        operation.read(input, box, codes.plane());
+        OwnedPlane codes = operation.read(input, box, PT_U8);
         checkNoHeights(input, codes.plane());
         return codes;
     }
-    const OwnedPlane wide(box.width, box.height, type);
-    operation.read(input, box, wide.plane());
+    const OwnedPlane wide = operation.read(input, box, type);
     checkDirections(input, wide.plane(), 255);
+    OwnedPlane codes(box.width, box.height, PT_U8);
     visitPlane(wide.plane(), [to = static_cast<uint8_t*>(codes.plane().pixels)](const auto& view) {
         for (size_t i = 0; i < view.size(); ++i)
             to[i] = static_cast<uint8_t>(view.pixels[i] >= 0 && view.pixels[i] <= 255 ? view.pixels[i] : 0);

@@ -101,8 +101,7 @@ void FloodedSurface::create(OperationBlock& block) {
     const Plane& surface = block.planes[heights].plane();
     read(*surface_, block.box, surface);
     if (mask_) {
-        const OwnedPlane mask(block.box.width, block.box.height, PT_U8);
-        read(*mask_, block.box, mask.plane());
+        const OwnedPlane mask = read(*mask_, block.box, PT_U8);
         mask.plane().valid.forEachRun(true, 0, surface.size(),
                                       [&](size_t first, size_t end) { surface.valid.fill(first, end - first, false); });
     }

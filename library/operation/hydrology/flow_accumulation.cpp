@@ -43,8 +43,7 @@ class FlowAccumulation final : public StateOperation {
     std::vector<double> weightsOf(const Box& box) const {
         std::vector<double> weights(static_cast<size_t>(box.cells()), weights_ ? 0.0 : 1.0);
         if (!weights_) return weights;
-        const OwnedPlane plane(box.width, box.height, PT_F64);
-        read(*weights_, box, plane.plane());
+        const OwnedPlane plane = read(*weights_, box);
         plane.plane().valid.forEachRun(true, 0, weights.size(), [&](size_t first, size_t last) {
             for (size_t i = first; i < last; ++i) {
                 const double weight = static_cast<const double*>(plane.plane().pixels)[i];
@@ -61,14 +60,14 @@ class FlowAccumulation final : public StateOperation {
         double in = 0;        // inflow from other blocks
         int32_t leaves = -1;  // column and row where inflow at this cell leaves the block again
         int32_t leavesRow = -1;
-        int8_t way = -1;      // flow direction, if it leads into another block
-        bool onLoop = false;  // the flow returns through other blocks
-        int32_t waiting = 0;  // number of inflows that are still unknown
+        int8_t direction = -1;  // flow direction, if it leads into another block
+        bool onLoop = false;    // the flow returns through other blocks
+        int32_t waiting = 0;    // number of inflows that are still unknown
     };
 
     // The cells of a block, with the flow inside of it.
-    struct Ways {
-        Ways(const FlowAccumulation& operation, const Box& own)
+    struct BlockFlow {
+        BlockFlow(const FlowAccumulation& operation, const Box& own)
             : own(own),
               plane(d8::readCodes(operation, *operation.directions_, own)),
               weights(operation.weightsOf(own)),
@@ -118,8 +117,8 @@ class FlowAccumulation final : public StateOperation {
     void create(OperationBlock& block) override {
         if (!oneWay_) return SplitFlow(*this, block).create(*this);
         const Box& own = block.own;
-        Ways ways(*this, own);
-        ways.addUp();
+        BlockFlow flow(*this, own);
+        flow.addUp();
         const auto width = static_cast<size_t>(own.width);
         const auto leaves = [&](int k, const fmm::Position& at) {
             return k >= 0 && !own.contains(at.column + fmm::columnStep[size_t(k)], at.row + fmm::rowStep[size_t(k)]);
@@ -127,19 +126,19 @@ class FlowAccumulation final : public StateOperation {
         edges_->fill(block.index, [&](int32_t column, int32_t row) {
             Edge edge;
             size_t i = static_cast<size_t>(own.at(column, row));
-            if (!ways.valid().isValid(i)) return edge;
-            edge.out = ways.weights[i] + ways.sums[i];
-            const int k = ways.direction(i);
-            if (leaves(k, {column, row})) edge.way = static_cast<int8_t>(k);
-            while (!ways.onLoop[i]) {
-                const size_t n = ways.next(i);
-                if (n != Ways::none) {
+            if (!flow.valid().isValid(i)) return edge;
+            edge.out = flow.weights[i] + flow.sums[i];
+            const int k = flow.direction(i);
+            if (leaves(k, {column, row})) edge.direction = static_cast<int8_t>(k);
+            while (!flow.onLoop[i]) {
+                const size_t n = flow.next(i);
+                if (n != BlockFlow::none) {
                     i = n;
                     continue;
                 }
                 const fmm::Position last{own.column + static_cast<int32_t>(i % width),
                                          own.row + static_cast<int32_t>(i / width)};
-                if (leaves(ways.direction(i), last)) {
+                if (leaves(flow.direction(i), last)) {
                     edge.leaves = last.column;
                     edge.leavesRow = last.row;
                 }
@@ -152,8 +151,9 @@ class FlowAccumulation final : public StateOperation {
     bool nextStage() override {
         if (!oneWay_) return false;
         const auto target = [&](int32_t column, int32_t row, const Edge& edge) -> std::optional<fmm::Position> {
-            if (edge.way < 0) return std::nullopt;
-            const fmm::Position to{column + fmm::columnStep[size_t(edge.way)], row + fmm::rowStep[size_t(edge.way)]};
+            if (edge.direction < 0) return std::nullopt;
+            const fmm::Position to{column + fmm::columnStep[size_t(edge.direction)],
+                                   row + fmm::rowStep[size_t(edge.direction)]};
             return blocks().area.contains(to.column, to.row) ? std::optional(to) : std::nullopt;
         };
         const auto forAll = [&](auto&& work) {
@@ -196,20 +196,20 @@ class FlowAccumulation final : public StateOperation {
 
     void writeResults(const OperationBlock& block) override {
         if (!oneWay_) return put(block.own, block.box, block.planes[0].plane());
-        Ways ways(*this, block.own);
+        BlockFlow flow(*this, block.own);
         std::vector<bool> cut;
         EdgeCells<Edge>::forEach(block.own, [&](int32_t column, int32_t row) {
             const Edge& edge = edges_->at(column, row);
             size_t i = static_cast<size_t>(block.own.at(column, row));
-            ways.sums[i] += edge.in;
+            flow.sums[i] += edge.in;
             if (!edge.onLoop) return;
-            cut.resize(ways.sums.size());
-            for (; i != Ways::none && !cut[i]; i = ways.next(i)) cut[i] = true;
+            cut.resize(flow.sums.size());
+            for (; i != BlockFlow::none && !cut[i]; i = flow.next(i)) cut[i] = true;
         });
-        ways.addUp(cut);
+        flow.addUp(cut);
         const OwnedPlane result(block.own.width, block.own.height, PT_F64);
-        std::ranges::copy(ways.sums, static_cast<double*>(result.plane().pixels));
-        result.plane().valid.copy(0, ways.valid(), 0, ways.sums.size());
+        std::ranges::copy(flow.sums, static_cast<double*>(result.plane().pixels));
+        result.plane().valid.copy(0, flow.valid(), 0, flow.sums.size());
         put(block.own, block.own, result.plane());
     }
     // For integer results, fractions are truncated, because writing would round them.

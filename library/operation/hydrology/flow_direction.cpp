@@ -16,8 +16,8 @@ constexpr uint32_t sideLength = 985, endless = 0xFFFFFFFF;
 class FlowDirection final : public StateOperation {
     // Planes: length of the path over flat ground to a cell with a lower neighbour, the drop there, height and
     // direction.
-    enum : size_t { length, drop, height, way };
-    // `way` contains the direction plus 1, or 0 for cells on flat areas.
+    enum : size_t { length, drop, height, decided };
+    // `decided` contains the direction plus 1, or 0 for cells on flat areas.
     static constexpr uint8_t flat = 0;
 
     void bindInputs() override {
@@ -60,7 +60,7 @@ class FlowDirection final : public StateOperation {
                 if (!valid.isValid(i)) return;
                 const Descent down = descent(block, heights, i);
                 if (down.direction < 0) return;
-                block.cells<uint8_t>(way)[i] = static_cast<uint8_t>(down.direction + 1);
+                block.cells<uint8_t>(decided)[i] = static_cast<uint8_t>(down.direction + 1);
                 block.cells<uint32_t>(length)[i] = lengths_[size_t(down.direction)];
                 block.cells<float>(drop)[i] = static_cast<float>(down.drop);
             });
@@ -95,11 +95,11 @@ class FlowDirection final : public StateOperation {
         const BitMask& valid = block.valid(height);
         uint32_t* const lengths = block.cells<uint32_t>(length);
         float* const drops = block.cells<float>(drop);
-        const uint8_t* const ways = block.cells<uint8_t>(way);
+        const uint8_t* const directions = block.cells<uint8_t>(decided);
         MonotoneQueue<uint32_t, uint32_t> queue;
         // Takes over the path through neighbour `n` if it is better.
         const auto improve = [&](size_t i, size_t n, int back) {
-            if (!valid.isValid(i) || ways[i] != flat || heights[i] != heights[n]) return;
+            if (!valid.isValid(i) || directions[i] != flat || heights[i] != heights[n]) return;
             const uint32_t length = lengths[n] + lengths_[size_t(back)];
             if (length > lengths[i] || (length == lengths[i] && drops[n] <= drops[i])) return;
             lengths[i] = length;
@@ -107,7 +107,7 @@ class FlowDirection final : public StateOperation {
             queue.add(length, static_cast<uint32_t>(i));
         };
         block.forEachOwn([&](size_t i) {
-            if (!valid.isValid(i) || ways[i] != flat) return;
+            if (!valid.isValid(i) || directions[i] != flat) return;
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + static_cast<size_t>(block.step(k));
                 if (valid.isValid(n) && lengths[n] != endless) improve(i, n, k);
@@ -127,7 +127,7 @@ class FlowDirection final : public StateOperation {
     template<class Number> int directionOf(const OperationBlock& block, const Number* heights, size_t i) const {
         const uint32_t* const lengths = block.cells<uint32_t>(length);
         const float* const drops = block.cells<float>(drop);
-        if (const uint8_t own = block.cells<uint8_t>(way)[i]; own != flat) return own - 1;
+        if (const uint8_t own = block.cells<uint8_t>(decided)[i]; own != flat) return own - 1;
         if (lengths[i] != endless)
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + static_cast<size_t>(block.step(k));
@@ -164,7 +164,7 @@ class FlowDirection final : public StateOperation {
             const uint8_t code = direction < 0 ? d8::undecided : d8::codeOf(direction);
             if (!codes.empty()) put(codes[0], i, code);
             const uint32_t far = block.cells<uint32_t>(length)[i];
-            const bool isFlat = block.cells<uint8_t>(way)[i] == flat;
+            const bool isFlat = block.cells<uint8_t>(decided)[i] == flat;
             double percent = far == endless ? 0
                                             : 200.0 * static_cast<double>(block.cells<float>(drop)[i]) /
                                                   (2 * side_ * far / sideLength);

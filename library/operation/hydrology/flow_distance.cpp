@@ -45,18 +45,17 @@ class FlowDistance final : public StateOperation {
 
     void create(OperationBlock& block) override {
         read(*surface_, block.box, block.planes[1].plane());
-        const OwnedPlane sinks(block.box.width, block.box.height, PT_F64);
-        read(*sinks_, block.box, sinks.plane());
+        const OwnedPlane sinks = read(*sinks_, block.box);
         const BitMask &known = block.valid(0), &surface = block.valid(1);
         known.copy(0, sinks.plane().valid, 0, known.size());
         known.keepCommon(surface);
 
         FlowField::read(*this, *directions_, block.box, flowPlanes(block));
         const FlowField flow(*directions_, flowPlanes(block));
-        uint8_t* const ways = block.cells<uint8_t>(2);
+        uint8_t* const directions = block.cells<uint8_t>(2);
         block.forEachOwn([&](size_t i) {
             if (!surface.isValid(i) || !flow.valid().isValid(i) || sinks.plane().valid.isValid(i)) return;
-            for (int k = 0; k < 8; ++k) ways[i] |= static_cast<uint8_t>((flow.share(i, k) != 0) << k);
+            for (int k = 0; k < 8; ++k) directions[i] |= static_cast<uint8_t>((flow.share(i, k) != 0) << k);
         });
     }
 
@@ -64,7 +63,7 @@ class FlowDistance final : public StateOperation {
         const FlowField flow(*directions_, flowPlanes(block));
         double* const distances = block.cells<double>(0);
         const double* const heights = block.cells<double>(1);
-        const uint8_t* const ways = block.cells<uint8_t>(2);
+        const uint8_t* const directions = block.cells<uint8_t>(2);
         const BitMask &known = block.valid(0), &surface = block.valid(1);
         std::array<double, 8> lengths;
         for (int k = 0; k < 8; ++k) lengths[size_t(k)] = stepLength(k, cellWidth(), cellHeight());
@@ -73,7 +72,7 @@ class FlowDistance final : public StateOperation {
             double least = std::numeric_limits<double>::infinity(), greatest = -least, sum = 0, whole = 0;
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + size_t(block.step(k));
-                if (!flowsTo(ways, i, k) || !surface.isValid(n) || !known.isValid(n)) continue;
+                if (!flowsTo(directions, i, k) || !surface.isValid(n) || !known.isValid(n)) continue;
                 const double share = statistic_ == Statistic::mean ? flow.share(i, k) : 1;
                 const double far = distances[n] + (vertical_ ? heights[i] - heights[n] : lengths[size_t(k)]);
                 least = std::min(least, far);
@@ -90,7 +89,8 @@ class FlowDistance final : public StateOperation {
 
         std::vector<State> state(known.size());
         const auto changes = [&](size_t i) { return isNews(i, distanceOf(i)); };
-        std::deque<size_t> queue = inOrderOfFlow(block, cellsToUpdate(block, ways, changes, state), ways, state);
+        std::deque<size_t> queue =
+            inOrderOfFlow(block, cellsToUpdate(block, directions, changes, state), directions, state);
         uint64_t looks = 0;
         const uint64_t mostLooks = 1000 * uint64_t{known.size()} + 1000000;
         while (!queue.empty()) {
@@ -105,7 +105,7 @@ class FlowDistance final : public StateOperation {
             known.set(i);
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + size_t(block.step(k));
-                if (state[n] != State::idle || !flowsTo(ways, n, fmm::opposite(k))) continue;
+                if (state[n] != State::idle || !flowsTo(directions, n, fmm::opposite(k))) continue;
                 state[n] = State::queued;
                 queue.push_back(n);
             }
@@ -115,11 +115,11 @@ class FlowDistance final : public StateOperation {
     enum class State : uint8_t { idle, queued };
 
     // Whether some of a cell's flow goes to its neighbour k.
-    static bool flowsTo(const uint8_t* ways, size_t i, int k) { return (ways[i] >> k & 1) != 0; }
+    static bool flowsTo(const uint8_t* directions, size_t i, int k) { return (directions[i] >> k & 1) != 0; }
 
     // The cells of which one downstream has changed, in rising order: all cells with flow at first, later those
     // upstream of edge cells with new values.
-    static std::vector<size_t> cellsToUpdate(const OperationBlock& block, const uint8_t* ways, auto&& changes,
+    static std::vector<size_t> cellsToUpdate(const OperationBlock& block, const uint8_t* directions, auto&& changes,
                                              std::vector<State>& state) {
         std::vector<size_t> cells;
         const auto list = [&](size_t i) {
@@ -127,7 +127,7 @@ class FlowDistance final : public StateOperation {
         };
         if (block.first) {
             block.forEachOwn([&](size_t i) {
-                if (ways[i] != 0) list(i);
+                if (directions[i] != 0) list(i);
             });
             return cells;
         }
@@ -137,14 +137,15 @@ class FlowDistance final : public StateOperation {
         });
         for (size_t next = 0; next < cells.size(); ++next)
             for (int k = 0; k < 8; ++k)
-                if (const size_t n = cells[next] + size_t(block.step(k)); flowsTo(ways, n, fmm::opposite(k))) list(n);
+                if (const size_t n = cells[next] + size_t(block.step(k)); flowsTo(directions, n, fmm::opposite(k)))
+                    list(n);
         std::ranges::sort(cells);
         return cells;
     }
 
     // Puts each cell after those downstream of it. Cells on loops come last.
     static std::deque<size_t> inOrderOfFlow(const OperationBlock& block, const std::vector<size_t>& cells,
-                                            const uint8_t* ways, const std::vector<State>& state) {
+                                            const uint8_t* directions, const std::vector<State>& state) {
         constexpr uint8_t done = 255;
         std::deque<size_t> queue;
         std::vector<uint8_t> ahead(state.size());
@@ -154,13 +155,13 @@ class FlowDistance final : public StateOperation {
         };
         for (const size_t i : cells)
             for (int k = 0; k < 8; ++k)
-                ahead[i] += state[i + size_t(block.step(k))] == State::queued && flowsTo(ways, i, k);
+                ahead[i] += state[i + size_t(block.step(k))] == State::queued && flowsTo(directions, i, k);
         for (const size_t i : cells)
             if (ahead[i] == 0) enqueue(i);
         for (size_t next = 0; next < queue.size(); ++next)
             for (int k = 0; k < 8; ++k) {
                 const size_t n = queue[next] + size_t(block.step(k));
-                if (state[n] == State::queued && ahead[n] != done && flowsTo(ways, n, fmm::opposite(k)) &&
+                if (state[n] == State::queued && ahead[n] != done && flowsTo(directions, n, fmm::opposite(k)) &&
                     --ahead[n] == 0)
                     enqueue(n);
             }

@@ -16,7 +16,7 @@ void LabelOperation::prepare(const BlockGrid& grid) {
 namespace {
 
 // Values of cells without a label.
-enum : int32_t { none = -1, unseen = -2, onWay = -3 };
+enum : int32_t { none = -1, unseen = -2, onPath = -3 };
 
 std::array<size_t, 8> stepsOf(const OperationBlock& block) {  // as unsigned offsets, which wrap around
     std::array<size_t, 8> steps;
@@ -29,24 +29,24 @@ std::array<size_t, 8> stepsOf(const OperationBlock& block) {  // as unsigned off
 // Cells first get numbers of sets, which are joined while the block is scanned, and then the numbers of the block's
 // pieces.
 void LabelOperation::create(OperationBlock& block) {
-    std::vector<int8_t> ways(static_cast<size_t>(block.box.cells()), nothing);
-    trace(block, ways);
+    std::vector<int8_t> directions(static_cast<size_t>(block.box.cells()), nothing);
+    trace(block, directions);
     int32_t* const labels = block.cells<int32_t>(0);
-    std::fill_n(labels, ways.size(), none);
+    std::fill_n(labels, directions.size(), none);
     block.forEachOwn([&](size_t i) {
-        if (ways[i] != nothing) labels[i] = unseen;
+        if (directions[i] != nothing) labels[i] = unseen;
     });
     DisjointSets sets;
-    joinEnds(block, ways, sets);
+    joinEnds(block, directions, sets);
     const size_t ends = sets.size();
-    followWays(block, ways, sets);
-    numberPieces(block, ways, ends, sets);
+    followPaths(block, directions, sets);
+    numberPieces(block, directions, ends, sets);
     edges_->fill(block.index, [&](int32_t column, int32_t row) { return labels[block.at(column, row)]; });
     // Drops the planes that aren't needed any more: the labels of path ends are stored with the pieces now.
     block.planes.erase(block.planes.begin() + 1, block.planes.end());
 }
 
-void LabelOperation::joinEnds(OperationBlock& block, const std::vector<int8_t>& ways, DisjointSets& sets) {
+void LabelOperation::joinEnds(OperationBlock& block, const std::vector<int8_t>& directions, DisjointSets& sets) {
     const std::array<size_t, 8> steps = stepsOf(block);
     const Box& own = block.own;
     int32_t* const labels = block.cells<int32_t>(0);
@@ -54,12 +54,14 @@ void LabelOperation::joinEnds(OperationBlock& block, const std::vector<int8_t>& 
     for (int32_t row = own.row; row < own.endRow(); ++row)
         for (int32_t column = own.column; column < own.endColumn(); ++column) {
             const size_t i = block.at(column, row);
-            const int8_t way = ways[i];
-            if (way != end && way != ownEnd) continue;
-            const auto joinsWith = [&](size_t n) { return ways[n] == end || (ways[n] == ownEnd && way == end); };
+            const int8_t direction = directions[i];
+            if (direction != end && direction != ownEnd) continue;
+            const auto joinsWith = [&](size_t n) {
+                return directions[n] == end || (directions[n] == ownEnd && direction == end);
+            };
             int32_t label = none;
             constexpr size_t above = 6;
-            if (way == end && ways[i + steps[above]] == end)
+            if (direction == end && directions[i + steps[above]] == end)
                 label = labels[i + steps[above]];  // the cell above is joined with all its neighbours already
             for (size_t k = 4; k < 8 && label < 0; ++k) {
                 if (!joinsWith(i + steps[k])) continue;
@@ -76,21 +78,21 @@ void LabelOperation::joinEnds(OperationBlock& block, const std::vector<int8_t>& 
         }
 }
 
-void LabelOperation::followWays(OperationBlock& block, const std::vector<int8_t>& ways, DisjointSets& sets) {
+void LabelOperation::followPaths(OperationBlock& block, const std::vector<int8_t>& directions, DisjointSets& sets) {
     const std::array<size_t, 8> steps = stepsOf(block);
     int32_t* const labels = block.cells<int32_t>(0);
-    std::vector<size_t> way;
+    std::vector<size_t> path;
     block.forEachOwn([&](size_t start) {
         if (labels[start] != unseen) return;
-        way.clear();
+        path.clear();
         size_t i = start;
         while (labels[i] == unseen) {
-            labels[i] = onWay;
-            way.push_back(i);
-            i += steps[static_cast<size_t>(ways[i])];
+            labels[i] = onPath;
+            path.push_back(i);
+            i += steps[static_cast<size_t>(directions[i])];
         }
         int32_t label = labels[i];
-        if (label == onWay) label = sets.add();  // the path is a loop
+        if (label == onPath) label = sets.add();  // the path is a loop
         if (label == none) {
             const auto width = static_cast<size_t>(block.box.width);
             const int32_t column = block.box.column + static_cast<int32_t>(i % width),
@@ -98,13 +100,13 @@ void LabelOperation::followWays(OperationBlock& block, const std::vector<int8_t>
             if (!block.own.contains(column, row))
                 parts_[static_cast<size_t>(block.index)].joins.push_back({label = sets.add(), column, row});
         }
-        for (const size_t cell : way) labels[cell] = label;
+        for (const size_t cell : path) labels[cell] = label;
     });
 }
 
 // Numbers the sets of a block without gaps. The lowest number represents a set, and the first `ends` sets are those of
 // path ends.
-void LabelOperation::numberPieces(OperationBlock& block, const std::vector<int8_t>& ways, size_t ends,
+void LabelOperation::numberPieces(OperationBlock& block, const std::vector<int8_t>& directions, size_t ends,
                                   DisjointSets& sets) {
     Part& part = parts_[static_cast<size_t>(block.index)];
     std::vector<int32_t> numbers(sets.size());
@@ -122,7 +124,7 @@ void LabelOperation::numberPieces(OperationBlock& block, const std::vector<int8_
             labels[i] = numbers[static_cast<size_t>(labels[i])];
             Piece& piece = part.pieces[static_cast<size_t>(labels[i])];
             if (piece.firstCell < 0) piece.firstCell = int64_t{row} * shape().grid.columns + column;
-            if (givesLabels && (ways[i] == end || ways[i] == ownEnd)) piece.label = labelOf(block, i);
+            if (givesLabels && (directions[i] == end || directions[i] == ownEnd)) piece.label = labelOf(block, i);
         }
 }
 

@@ -24,9 +24,9 @@ protected:
         shared = 0;
     }
 
-    // Sets `ways`, the next cell of each path, for the block's own cells and for ends beside them. A path that leads to
-    // a cell with `nothing` gets no label.
-    virtual void trace(const OperationBlock& block, std::vector<int8_t>& ways) = 0;
+    // Sets the directions to the next cell of each path, for the block's own cells and for ends beside them. A path that
+    // leads to a cell with `nothing` gets no label.
+    virtual void trace(const OperationBlock& block, std::vector<int8_t>& directions) = 0;
     // The label of an end, if labels aren't counted.
     virtual double labelOf(const OperationBlock&, size_t) { return 0; }
 
@@ -43,9 +43,9 @@ private:
     bool nextStage() override;
     void writeResults(const OperationBlock& block) override;
 
-    void joinEnds(OperationBlock& block, const std::vector<int8_t>& ways, DisjointSets& sets);
-    void followWays(OperationBlock& block, const std::vector<int8_t>& ways, DisjointSets& sets);
-    void numberPieces(OperationBlock& block, const std::vector<int8_t>& ways, size_t ends, DisjointSets& sets);
+    void joinEnds(OperationBlock& block, const std::vector<int8_t>& directions, DisjointSets& sets);
+    void followPaths(OperationBlock& block, const std::vector<int8_t>& directions, DisjointSets& sets);
+    void numberPieces(OperationBlock& block, const std::vector<int8_t>& directions, size_t ends, DisjointSets& sets);
 
     struct Piece {  // cells with a common label within a block
         int64_t firstCell = -1;

@@ -12,11 +12,11 @@ class Sink final : public LabelOperation {
         defineFrom(*directions_);
         output(result = "Sink", {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = IntegerBins()});
     }
-    void trace(const OperationBlock& block, std::vector<int8_t>& ways) override {
+    void trace(const OperationBlock& block, std::vector<int8_t>& directions) override {
         const d8::Codes codes(*this, *directions_, block.box.grown(3));
         for (int32_t row = block.box.row; row < block.box.endRow(); ++row)
             for (int32_t column = block.box.column; column < block.box.endColumn(); ++column)
-                if (codes.isSink(column, row)) ways[block.at(column, row)] = end;
+                if (codes.isSink(column, row)) directions[block.at(column, row)] = end;
     }
     const OperationInput* directions_ = nullptr;
 };

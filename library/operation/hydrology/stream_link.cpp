@@ -21,11 +21,10 @@ class StreamLink final : public LabelOperation {
         output(result = "Stream",
                {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = IntegerBins{0, 65536}});
     }
-    void trace(const OperationBlock& block, std::vector<int8_t>& ways) override {
+    void trace(const OperationBlock& block, std::vector<int8_t>& directions) override {
         const d8::Codes codes(*this, *directions_, block.box);
-        const OwnedPlane owned(block.box.width, block.box.height, PT_F64);
+        const OwnedPlane owned = read(*streams_, block.box);
         const Plane& streams = owned.plane();
-        read(*streams_, block.box, streams);
         const auto isStream = [&](int32_t column, int32_t row) {
             const size_t i = block.at(column, row);
             return codes.isValid(column, row) && streams.valid.isValid(i) &&
@@ -43,9 +42,9 @@ class StreamLink final : public LabelOperation {
                         ++count;
                     }
                 }
-                int8_t& way = ways[block.at(column, row)];
-                if (codes.direction(column, row) >= 0 && count != 1) way = ownEnd;
-                else if (count > 0) way = static_cast<int8_t>(from);
+                int8_t& direction = directions[block.at(column, row)];
+                if (codes.direction(column, row) >= 0 && count != 1) direction = ownEnd;
+                else if (count > 0) direction = static_cast<int8_t>(from);
             }
     }
 

@@ -25,7 +25,7 @@ class Watershed final : public LabelOperation {
         output(result = "Watershed", basins);
     }
 
-    void trace(const OperationBlock& block, std::vector<int8_t>& ways) override {
+    void trace(const OperationBlock& block, std::vector<int8_t>& directions) override {
         constexpr int mostOnLoop = 13;  // larger loops are basins of their own, separate from adjoining sinks
         const d8::Codes codes(*this, *directions_, block.box.grown(mostOnLoop / 2 + 1));
         std::optional<OwnedPlane> sinks;
@@ -34,7 +34,7 @@ class Watershed final : public LabelOperation {
             for (int32_t column = block.box.column; column < block.box.endColumn(); ++column) {
                 const size_t i = block.at(column, row);
                 if (sinks && sinks->plane().valid.isValid(i)) {
-                    ways[i] = ownEnd;
+                    directions[i] = ownEnd;
                     const double value = static_cast<double*>(sinks->plane().pixels)[i];
                     block.cells<double>(1)[i] = ids_ ? idOf(value) : std::trunc(value);
                     continue;
@@ -44,11 +44,11 @@ class Watershed final : public LabelOperation {
                 const int32_t toColumn = column + (k < 0 ? 0 : fmm::columnStep[static_cast<size_t>(k)]),
                               toRow = row + (k < 0 ? 0 : fmm::rowStep[static_cast<size_t>(k)]);
                 if (sinks) {
-                    if (k >= 0 && blocks().area.contains(toColumn, toRow)) ways[i] = static_cast<int8_t>(k);
+                    if (k >= 0 && blocks().area.contains(toColumn, toRow)) directions[i] = static_cast<int8_t>(k);
                 } else if (codes.isSink(column, row) || codes.isOnLoop(column, row, mostOnLoop)) {
-                    ways[i] = end;
+                    directions[i] = end;
                 } else {
-                    ways[i] = codes.isValid(toColumn, toRow) ? static_cast<int8_t>(k) : int8_t{ownEnd};
+                    directions[i] = codes.isValid(toColumn, toRow) ? static_cast<int8_t>(k) : int8_t{ownEnd};
                 }
             }
     }

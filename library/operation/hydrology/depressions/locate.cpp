@@ -372,8 +372,7 @@ private:
         const auto outside = findNearest(rim, tiles_, most, [&](int32_t tile, const FoundCell& found) {
             if (!hasRoad_[size_t(tile)] || inside) return;
             const Box cells = tiles_.block(tile);
-            const OwnedPlane roads(cells.width, cells.height, PT_U8);
-            read(*roads_, cells, roads.plane());
+            const OwnedPlane roads = read(*roads_, cells, PT_U8);
             for (int32_t row = cells.row; row < cells.endRow(); ++row)
                 for (int32_t column = cells.column; column < cells.endColumn(); ++column) {
                     if (!roads.plane().valid.isValid(size_t(cells.at(column, row)))) continue;
@@ -389,8 +388,7 @@ private:
         const auto nearest = findNearest(rim, tiles_, farthest, [&](int32_t tile, const FoundCell& found) {
             if (!(lowest_[size_t(tile)] * heightUnit_ < one.least)) return;
             const Box cells = tiles_.block(tile);
-            const OwnedPlane plane(cells.width, cells.height, PT_F64);
-            read(*surface_, cells, plane.plane());
+            const OwnedPlane plane = read(*surface_, cells);
             const PlaneView<double> surface = plane.plane().as<double>();
             for (int32_t row = cells.row; row < cells.endRow(); ++row)
                 for (int32_t column = cells.column; column < cells.endColumn(); ++column) {
@@ -399,8 +397,7 @@ private:
                 }
         });
         if (nearest) {
-            const OwnedPlane plane(1, 1, PT_F64);
-            read(*surface_, {nearest->column, nearest->row, 1, 1}, plane.plane());
+            const OwnedPlane plane = read(*surface_, {nearest->column, nearest->row, 1, 1});
             one.connectionHeight = *static_cast<const double*>(plane.plane().pixels) * heightUnit_;
         }
         return nearest;
