@@ -52,26 +52,11 @@ Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block)
         throw std::invalid_argument("a block is narrower than its margin");
     for (Direction d = 0; d < directions; ++d) steps_[d] = rowStep[d] * stride_ + columnStep[d];
 
-    const BoundInputs& in = settings.inputs;
-    const WantedOutputs& out = settings.outputs;
-    const auto forEachWanted = [&](auto use) {
-        use(cells, true);
-        use(surface, in.surface);
-        use(horizontal, in.horizontal);
-        use(vertical, in.vertical);
-        use(destination, in.destinations);
-        use(surfacePoint, settings.geodesic);
-        use(verticalPoint, settings.geodesic && in.vertical);
-        use(sourceLocation, out.anySourceLocation());
-        use(localDirection, out.anyLocalDirection());
-        use(backLink, out.backlink);
-        use(growth, settings.costsGrow());
-    };
     std::int64_t bytes = 0;
-    forEachWanted([&](const auto& plane, bool wanted) { bytes += wanted ? size_ * CellIndex{sizeof plane[0]} : 0; });
+    forEachPlane([&](const auto& plane, bool wanted) { bytes += wanted ? size_ * CellIndex{sizeof plane[0]} : 0; });
     memory_.scratchFile = bytes > (settings.memoryBudget > 0 ? settings.memoryBudget : usableMemory() / 2);
     memory_.folder = settings.scratchFolder;
-    forEachWanted([&](auto& plane, bool wanted) {
+    forEachPlane([&](auto& plane, bool wanted) {
         if (wanted) plane = {size_, memory_};
     });
     nearNeighbour_ = {(size_ >> stretchShift) + 1, CellMemory{}};
@@ -172,29 +157,19 @@ void Tiles::readTile(const Box& tile) {
     destinationCells_ += destinations;
 }
 
-StatePixels Tiles::state(const Box& wanted) const {
-    StatePixels state;
-    state.box = intersection(wanted, box_);
-    const std::size_t count = state.box.cells();
-    state.value.resize(count);
-    state.sourceId.resize(count);
-    state.reached.resize(count);
-    forEachCell(state.box, [&](CellIndex from, std::int64_t i, Position) {
-        const Cell& cell = cells[from];
-        state.value[i] = cell.value;
-        state.reached[i] = cell.source != 0;
-        state.sourceId[i] = sources[cell.source].id;
-    });
-    const auto copy = [&](const auto& plane, auto& pixels) {
-        if (plane) {
-            pixels.resize(count);
-            forEachCell(state.box, [&](CellIndex from, std::int64_t i, Position) { pixels[i] = plane[from]; });
-        }
+StatePixels Tiles::stateFor(std::size_t neighbour) const {
+    StatePixels state{box_, {}, {}};
+    const auto cut = [strip = 2 * settings_.margin](int towards, int& start, int& size) {
+        if (towards == 0) return;
+        const int all = std::exchange(size, std::min(strip, size));
+        if (towards > 0) start += all - size;
     };
-    copy(sourceLocation, state.sourceLocation);
-    copy(localDirection, state.localDirection);
-    copy(backLink, state.backLink);
-    copy(growth, state.growth);
+    cut(blocksAround[neighbour].column, state.box.column, state.box.width);
+    cut(blocksAround[neighbour].row, state.box.row, state.box.height);
+    forEachCell(state.box, [&](CellIndex cell, std::int64_t, Position) {
+        state.cells.push_back(stateOf(cell));
+        state.sourceIds.push_back(sources[cells[cell].source].id);
+    });
     return state;
 }
 

@@ -36,6 +36,23 @@ struct Cell {
     std::uint32_t source;  // index in the SourceTable; 0: none
 };
 
+// The value of a cell and its origin. Members that the run doesn't compute keep their defaults.
+struct CellState {
+    double value;
+    std::uint32_t source;
+    std::uint8_t backLink = 0;
+    float localDirection = 0;
+    std::uint64_t sourceLocation = 0;
+    double growth = 1;
+};
+
+// The cells in a box, row by row, as a block passes them to its neighbours.
+struct StatePixels {
+    Box box;
+    std::vector<CellState> cells;
+    std::vector<std::int64_t> sourceIds;  // each block numbers its sources differently
+};
+
 // The sources in a block. Cells refer to them by a short number, which avoids lookups by id.
 class SourceTable {
 public:
@@ -123,10 +140,10 @@ public:
 
     // Releases the planes' addresses between two runs of the block, see CellPlane.
     void rest() {
-        forEachPlane([](auto& plane) { plane.rest(); });
+        forEachPlane([](auto& plane, bool) { plane.rest(); });
     }
     void wake() {
-        forEachPlane([](auto& plane) { plane.wake(); });
+        forEachPlane([](auto& plane, bool) { plane.wake(); });
     }
 
     SourceTable sources;
@@ -135,15 +152,27 @@ public:
     const CellMemory& memory() const { return memory_; }
 
     void readInputs();  // tile by tile, with several threads if the settings allow it
-    // Must be called for each cell whose results change.
-    void markChanged(CellIndex cell) {
+    CellState stateOf(CellIndex cell) const {
+        CellState state{cells[cell].value, cells[cell].source};
+        if (sourceLocation) state.sourceLocation = sourceLocation[cell];
+        if (localDirection) state.localDirection = localDirection[cell];
+        if (backLink) state.backLink = backLink[cell];
+        if (growth) state.growth = growth[cell];
+        return state;
+    }
+    void put(CellIndex cell, const CellState& state) {
+        cells[cell].value = state.value;
+        cells[cell].source = state.source;
+        if (sourceLocation) sourceLocation[cell] = state.sourceLocation;
+        if (localDirection) localDirection[cell] = state.localDirection;
+        if (backLink) backLink[cell] = state.backLink;
+        if (growth) growth[cell] = state.growth;
         if (nearNeighbour_[cell >> stretchShift]) countChange(cell);
     }
-    // Number of changes since the last call that each neighbouring block can see, by side as in RunReport.
+    // Number of changes since the last call that each of `blocksAround` can see.
     std::array<std::int64_t, 8> takeChanges() { return std::exchange(changes_, {}); }
-
-    // The state of the cells in a box, for neighbours.
-    StatePixels state(const Box& box) const;
+    // The cells that one of `blocksAround` sees: a strip along a side, or a corner, twice as wide as the margin.
+    StatePixels stateFor(std::size_t neighbour) const;
 
     // Number of source cells that were ignored because they have no cost. Cells in the margin are counted by the
     // neighbour.
@@ -155,18 +184,21 @@ public:
 private:
     static constexpr int stretchShift = 8;
 
+    // Calls `use` with each plane, and whether the settings need it.
     template<class Use> void forEachPlane(Use use) {
-        use(cells);
-        use(surface);
-        use(horizontal);
-        use(vertical);
-        use(destination);
-        use(surfacePoint);
-        use(verticalPoint);
-        use(sourceLocation);
-        use(localDirection);
-        use(backLink);
-        use(growth);
+        const BoundInputs& in = settings_.inputs;
+        const WantedOutputs& out = settings_.outputs;
+        use(cells, true);
+        use(surface, in.surface);
+        use(horizontal, in.horizontal);
+        use(vertical, in.vertical);
+        use(destination, in.destinations);
+        use(surfacePoint, settings_.geodesic);
+        use(verticalPoint, settings_.geodesic && in.vertical);
+        use(sourceLocation, out.anySourceLocation());
+        use(localDirection, out.anyLocalDirection());
+        use(backLink, out.backlink);
+        use(growth, settings_.costsGrow());
     }
     void readTile(const Box& tile);
     void closeFrame();

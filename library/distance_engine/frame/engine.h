@@ -27,8 +27,7 @@ struct RunRequest {
 struct RunReport {
     bool changed = false;
     bool valueWarning = false;  // see FmmRunState
-    // Number of changed cells that each neighbour can see: west, north, east, south, north-west, north-east, south-east
-    // and south-west. The strips to pass on are twice as wide as the margin.
+    // Number of changed cells that each of `blocksAround` can see, which then gets `Tiles::stateFor` it.
     std::array<std::int64_t, 8> changes{};
 };
 

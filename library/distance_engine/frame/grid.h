@@ -62,6 +62,10 @@ struct MoveTable {
     std::array<double, directions> length, azimuth;
 };
 
+// The blocks around a block, as offsets in the grid of blocks. Everything that concerns them is in this order.
+inline constexpr std::array<Position, 8> blocksAround = {
+    {{-1, 0}, {0, -1}, {1, 0}, {0, 1}, {-1, -1}, {1, -1}, {1, 1}, {-1, 1}}};
+
 constexpr bool isDiagonal(Direction d) { return d & 1; }
 constexpr Direction opposite(Direction d) { return (d + 4) & 7; }
 // The back link of a cell that was reached by a move in direction `d`: a number from 1 to 8 for the direction back to

@@ -29,17 +29,6 @@ struct OutputPixels {
     std::vector<std::uint8_t> valid;
 };
 
-// The state of the cells in a box, which a block passes to its neighbours. Planes are empty if the run doesn't need them.
-struct StatePixels {
-    Box box;
-    std::vector<double> value, growth;
-    std::vector<std::int64_t> sourceId;
-    std::vector<std::uint64_t> sourceLocation;  // see packLocation
-    std::vector<float> localDirection;
-    std::vector<std::uint8_t> backLink;
-    std::vector<std::uint8_t> reached;  // the value comes from a source
-};
-
 class Host {
 public:
     virtual ~Host() = default;

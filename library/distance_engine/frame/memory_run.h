@@ -156,25 +156,13 @@ private:
         std::vector<const StatePixels*> neighbours;
         for (const StatePixels& strip : block.inbox) neighbours.push_back(&strip);
         const RunReport report = runEngineBlock(block.tiles, {first, neighbours});
-        static constexpr int toColumn[] = {-1, 0, 1, 0, -1, 1, 1, -1}, toRow[] = {0, -1, 0, 1, -1, -1, 1, 1};
-        const Box box = block.tiles.box();
-        const int strip = 2 * request_.settings.margin;
         for (int side = 0; side < 8; ++side) {
             if (report.changes[side] == 0) continue;
-            int column = b % columns_ + toColumn[side];
-            const int row = b / columns_ + toRow[side];
+            int column = b % columns_ + blocksAround[side].column;
+            const int row = b / columns_ + blocksAround[side].row;
             if (request_.settings.wrapAround) column = (column + columns_) % columns_;
             if (column < 0 || column >= columns_ || row < 0 || row >= rows_) continue;
-            Box part = box;
-            if (toColumn[side] != 0) {
-                part.width = std::min(strip, box.width);
-                part.column += toColumn[side] > 0 ? box.width - part.width : 0;
-            }
-            if (toRow[side] != 0) {
-                part.height = std::min(strip, box.height);
-                part.row += toRow[side] > 0 ? box.height - part.height : 0;
-            }
-            StatePixels news = block.tiles.state(part);
+            StatePixels news = block.tiles.stateFor(side);
             const std::lock_guard lock(mutex_);
             blocks_[row * columns_ + column]->news.push_back(std::move(news));
         }

@@ -86,14 +86,8 @@ public:
 
 private:
     void write(CellIndex target, CellIndex from, double value, const Trace& trace) {
-        Cell& cell = tiles.cells[target];
-        cell.value = value;
-        cell.source = tiles.cells[from].source;
-        if (tiles.sourceLocation) tiles.sourceLocation[target] = tiles.sourceLocation[from];
-        if (tiles.localDirection) tiles.localDirection[target] = trace.localDirection;
-        if (tiles.backLink) tiles.backLink[target] = trace.backLink;
-        if (tiles.growth) tiles.growth[target] = trace.growth;
-        tiles.markChanged(target);
+        tiles.put(target, {value, tiles.cells[from].source, trace.backLink, trace.localDirection,
+                           tiles.sourceLocation ? tiles.sourceLocation[from] : 0, trace.growth});
         if (changed) changed[target] = 1;
         queue.push(value, target);
         ++stored;

@@ -13,15 +13,11 @@ std::int64_t SeedSources(Tiles& tiles, std::span<const StatePixels* const> neigh
         const Box common = intersection(tiles.box(), placed);
         tiles.forEachCell(common, [&](CellIndex cell, std::int64_t, Position at) {
             const std::int64_t i = placed.at(at.column, at.row);
-            if (!theirs.reached[i] || !(theirs.value[i] < tiles.cells[cell].value)) return;
-            tiles.cells[cell].value = theirs.value[i];
-            tiles.cells[cell].source = tiles.sources.numberOf(theirs.sourceId[i]);
-            if (tiles.sourceLocation) tiles.sourceLocation[cell] = theirs.sourceLocation[i];
-            if (tiles.localDirection) tiles.localDirection[cell] = theirs.localDirection[i];
-            if (tiles.backLink) tiles.backLink[cell] = theirs.backLink[i];
-            if (tiles.growth) tiles.growth[cell] = theirs.growth[i];
-            tiles.markChanged(cell);
-            queue.push(theirs.value[i], cell);
+            CellState offer = theirs.cells[i];
+            if (offer.source == 0 || !(offer.value < tiles.cells[cell].value)) return;
+            offer.source = tiles.sources.numberOf(theirs.sourceIds[i]);
+            tiles.put(cell, offer);
+            queue.push(offer.value, cell);
             ++count;
         });
     };

@@ -28,12 +28,7 @@ std::vector<Arrival> takeArrivals(Tiles& tiles) {
     tiles.forEachCell(tiles.box(), [&](CellIndex i, std::int64_t, Position) {
         Cell& cell = tiles.cells[i];
         if (cell.source == 0 || cell.value == closed) return;
-        Arrival arrival{.cell = i, .value = cell.value, .source = cell.source};
-        if (tiles.backLink) arrival.backLink = tiles.backLink[i];
-        if (tiles.localDirection) arrival.localDirection = tiles.localDirection[i];
-        if (tiles.sourceLocation) arrival.sourceLocation = tiles.sourceLocation[i];
-        if (tiles.growth) arrival.growth = tiles.growth[i];
-        arrivals.push_back(arrival);
+        arrivals.push_back({tiles.stateOf(i), i});
         cell.value = notReached;
         cell.source = 0;
     });
@@ -41,15 +36,8 @@ std::vector<Arrival> takeArrivals(Tiles& tiles) {
 }
 
 bool putArrival(Tiles& tiles, const Arrival& arrival) {
-    Cell& cell = tiles.cells[arrival.cell];
-    if (!(arrival.value < cell.value)) return false;
-    cell.value = arrival.value;
-    cell.source = arrival.source;
-    if (tiles.backLink) tiles.backLink[arrival.cell] = arrival.backLink;
-    if (tiles.localDirection) tiles.localDirection[arrival.cell] = arrival.localDirection;
-    if (tiles.sourceLocation) tiles.sourceLocation[arrival.cell] = arrival.sourceLocation;
-    if (tiles.growth) tiles.growth[arrival.cell] = arrival.growth;
-    tiles.markChanged(arrival.cell);
+    if (!(arrival.value < tiles.cells[arrival.cell].value)) return false;
+    tiles.put(arrival.cell, arrival);
     return true;
 }
 

@@ -11,15 +11,8 @@
 
 namespace vexa::fmm {
 
-// The value of a cell with its origin.
-struct Arrival {
+struct Arrival : CellState {
     CellIndex cell;
-    double value;
-    std::uint32_t source;
-    std::uint8_t backLink = 0;
-    float localDirection = 0;
-    std::uint64_t sourceLocation = 0;
-    double growth = 1;
 };
 
 // Resets all cells with a value, and returns their values.

@@ -263,28 +263,18 @@ private:
         const fmm::RunReport report = fmm::runEngineBlock(cells_[at]->tiles, {first, strips});
         if (report.valueWarning) raised_ = true;
         for (size_t side = 0; side < 8; ++side)
-            if (report.changes[side] > 0) sendEdge(index, side);
+            if (report.changes[side] > 0) sendState(index, side);
         cells_[at]->tiles.rest();
         return {};
     }
 
     // Sends the cells along one side or at one corner to the block there.
-    void sendEdge(int32_t index, size_t side) {
-        static constexpr int32_t toColumn[] = {-1, 0, 1, 0, -1, 1, 1, -1}, toRow[] = {0, -1, 0, 1, -1, -1, 1, 1};
-        int32_t column = index % blocks().columns() + toColumn[side];
-        const int32_t row = index / blocks().columns() + toRow[side];
+    void sendState(int32_t index, size_t side) {
+        int32_t column = index % blocks().columns() + fmm::blocksAround[side].column;
+        const int32_t row = index / blocks().columns() + fmm::blocksAround[side].row;
         if (settings_.wrapAround) column = (column + blocks().columns()) % blocks().columns();
         if (column < 0 || column >= blocks().columns() || row < 0 || row >= blocks().rows()) return;
-        fmm::Tiles& tiles = cells_[static_cast<size_t>(index)]->tiles;
-        Box part = tiles.box();
-        const auto cut = [strip = 2 * settings_.margin](int32_t to, int32_t& start, int32_t& size) {
-            if (to == 0) return;
-            const int32_t all = std::exchange(size, std::min(strip, size));
-            if (to > 0) start += all - size;
-        };
-        cut(toColumn[side], part.column, part.width);
-        cut(toRow[side], part.row, part.height);
-        fmm::StatePixels state = tiles.state(part);
+        fmm::StatePixels state = cells_[static_cast<size_t>(index)]->tiles.stateFor(side);
         const std::lock_guard lock(mutex_);
         news_[static_cast<size_t>(row * blocks().columns() + column)][index].push_back(std::move(state));
     }
@@ -315,9 +305,7 @@ private:
         const Box& raster = settings_.raster;
         if (!settings_.wrapAround || raster.width < 4) return;
         const auto columns = [&](fmm::Input which, int32_t first) {
-            OwnedPlane plane(2, raster.height, PT_F64);
-            read(*inputs_.at(which), {first, raster.row, 2, raster.height}, plane.plane());
-            return plane;
+            return read(*inputs_.at(which), {first, raster.row, 2, raster.height});
         };
         for (const fmm::Input which :
              {fmm::Input::cost, fmm::Input::surface, fmm::Input::horizontal, fmm::Input::vertical}) {
@@ -339,8 +327,7 @@ private:
             there.column += turn * raster.width;
             const Box part = fmm::intersection(there, raster);
             if (part.empty()) continue;
-            const OwnedPlane plane(part.width, part.height, PT_F64);
-            read(*inputs_.at(which), part, plane.plane());
+            const OwnedPlane plane = read(*inputs_.at(which), part);
             const PlaneView<double> cells = plane.plane().as<double>();
             if (const auto seam = seams_.find(which); seam != seams_.end()) seam->second.fill(part, raster, cells);
             for (int32_t y = 0; y < part.height; ++y)
