@@ -93,6 +93,51 @@ GridGeometry windowAround(const Box2& area, const GridGeometry& dem, int32_t ref
     return GridGeometry::fitted(window, sizeFor(window.width()), sizeFor(window.height()), CellCount::whole);
 }
 
+struct Heights {
+    int64_t count = 0;
+    float low = std::numeric_limits<float>::infinity(), high = -low;
+
+    void add(float height) {
+        ++count;
+        low = std::min(low, height);
+        high = std::max(high, height);
+    }
+    void add(const Heights& others) {
+        count += others.count;
+        low = std::min(low, others.low);
+        high = std::max(high, others.high);
+    }
+};
+
+// Fills the posts with ellipsoidal heights, on all processors. Returns the heights as they are in the DEM.
+Heights readHeights(const ViewedBands& dem, const GridGeometry& grid, const HeightCorrection& correction,
+                    TerrainPosts& posts) {
+    Heights all;
+    const auto readPart = [&](size_t part) {
+        const int32_t first = static_cast<int32_t>(part) * rowsAtOnce, rows = std::min(rowsAtOnce, grid.rows - first);
+        const OwnedPlane plane(grid.columns, rows, PT_F32);
+        dem.read(1, {0, static_cast<double>(first), static_cast<double>(grid.columns), static_cast<double>(rows)},
+                 {&plane.plane(), 1});
+        const auto view = plane.plane().as<float>();
+        view.fillInvalid(std::numeric_limits<float>::quiet_NaN());
+        Heights found;
+        for (int32_t row = 0; row < rows; ++row) {
+            float* const heights = posts.heights(first + row);
+            for (int32_t column = 0; column < grid.columns; ++column) {
+                const float height = view.row(row)[column];
+                const bool isHeight = std::isfinite(height);
+                heights[column] = isHeight ? height : std::numeric_limits<float>::quiet_NaN();
+                if (isHeight) found.add(height);
+            }
+            correction.apply(first + row, heights, grid.columns);
+        }
+        return found;
+    };
+    inOrder(static_cast<size_t>((grid.rows + rowsAtOnce - 1) / rowsAtOnce), std::thread::hardware_concurrency(),
+            readPart, [&](size_t, const Heights& found) { all.add(found); });
+    return all;
+}
+
 }  // namespace
 
 int32_t DefaultVerticalCoordinateSystemCode() {
@@ -117,45 +162,10 @@ ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, d
                                                 ? shape->reference
                                                 : shape->reference.withVertical(DefaultVerticalCoordinateSystemCode()));
 
-    struct Found {
-        int64_t count = 0;
-        float low = std::numeric_limits<float>::infinity(), high = -low;
-    };
-    Found all;
     TerrainPosts posts(grid, code == 3857);
     const ViewedBands heightsOfDem({trueValues(dem.source), dem.first, dem.count},
                                    {grid, shape->reference, nullptr, ResampleBilinear});
-    inOrder(
-        static_cast<size_t>((grid.rows + rowsAtOnce - 1) / rowsAtOnce), std::thread::hardware_concurrency(),
-        [&](size_t part) {
-            const int32_t first = static_cast<int32_t>(part) * rowsAtOnce,
-                          rows = std::min(rowsAtOnce, grid.rows - first);
-            const OwnedPlane plane(grid.columns, rows, PT_F32);
-            heightsOfDem.read(
-                1, {0, static_cast<double>(first), static_cast<double>(grid.columns), static_cast<double>(rows)},
-                {&plane.plane(), 1});
-            const auto view = plane.plane().as<float>();
-            view.fillInvalid(std::numeric_limits<float>::quiet_NaN());
-            Found found;
-            for (int32_t row = 0; row < rows; ++row) {
-                float* const heights = posts.heights(first + row);
-                for (int32_t column = 0; column < grid.columns; ++column) {
-                    const float height = view.row(row)[column];
-                    const bool is = std::isfinite(height);
-                    heights[column] = is ? height : std::numeric_limits<float>::quiet_NaN();
-                    found.count += is;
-                    found.low = height < found.low && is ? height : found.low,
-                    found.high = height > found.high && is ? height : found.high;
-                }
-                correction.apply(first + row, heights, grid.columns);
-            }
-            return found;
-        },
-        [&](size_t, const Found& found) {
-            all.count += found.count;
-            all.low = std::min(all.low, found.low);
-            all.high = std::max(all.high, found.high);
-        });
+    const Heights all = readHeights(heightsOfDem, grid, correction, posts);
     if (all.count * 4 < grid.cellCount() * 3) {
         const Box2 window = grid.extent();
         throw TooFewHeights("The DEM has too few heights between " + numberText(window.xMin) + ", " +
