@@ -92,6 +92,18 @@ Ref<IPixelBlock> readTile(IRaster* raster, const TileFrame& tile, rstResamplingT
     return block;
 }
 
+std::vector<Shape> partsOf(const Shape& shape) {
+    const bool isPolygon = shape.kind == ShapeKind::polygon;
+    const auto around = isPolygon ? ringsAround(shape) : std::vector<std::vector<size_t>>(shape.partCount());
+    std::vector<Shape> parts;
+    for (size_t i = 0; i < shape.partCount(); ++i) {
+        if (around[i].size() % 2 == 1) continue;
+        parts.emplace_back().kind = shape.kind;
+        parts.back().addPart(shape.part(i));
+    }
+    return parts;
+}
+
 PolygonRasterizer pixelsIn(const Shape& polygon, int32_t width, int32_t height) {
     Shape upright = polygon;
     for (Coord& point : upright.points) point.y = -point.y;

@@ -32,6 +32,9 @@ struct TileFrame {
 // Reads all bands in their common pixel type. Pixels beyond the raster are invalid.
 Ref<IPixelBlock> readTile(IRaster* raster, const TileFrame& tile, rstResamplingTypes method = ResampleNearest);
 
+// The lines of a shape, or the outer rings of a polygon, as shapes of their own; holes are left out.
+std::vector<Shape> partsOf(const Shape& shape);
+
 // Rasterizes a polygon that is given in the tile's pixel coordinates.
 PolygonRasterizer pixelsIn(const Shape& polygon, int32_t width, int32_t height);
 // Sets the pixels outside of the polygon to 0; their validity stays.

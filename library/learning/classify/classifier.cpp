@@ -8,6 +8,7 @@
 #include "command/new_command.h"
 #include "command/open_input.h"
 #include "command/raster_sources.h"
+#include "learning/classify/output_table.h"
 #include "learning/classify/prepared_function.h"
 #include "learning/tile_frame.h"
 #include "platform/com/class_entry.h"
@@ -38,8 +39,7 @@ struct Candidate {
 };
 
 struct OutputField {
-    Bstr name;
-    std::string text;
+    std::string name;
     vexaFieldType type = FieldString;
     bool hasHeights = false;  // whether a geometry field has z values
 };
@@ -49,24 +49,20 @@ std::vector<OutputField> fieldsOf(ITable* table) {
     check(table->get_Fields(fields.out()));
     std::vector<OutputField> all;
     for (const Ref<IField>& field : fieldsIn(fields.get())) {
-        OutputField& one = all.emplace_back();
-        check(field->get_Name(one.name.out()));
-        check(field->get_Type(&one.type));
-        one.text = one.name.str();
         Ref<IGeometryDef> shapes;
         VARIANT_BOOL hasZ = VARIANT_FALSE;
         check(field->get_GeometryDef(shapes.out()));
         if (shapes) check(shapes->get_HasZ(&hasZ));
-        one.hasHeights = hasZ;
+        all.push_back({nameOf(field), typeOf(field), hasZ != VARIANT_FALSE});
     }
     return all;
 }
 
-std::optional<Variant> valueIn(IRow* row, const Bstr& field) {
+std::optional<Variant> valueIn(IRow* row, const std::string& field) {
     Ref<IFields> fields;
     int32_t place = -1;
     if (!row) return std::nullopt;
-    check(row->get_Fields(fields.out())), check(fields->FindField(field, &place));
+    check(row->get_Fields(fields.out())), check(fields->FindField(Bstr(field), &place));
     if (place < 0) return std::nullopt;
     Variant value;
     check(row->get_Value(place, value.out()));
@@ -98,7 +94,7 @@ public:
         if (label_.empty()) fail(E_INVALIDARG, "Nobody says which field gets the label.");
         check(raster_.query<IRasterProps>()->get_SpatialReference(reference_.out()));
         for (const OutputField& field : fields_)
-            if (field.text.starts_with(classPrefix)) classes_.push_back(field.text.substr(classPrefix.size()));
+            if (field.name.starts_with(classPrefix)) classes_.push_back(field.name.substr(classPrefix.size()));
         Variant threshold = finder_.argument("threshold");
         if (threshold.empty()) threshold = finder_.argument("score_threshold");
         if (!threshold.empty()) threshold_ = threshold.as<double>();
@@ -117,12 +113,7 @@ public:
         const int32_t wide = finder_.number("tx", 0), high = finder_.number("ty", 0);
         if (!isWhole && (wide < 1 || high < 1)) fail(E_INVALIDARG, "The function doesn't say how large a chip is.");
         const auto batch = static_cast<size_t>(isWhole || !isFixed ? 1 : std::max(1, finder_.number("batch_size", 1)));
-        const auto size = args_.object<IPnt>("Cellsize");
-        double dx = 0, dy = 0;
-        if (size) {
-            check(size->get_X(&dx));
-            check(size->get_Y(&dy));
-        }
+        const auto [dx, dy] = coordsOf(args_.object<IPnt>("Cellsize").get());
         if (dx > 0 && dy > 0) grid = GridGeometry::fitted(grid.extent(), dx, dy);
         const Shape area = polygonOf(args_.has("Extent") ? asked() : grid.extent());
         const SpatialReference system = systemOf(reference_.get());
@@ -155,7 +146,7 @@ public:
             const Shape own = shapeIn(shape.get(), reference_.get()), there = inTurnOf(extentOf(area), own, system);
             // Whether image and table count longitudes in different ranges, such as 0 to 360 and -180 to 180.
             const bool isTurned = extentOf(there).xMin != extentOf(own).xMin;
-            for (const Shape& part : partsOf(there, area, aroundPoint)) {
+            for (const Shape& part : partsInside(area, there, aroundPoint)) {
                 const Box2 box = extentOf(part);
                 const auto cells = [&](double length, double cell, int32_t atMost) {
                     return isFixed ? atMost
@@ -179,22 +170,12 @@ private:
     }
 
     // The parts of a feature inside of the area: each outer ring by itself, without its holes.
-    static std::vector<Shape> partsOf(const Shape& shape, const Shape& area, double aroundPoint) {
-        std::vector<Shape> parts;
+    static std::vector<Shape> partsInside(const Shape& area, const Shape& shape, double aroundPoint) {
         const bool isOfPoints = shape.kind == ShapeKind::point || shape.kind == ShapeKind::multipoint;
         const Shape wide = isOfPoints ? bufferOf(shape, aroundPoint) : shape;
         const bool isInside = wide.kind == ShapeKind::polygon && extentOf(area).holds(extentOf(wide));
         const Shape cut = isInside ? wide : intersectionOf(wide, area);
-        if (cut.kind != ShapeKind::polygon) return parts;
-        const auto around = ringsAround(cut);
-        for (size_t i = 0; i < cut.partCount(); ++i) {
-            if (around[i].size() % 2 == 1) continue;
-            Shape part;
-            part.kind = ShapeKind::polygon;
-            part.addPart(cut.part(i));
-            parts.push_back(std::move(part));
-        }
-        return parts;
+        return cut.kind == ShapeKind::polygon ? partsOf(cut) : std::vector<Shape>();
     }
 
     // Copies a chip's pixels into a raster. The rasters are reused for the next batch.
@@ -252,7 +233,7 @@ private:
         std::vector<double> confidences;
         if (!hasCaptions_)
             for (const auto& row : rows)
-                if (const auto value = valueIn(row.get(), Bstr("Confidence"))) addNumbers(*value, confidences);
+                if (const auto value = valueIn(row.get(), "Confidence")) addNumbers(*value, confidences);
         if (confidences.size() / batch.size() != classes_.size() && !classes_.empty())
             fail(E_FAIL, "The function answered another number of confidences than there are fields of classes.");
 
@@ -275,21 +256,21 @@ private:
 
     Variant valueFor(const OutputField& field, const Candidate& of, IRow* answer, std::span<const double> own) const {
         if (field.type == FieldGeometry && of.part) return Variant(shapeFor(of.part.get(), field.hasHeights));
-        if (equalNoCase(field.text, label_)) {
+        if (equalNoCase(field.name, label_)) {
             if (!own.empty()) return Variant(labelsAbove(own));
-            const auto label = valueIn(answer, Bstr(hasCaptions_ ? "Caption" : "Label"));
+            const auto label = valueIn(answer, hasCaptions_ ? "Caption" : "Label");
             if (of.feature && (!label || label->empty())) fail(E_FAIL, "The function left a feature without a label.");
             return label.value_or(Variant());
         }
-        if (!hasCaptions_ && own.empty() && equalNoCase(field.text, "confidence")) {
+        if (!hasCaptions_ && own.empty() && equalNoCase(field.name, "confidence")) {
             std::vector<double> numbers;
             addNumbers(valueIn(answer, field.name).value_or(Variant()), numbers);
             return numbers.empty() ? Variant() : Variant(numbers[0]);
         }
         if (const auto value = valueIn(of.feature.get(), field.name)) return *value;
         for (size_t i = 0; i < own.size(); ++i) {
-            if (equalNoCase(field.text, std::string(confidencePrefix) + classes_[i])) return Variant(own[i]);
-            if (equalNoCase(field.text, std::string(classPrefix) + classes_[i]))
+            if (equalNoCase(field.name, std::string(confidencePrefix) + classes_[i])) return Variant(own[i]);
+            if (equalNoCase(field.name, std::string(classPrefix) + classes_[i]))
                 return Variant(int32_t{own[i] > threshold_});
         }
         return valueIn(answer, field.name).value_or(Variant());

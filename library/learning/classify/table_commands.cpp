@@ -2,6 +2,8 @@
 
 #include "command/new_command.h"
 #include "command/raster_sources.h"
+#include "learning/classify/output_table.h"
+#include "learning/tile_frame.h"
 #include "platform/com/give.h"
 #include "platform/com/numbers.h"
 #include "platform/core/messages.h"
@@ -9,6 +11,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/reference_questions.h"
 #include "platform/geometry/shape_algebra.h"
+#include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/tables/connection.h"
 #include "platform/tables/objects.h"
@@ -23,9 +26,7 @@ size_t chipsOf(const Ref<IRow>& row) {
     Ref<IGeometry> geometry;
     if (const auto feature = row.query<IFeature>()) check(feature->get_Shape(geometry.out()));
     const Shape shape = shapeOf(geometry.get());
-    if (shape.kind != ShapeKind::polygon || shape.partCount() < 2) return 1;
-    const auto around = ringsAround(shape);
-    return static_cast<size_t>(std::ranges::count_if(around, [](const auto& rings) { return rings.size() % 2 == 0; }));
+    return shape.kind == ShapeKind::polygon ? std::max<size_t>(partsOf(shape).size(), 1) : 1;
 }
 
 // The area in the longitude range of the table, which may begin at -180 or at 0. An area that crosses its end becomes
@@ -113,34 +114,15 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
     chosen_.clear();
     run_.command = search_.classifies() ? "Classify" : "GenerateTable";
     check(raster.query<IRasterProps>()->get_SpatialReference(run_.reference.out()));
-    GridGeometry& cells = run_.tiles.cells = gridOf(raster.get());
+    const GridGeometry& cells = run_.tiles.cells = gridOf(raster.get());
     Ref<ISpatialReference> place = run_.reference;
     if (inImageSpace_) {
         const Ref<IRasterInfo> info = infoInSpace(finder.dataset, raster.get());
         check(info->get_SpatialReference(place.out()));
         if (!search_.features) setRasterAttribute("RasterInfo", Variant(info));
     }
-    Ref<IEnvelope> extent = search_.extent;
-    if (search_.environment) {  // its cell size is in map units
-        Ref<IPnt> size;
-        double width = 0, height = 0;
-        if (!extent) check(search_.environment->get_Extent(extent.out()));
-        check(search_.environment->get_CellSize(size.out()));
-        if (size) {
-            check(size->get_X(&width));
-            check(size->get_Y(&height));
-        }
-        if (extent) ProjectCellSize(extent.get(), run_.reference.get(), width, height);
-        if (width > 0 && height > 0 && !inImageSpace_) cells = GridGeometry::fitted(cells.extent(), width, height);
-    }
-    run_.tiles.width = finder.number("tx", 512);
-    run_.tiles.height = finder.number("ty", 512);
-    if (finder.processesWholeImage(cells)) {
-        run_.tiles.width = cells.columns;
-        run_.tiles.height = cells.rows;
-    }
-    constexpr auto noTiles = static_cast<HRESULT>(0x800482C8);
-    if (run_.tiles.width < 1 || run_.tiles.height < 1) fail(noTiles, errorMessage(noTiles));
+    const Ref<IEnvelope> extent = applyEnvironment();
+    setTileSize(finder);
 
     std::vector<CellWindow> parts{{0, 0, cells.columns, cells.rows}};
     if (extent) parts = windowsIn(extent.get(), place.get(), cells, CellCount::nearest);
@@ -149,19 +131,47 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
             windows_.push_back(run_.tiles.cellsOf(at).common(part));
     if (windows_.empty() && !rasters_) fail(E_FAIL, "The raster has no pixels in this area.");
 
-    run_.common = newPropertySet();
-    const auto put = [&](const char* name, const Variant& value) { setProperty(run_.common.get(), name, value); };
+    run_.common = commonArguments();
+    if (search_.classifies() && search_.features)
+        for (const CellWindow& part : parts) choose(finder, part, place.get());
+}
+
+// Gives the raster the environment's cell size, which is in map units. Returns the searched area; null: all.
+Ref<IEnvelope> TableCommands::applyEnvironment() {
+    Ref<IEnvelope> extent = search_.extent;
+    if (!search_.environment) return extent;
+    Ref<IPnt> size;
+    if (!extent) check(search_.environment->get_Extent(extent.out()));
+    check(search_.environment->get_CellSize(size.out()));
+    auto [width, height] = coordsOf(size.get());
+    if (extent) ProjectCellSize(extent.get(), run_.reference.get(), width, height);
+    GridGeometry& cells = run_.tiles.cells;
+    if (width > 0 && height > 0 && !inImageSpace_) cells = GridGeometry::fitted(cells.extent(), width, height);
+    return extent;
+}
+
+void TableCommands::setTileSize(const PreparedFunction& finder) {
+    TileGrid& tiles = run_.tiles;
+    const bool isWhole = finder.processesWholeImage(tiles.cells);
+    tiles.width = isWhole ? tiles.cells.columns : finder.number("tx", 512);
+    tiles.height = isWhole ? tiles.cells.rows : finder.number("ty", 512);
+    constexpr auto noTiles = static_cast<HRESULT>(0x800482C8);
+    if (tiles.width < 1 || tiles.height < 1) fail(noTiles, errorMessage(noTiles));
+}
+
+Ref<IPropertySet> TableCommands::commonArguments() const {
+    const Ref<IPropertySet> common = newPropertySet();
+    const auto put = [&](const char* name, const Variant& value) { setProperty(common.get(), name, value); };
     put("Raster", source_->value);
     put("ImageSpace", inImageSpace_);
-    passOn(search_.options.get(), run_.common.get());
-    if (!search_.classifies()) return;
+    passOn(search_.options.get(), common.get());
+    if (!search_.classifies()) return common;
     for (const char* name : {"ClassLabelFieldName", "SingleLabelFieldFound"})
         if (const Variant value = property(search_.options.get(), name); !value.empty()) put(name, value);
     Ref<IFields> fields;
     check(search_.output->get_Fields(fields.out()));
     put("OutRecordsetFields", Variant(fields));
-    if (!search_.features) return;
-    for (const CellWindow& part : parts) choose(finder, part, place.get());
+    return common;
 }
 
 // Selects the features that this part of the raster shows, and divides them among commands.

@@ -50,6 +50,9 @@ private:
     size_t size() const { return search_.features ? chosen_.size() : windows_.size(); }
     bool findTiles();
     void cut(const Ref<IUnknown>& object);
+    Ref<IEnvelope> applyEnvironment();
+    void setTileSize(const PreparedFunction& finder);
+    Ref<IPropertySet> commonArguments() const;
     void choose(const PreparedFunction& finder, const CellWindow& part, ISpatialReference* place);
     void setRasterAttribute(const char* name, const Variant& value);
     Ref<IFields> fieldsOfRows() const;

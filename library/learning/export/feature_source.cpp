@@ -5,6 +5,7 @@
 #include <vexa/raster_dataset.h>
 
 #include "learning/export/label_formats.h"
+#include "learning/tile_frame.h"
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/core/pack.h"
@@ -18,6 +19,7 @@
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <ranges>
 
 namespace vexa {
 namespace {
@@ -196,14 +198,8 @@ std::vector<CentredFeature> centredFeatures(const Args& args, const Ref<IFeature
         };
         if (shape.kind == ShapeKind::point || shape.kind == ShapeKind::multipoint)
             for (const Coord& point : shape.points) add(pointShape(point));
-        const auto around = shape.kind == ShapeKind::polygon ? ringsAround(shape) : std::vector<std::vector<size_t>>();
-        for (size_t i = shape.partCount(); i-- > 0;) {
-            if (!around.empty() && around[i].size() % 2 == 1) continue;
-            Shape part;
-            part.kind = shape.kind;
-            part.addPart(shape.part(i));
-            add(std::move(part));
-        }
+        std::vector<Shape> parts = partsOf(shape);
+        for (Shape& part : std::views::reverse(parts)) add(std::move(part));
     });
     return found;
 }

@@ -1,8 +1,10 @@
 #include "learning/export/sequence_image.h"
 
 #include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
 
 #include <cmath>
+#include <tuple>
 
 namespace vexa {
 
@@ -11,10 +13,7 @@ SequenceImage::SequenceImage(const Args& args, const ChipOptions& options, IRast
     : whole(image, options.inImageSpace) {
     area = whole.cells.extent();
     double width = whole.cells.cellWidth, height = whole.cells.cellHeight;
-    if (const auto size = args.object<IPnt>("EnvCellsize")) {
-        check(size->get_X(&width));
-        check(size->get_Y(&height));
-    }
+    if (const auto size = args.object<IPnt>("EnvCellsize")) std::tie(width, height) = coordsOf(size.get());
     if (!(width > 0 && height > 0)) fail(E_INVALIDARG, "\"EnvCellsize\" is no size of cells.");
     if (!options.inImageSpace) {
         const auto keep = [&](const Ref<IEnvelope>& wanted, double x = 0, double y = 0) {

@@ -107,10 +107,8 @@ Ref<IRaster> localOutput(const Ref<IRasterDataset>& output, const Ref<IUnknown>&
     VARIANT_BOOL isEmpty = VARIANT_TRUE;
     if (width > 0 && height > 0) {
         Ref<IPnt> cell;
-        double x = 0, y = 0;
         check(properties->MeanCellSize(cell.out()));
-        check(cell->get_X(&x));
-        check(cell->get_Y(&y));
+        const auto [x, y] = coordsOf(cell.get());
         check(create<IEmptyRasterDef>(classes::EmptyRasterDef)->IsEmptyCellSize(x, y, &isEmpty));
     }
     if (!isEmpty) return raster;
@@ -130,7 +128,7 @@ bool hasPixelCoordinates(const SourceShape& raster) {  // without a reference or
 // An output with a geometric transformation has no regular grid in the map, so that the source is copied pixel by
 // pixel. The source must have the same transformation, or its tiles would only empty the output.
 void checkLiesLike(const TileFilling& job, const SourceShape& output, const Ref<IGeodataXform>& there) {
-    const Ref<IGeodataXform> own = wayToMap(job.input);
+    const Ref<IGeodataXform> own = transformOf(job.input);
     if (!there) {
         if (hasPixelCoordinates(output) != (!own && hasPixelCoordinates(shapeOf(job.input))))
             fail(E_INVALIDARG, "Only one of the source and the output has a place in the map.");
@@ -245,8 +243,8 @@ void describeCommands(TileRun& run, const TileSettings& settings, const TileFill
                       const std::shared_ptr<RasterSource>& file, const SourceShape& output) {
     put(run, "Raster", source.value);
     if (file && property(settings.options.get(), "xf").empty()) {
-        checkLiesLike(job, output, run.way);
-        if (!run.way && !job.mosaicOperator) checkSourceShowsOutput(job);
+        checkLiesLike(job, output, run.transform);
+        if (!run.transform && !job.mosaicOperator) checkSourceShowsOutput(job);
     }
     if (file) put(run, "OutputURI", file->path());
     if (job.mosaicOperator) {

@@ -21,7 +21,7 @@ struct TileRun {
     std::vector<Ref<IMultidimensionalDefinition>> slices;
     Ref<ISpatialReference> reference;  // of the tiles
     // From the tiles' coordinates to the map. Null: they are map coordinates.
-    Ref<IGeodataXform> way;
+    Ref<IGeodataXform> transform;
     Ref<IPropertySet> common;  // arguments common to all commands
 
     CellWindow cellsOf(TilePlace place) const;  // the part of a tile that covers the requested cells

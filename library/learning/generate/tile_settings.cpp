@@ -36,23 +36,23 @@ SourceShape shapeOf(const Ref<IRasterDataset>& dataset) {
     return pixelsOf(rasterBehind(Variant(dataset)).get()).shape();
 }
 
-Ref<IGeodataXform> wayToMap(const Ref<IRasterDataset>& dataset) {
-    Ref<IGeodataXform> way;
-    if (const auto placed = dataset.query<IGeoDataset2>()) check(placed->get_GeodataXform(way.out()));
-    return way;
+Ref<IGeodataXform> transformOf(const Ref<IRasterDataset>& dataset) {
+    Ref<IGeodataXform> transform;
+    if (const auto placed = dataset.query<IGeoDataset2>()) check(placed->get_GeodataXform(transform.out()));
+    return transform;
 }
 
 Shape areaOnTiles(IGeometry* area, const TileRun& run) {
-    if (!run.way) return shapeIn(area, run.reference.get());
+    if (!run.transform) return shapeIn(area, run.reference.get());
     Ref<ISpatialReference> map;
-    check(run.way->get_SpatialReference(map.out()));
+    check(run.transform->get_SpatialReference(map.out()));
     const Shape shown = shapeIn(area, map.get());
     if (shown.kind != ShapeKind::polygon || shown.isEmpty()) return shown;
-    return shapeOf(footprintThrough(*run.way, TransformReverse, newGeometry(shown).get(), 100).get());
+    return shapeOf(footprintThrough(*run.transform, TransformReverse, newGeometry(shown).get(), 100).get());
 }
 
 Ref<IEnvelope> extentOnTiles(const Ref<IEnvelope>& extent, const TileRun& run) {
-    return extent && run.way ? newEnvelope(extentOf(areaOnTiles(extent.query<IGeometry>().get(), run))) : extent;
+    return extent && run.transform ? newEnvelope(extentOf(areaOnTiles(extent.query<IGeometry>().get(), run))) : extent;
 }
 
 TileRun TileSettings::runOver(const Ref<IRasterDataset>& dataset, const SourceShape& raster, size_t slices) const {
@@ -73,15 +73,15 @@ TileRun TileSettings::runOver(const Ref<IRasterDataset>& dataset, const SourceSh
         run.tiles.width = grid.columns;
         run.tiles.height = grid.rows;
     }
-    if (fileBehind(dataset)) run.way = wayToMap(dataset);
-    if (!run.way) run.reference = newReference(raster.reference);
+    if (fileBehind(dataset)) run.transform = transformOf(dataset);
+    if (!run.transform) run.reference = newReference(raster.reference);
     run.common = newPropertySet();
     put(run, "ResamplingType", resampling);
     put(run, "LOD", halvings());
     passOn(options.get(), run.common.get());
     put(run, "AllowMaxBundleDownload", property(options.get(), "_allowMaxBundleDownload_", false));
     if (const Variant value = property(options.get(), "xf"); !value.empty()) put(run, "xf", value);
-    else if (run.way) put(run, "xf", "DROP");
+    else if (run.transform) put(run, "xf", "DROP");
     // Raster settings belong to a thread, so workers get them as arguments.
     if (workers.count > 0 || workers.executor) {
         Variant heights;

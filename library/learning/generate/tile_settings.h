@@ -36,7 +36,7 @@ inline void put(const TileRun& run, const char* name, const Variant& value) {
 }
 
 SourceShape shapeOf(const Ref<IRasterDataset>& dataset);
-Ref<IGeodataXform> wayToMap(const Ref<IRasterDataset>& dataset);
+Ref<IGeodataXform> transformOf(const Ref<IRasterDataset>& dataset);
 // An area of the map in the coordinates of the tiles. Extents become the bounding box of what they show.
 Shape areaOnTiles(IGeometry* area, const TileRun& run);
 Ref<IEnvelope> extentOnTiles(const Ref<IEnvelope>& extent, const TileRun& run);
