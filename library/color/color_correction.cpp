@@ -196,9 +196,7 @@ public:
         return ColorSettingsPart::put_TargetRasterOID(id);
     }
     HRESULT get_TargetRasterDataset(IUnknown** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
-        return guarded([&] {
+        return guarded(dataset, [&] {
             const bool wasChosen = !input_.target && target_ > 0 && input_.isGiven();
             return give(dataset, wasChosen ? input_.imageIn(target_) : input_.target);
         });
@@ -219,9 +217,7 @@ public:
 
     // Results of the survey
     HRESULT GetMosaicStatistics(IRasterStatistics** statistics) override {
-        if (!statistics) return E_POINTER;
-        *statistics = nullptr;
-        return guarded([&] {
+        return guarded(statistics, [&] {
             if (!survey_) return S_FALSE;
             const MosaicColors& mosaic = survey_->mosaic;
             return give(statistics,

@@ -34,9 +34,7 @@ public:
         : commands_(commands), cancel_(cancel), status_(cancel) {}
 
     HRESULT Next(IUnknown** result) override {
-        if (!result) return E_POINTER;
-        *result = nullptr;
-        return guarded([&] {
+        return guarded(result, [&] {
             Ref<IRasterCommandResult> found;
             const HRESULT answer = next(found);
             *result = Ref<IUnknown>(found).detach();
@@ -45,9 +43,7 @@ public:
     }
     HRESULT Reserved() override { return E_NOTIMPL; }
     HRESULT NextResult(int32_t, IRasterCommandResult** result) override {
-        if (!result) return E_POINTER;
-        *result = nullptr;
-        return guarded([&] {
+        return guarded(result, [&] {
             Ref<IRasterCommandResult> found;
             const HRESULT answer = next(found);
             *result = found.detach();

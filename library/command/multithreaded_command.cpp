@@ -38,9 +38,7 @@ public:
           elements_(elementsOf(batch.object<IVariantArray>("Subcommands").get())) {}
 
     HRESULT Next(IRasterCommand** command) override {
-        if (!command) return E_POINTER;
-        *command = nullptr;
-        return guarded([&] {
+        return guarded(command, [&] {
             if (next_ == elements_.size()) return S_FALSE;
             const auto element = elements_[next_].object<IPropertySet>();
             const Variant id = property(element.get(), "ID");

@@ -55,9 +55,7 @@ public:
     }
 
     HRESULT GetObject(IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
-        return guarded([&] {
+        return guarded(object, [&] {
             std::vector<uint8_t> record = state.data;
             if (state.compressed) {
                 constexpr size_t bestRatio = 1032;  // zlib's limit; a record that claims more is damaged

@@ -47,9 +47,7 @@ public:
         return guarded([&] { return give(is, find(path) && equalNoCase(current().name, bstrToUtf8(format))); });
     }
     HRESULT FindFormat(BSTR path, IFormatData** format) override {
-        if (!format) return E_POINTER;
-        *format = nullptr;
-        return guarded([&] { return find(path) ? give(format, Ref<IFormatData>(this)) : E_FAIL; });
+        return guarded(format, [&] { return find(path) ? give(format, Ref<IFormatData>(this)) : E_FAIL; });
     }
 
     HRESULT get_Name(BSTR* name) override { return give(name, current().name); }

@@ -138,9 +138,7 @@ public:
     HRESULT get_WhereClause(BSTR* clause) override { return give(clause, where_); }
 
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
-        if (!reference) return E_POINTER;
-        *reference = nullptr;
-        return guarded([&] {
+        return guarded(reference, [&] {
             give(reference, this->reference());
             return *reference ? S_OK : S_FALSE;
         });

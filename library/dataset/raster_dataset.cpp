@@ -224,9 +224,7 @@ void RasterDataset::fireEvent(std::string_view name) {
 // ---- names and places
 
 HRESULT RasterDataset::get_FullName(IName** fullName) {
-    if (!fullName) return E_POINTER;
-    *fullName = nullptr;
-    return guarded([&] {
+    return guarded(fullName, [&] {
         if (!workspace_) fail(E_FAIL, "The dataset belongs to no workspace.");
         const auto made = create<IDatasetName>(classes::RasterDatasetName);
         Ref<IName> place;
@@ -313,9 +311,7 @@ HRESULT RasterDataset::get_GeodataXform(IGeodataXform** xform) {
     return guarded([&] { return give(xform, copyOf(this->xform())); });
 }
 HRESULT RasterDataset::get_SpatialReference(ISpatialReference** reference) {
-    if (!reference) return E_POINTER;
-    *reference = nullptr;
-    return guarded([&] {
+    return guarded(reference, [&] {
         file()->follow();
         return xform() ? xform()->get_SpatialReference(reference) : get_NativeSpatialReference(reference);
     });
@@ -378,9 +374,7 @@ HRESULT RasterDataset::get_IsPixelToMapSimple(VARIANT_BOOL* simple) {
     return guarded([&] { return give(simple, file()->info()->isUpright() && !xform()); });
 }
 HRESULT RasterDataset::get_IsEmpty(VARIANT_BOOL* empty) {
-    if (!empty) return E_POINTER;
-    *empty = VARIANT_FALSE;
-    return guarded([&] {
+    return guarded(empty, [&] {
         const auto info = file()->info();
         return !bandList()->empty() && (info->columns > 1 || info->rows > 1) ? S_FALSE : give(empty, true);
     });
@@ -394,9 +388,7 @@ HRESULT RasterDataset::CreateEmptyRaster(IRaster** raster) {
     });
 }
 HRESULT RasterDataset::CreateDefaultRaster(IRaster** raster) {
-    if (!raster) return E_POINTER;
-    *raster = nullptr;
-    return guarded([&] {
+    return guarded(raster, [&] {
         file()->follow();
         const auto made = create<IRaster>(classes::Raster);
         check(made.query<IRasterBandCollection>()->AppendBands(this));

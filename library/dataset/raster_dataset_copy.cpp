@@ -99,9 +99,7 @@ HRESULT RasterDataset::GetTableLocation(BSTR* name, IWorkspace** workspace) {
 }
 
 HRESULT RasterDataset::get_AttributeTable(ITable** table) {
-    if (!table) return E_POINTER;
-    *table = nullptr;
-    return guarded([&] {
+    return guarded(table, [&] {
         VARIANT_BOOL has = VARIANT_FALSE;
         if (bandList()->size() != 1) return S_OK;
         check(bandAt(0)->HasTable(&has));

@@ -49,9 +49,7 @@ std::string RasterDataset::targetPath(BSTR name, IWorkspace* workspace) const {
 }
 
 HRESULT RasterDataset::CanCopy(VARIANT_BOOL* can) {
-    if (!can) return E_POINTER;
-    *can = VARIANT_FALSE;
-    return guarded([&] {
+    return guarded(can, [&] {
         if (equalNoCase(file()->info()->format, "ASRP or USRP Image")) return S_FALSE;
         // Parts of a file can't be copied as files.
         return give(can, !IsSubDataset(ownPath()) && !isWholeName(ownPath()));
@@ -178,9 +176,7 @@ HRESULT RasterDataset::MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR fo
 
 HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
                                              IPropertySet* properties, IRasterDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
-    return guarded([&] {
+    return guarded(dataset, [&] {
         Ref<IRaster> all;
         Ref<IRasterDataset> saved;
         check(CreateFullRaster(all.out()));
@@ -229,9 +225,7 @@ HRESULT RasterDataset::get_StatTime(int32_t which, int32_t* time) {
     return S_OK;
 }
 HRESULT RasterDataset::get_StatSize64(int64_t* size) {
-    if (!size) return E_POINTER;
-    *size = 0;
-    return guarded([&] {
+    return guarded(size, [&] {
         Ref<IName> name;  // the name knows the size without opening the dataset
         check(get_FullName(name.out()));
         return name.query<IDatasetNameFileStat3>()->get_StatSize64(size);

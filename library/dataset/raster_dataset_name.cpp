@@ -97,9 +97,7 @@ public:
     }
 
     HRESULT Open(IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
-        return guarded([&] {
+        return guarded(object, [&] {
             const auto rasters = openWorkspace().template query<IRasterWorkspace2>();
             if (!rasters) fail(E_FAIL, "The workspace holds no rasters.");
             const bool isWhole = isContainer() && state.name.find_first_of("/\\") == std::string::npos;
@@ -113,9 +111,7 @@ public:
         });
     }
     HRESULT get_SubsetNames(IEnumDatasetName** names) override {
-        if (!names) return E_POINTER;
-        *names = nullptr;
-        return guarded([&] { return give(names, enumerateParts(this)); });
+        return guarded(names, [&] { return give(names, enumerateParts(this)); });
     }
 
     HRESULT get_Qualifier(BSTR* text) override { return give(text, state.qualifier); }
@@ -130,9 +126,7 @@ public:
     // The workspace stores the descriptions of its datasets. Those of sensor products are made from the data and can't
     // be changed.
     HRESULT get_Metadata(IPropertySet** metadata) override {
-        if (!metadata) return E_POINTER;
-        *metadata = nullptr;
-        return guarded([&] {
+        return guarded(metadata, [&] {
             if (isSpecial()) return give(metadata, described(opened()));
             const auto keeper = openWorkspace().template query<IWorkspaceMetadataImpl>();
             return keeper ? keeper->GetMetadata(DatasetRaster, Bstr(state.name), metadata) : S_OK;
@@ -161,9 +155,7 @@ public:
         });
     }
     HRESULT get_NativeType(INativeType** type) override {
-        if (!type) return E_POINTER;
-        *type = nullptr;
-        return guarded([&] {
+        return guarded(type, [&] {
             const auto keeper = openWorkspace().template query<IWorkspaceNativeTypeInfoImpl>();
             return keeper ? keeper->get_NativeType(DatasetRaster, Bstr(state.name), type) : S_FALSE;
         });

@@ -15,9 +15,7 @@
 namespace vexa {
 
 HRESULT RasterDataset::get_StorageDef(IRasterStorageDef** definition) {
-    if (!definition) return E_POINTER;
-    *definition = nullptr;
-    return guarded([&] {
+    return guarded(definition, [&] {
         const auto info = file()->info();
         const BandInfo band = info->bands.empty() ? BandInfo() : info->bands[0];
         const auto made = create<IRasterStorageDef>(classes::RasterStorageDef);
@@ -63,9 +61,7 @@ HRESULT RasterDataset::Finish() {
 }
 
 HRESULT RasterDataset::get_GeoTransform(SAFEARRAY** transform) {
-    if (!transform) return E_POINTER;
-    *transform = nullptr;
-    return guarded([&] {
+    return guarded(transform, [&] {
         const auto info = file()->info();
         if (!info->transform) return S_FALSE;
         *transform = SafeArray::of(std::span<const double>(worldFileLines(*info->transform))).detach();

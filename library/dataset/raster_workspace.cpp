@@ -101,18 +101,14 @@ public:
     }
     HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) override { return give(factory, factory_); }
     HRESULT get_Datasets(vexaDatasetType type, IEnumDataset** datasets) override {
-        if (!datasets) return E_POINTER;
-        *datasets = nullptr;
-        return guarded([&] {
+        return guarded(datasets, [&] {
             if (!connected_) fail(E_FAIL, "The workspace isn't connected.");
             if (type == DatasetMosaic || !holds(type)) return give(datasets, enumerate<IEnumDataset>()), S_FALSE;
             return give(datasets, enumerateDatasets(this, datasetsOfFolder(path_, type)).query<IEnumDataset>());
         });
     }
     HRESULT get_DatasetNames(vexaDatasetType type, IEnumDatasetName** names) override {
-        if (!names) return E_POINTER;
-        *names = nullptr;
-        return guarded([&] {
+        return guarded(names, [&] {
             if (!holds(type)) return give(names, enumerate<IEnumDatasetName>()), S_FALSE;
             return give(names, enumerateDatasets(this, datasetsOfFolder(path_, type)));
         });
@@ -169,9 +165,7 @@ public:
     // ---- IDataset
     HRESULT get_Name(BSTR* name) override { return give(name, path_); }
     HRESULT get_FullName(IName** name) override {
-        if (!name) return E_POINTER;
-        *name = nullptr;
-        return guarded([&] {
+        return guarded(name, [&] {
             const auto made = create<IWorkspaceName>(classes::WorkspaceName);
             check(made->put_PathName(Bstr(path_)));
             check(made->putref_ConnectionProperties(properties_.get()));
@@ -227,9 +221,7 @@ public:
 
     // ---- the open datasets
     HRESULT FindOpenDataset(BSTR name, IUnknown** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
-        return guarded([&] {
+        return guarded(dataset, [&] {
             const Ref<IUnknown> found = openNow(normalPath(bstrToUtf8(name)));
             const Ref<RasterDataset> own = implementation<RasterDataset>(found.get());
             return found && (!own || own->isCurrent()) ? give(dataset, found) : E_FAIL;
@@ -253,9 +245,7 @@ public:
         return IsSubDataset(text) ? give(file, ExtractFileName(text)) : S_FALSE;
     }
     HRESULT GetDatasetNames(BSTR pattern, IStringArray** names) override {
-        if (!names) return E_POINTER;
-        *names = nullptr;
-        return guarded([&] {
+        return guarded(names, [&] {
             const Ref<IStringArray> all = newStringArray();
             for (const std::string& path : pathsInFolder(path_, bstrToUtf8(pattern))) check(all->Add(Bstr(path)));
             return give(names, all);
@@ -265,9 +255,7 @@ public:
     // ---- opening
     HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override {
         if (!name || !*name) return E_INVALIDARG;
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
-        return guarded([&] {
+        return guarded(dataset, [&] {
             const std::string given = fullName(bstrToUtf8(name));
             // Objects that the host has cached for its thread come first. They are looked up by full name, as two
             // folders may hold the same name.
@@ -300,9 +288,7 @@ public:
     HRESULT Reserved() override { return E_NOTIMPL; }
     // Opens "a.tif/Band_2"; the name of a dataset alone stands for its first band.
     HRESULT OpenRasterBand(BSTR name, IRasterBand** band) override {
-        if (!band) return E_POINTER;
-        *band = nullptr;
-        return guarded([&] {
+        return guarded(band, [&] {
             const std::string given = bstrToUtf8(name);
             const auto [folder, last] = splitPath(given);
             const std::string holder = fullName(folder);
@@ -339,9 +325,7 @@ public:
                                 double cellHeight, int32_t bands, rstPixelType type, ISpatialReference* reference,
                                 VARIANT_BOOL permanent, IRasterStorageDef* storage, BSTR options,
                                 IRasterDataset** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
-        return guarded([&] {
+        return guarded(dataset, [&] {
             if (columns < 1 || rows < 1 || bands < 1) fail(E_INVALIDARG, "The raster has no columns, rows or bands.");
             if (!origin && (columns > 1 || rows > 1))
                 fail(E_INVALIDARG, "The lower left corner of the raster is missing.");

@@ -84,9 +84,7 @@ public:
     }
     HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) override {
         if (!selection_) return E_PENDING;
-        if (!selection) return E_POINTER;
-        *selection = nullptr;
-        return guarded([&] {
+        return guarded(selection, [&] {
             const Ref<RasterSelectionSet> made = make<RasterSelectionSet>();
             check(selection_->Select(filter, made->selection_.out()));
             made->raster_ = raster_;
@@ -102,9 +100,7 @@ public:
     HRESULT putref_QueryFilter(IQueryFilter* filter) override { return filter_ = Ref(filter), S_OK; }
 
     HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
-        return guarded([&] {
+        return guarded(dataset, [&] {
             Ref<IRasterDataset> saved;
             const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
             check(SaveAsRasterDataset(name, workspace, format, storage.get(), saved.out()));

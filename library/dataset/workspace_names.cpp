@@ -29,9 +29,7 @@ std::string ownName(IDatasetName* name) {
 
 HRESULT WorkspaceNames::get_NamesIn(BSTR container, vexaDatasetType type, IEnumDatasetName** names) {
     if (!container) return E_INVALIDARG;
-    if (!names) return E_POINTER;
-    *names = nullptr;
-    return guarded([&] {
+    return guarded(names, [&] {
         const std::string text = bstrToUtf8(container), place = joinPath(folder(), text);
         if (!holds(type)) return give(names, enumerateDatasets(self(), {})), S_FALSE;
         if (!isFolder(place)) {
@@ -69,9 +67,7 @@ HRESULT WorkspaceNames::FindName(BSTR container, BSTR name, vexaDatasetType type
 }
 
 HRESULT WorkspaceNames::FindNames(BSTR container, BSTR name, IEnumName** found) {
-    if (!found) return E_POINTER;
-    *found = nullptr;
-    return guarded([&] {
+    return guarded(found, [&] {
         Ref<IDatasetName> one;
         check(FindName(container, name, DatasetAny, one.out()));
         return one ? give(found, enumerate<IEnumName>({one.query<IName>()})) : S_OK;
@@ -79,9 +75,7 @@ HRESULT WorkspaceNames::FindNames(BSTR container, BSTR name, IEnumName** found) 
 }
 
 HRESULT WorkspaceNames::FindDataset(BSTR container, BSTR name, vexaDatasetType type, IDataset** found) {
-    if (!found) return E_POINTER;
-    *found = nullptr;
-    return guarded([&] {
+    return guarded(found, [&] {
         Ref<IDatasetName> one;
         Ref<IUnknown> opened;
         check(FindName(container, name, type, one.out()));

@@ -26,9 +26,7 @@ public:
     State state;
 
     HRESULT Next(IRaster** raster) override {
-        if (!raster) return E_POINTER;
-        *raster = nullptr;
-        return guarded([&] {
+        return guarded(raster, [&] {
             checkReady();
             if (next_ == slices_->size()) return S_FALSE;
             Ref<IClone> copy;

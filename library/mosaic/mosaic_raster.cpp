@@ -98,9 +98,7 @@ public:
         return *index < 0 ? S_FALSE : S_OK;
     }
     HRESULT get_Raster(int32_t index, IRaster** raster) override {
-        if (!raster) return E_POINTER;
-        *raster = nullptr;
-        return guarded([&] {
+        return guarded(raster, [&] {
             members_.readCatalog();
             const auto place = static_cast<size_t>(index);
             if (index < 0 || place >= members_.shownCount()) return S_FALSE;
@@ -193,9 +191,7 @@ public:
     }
     // Implements the operation of both IMosaicRaster and IRaster2.
     HRESULT get_Colormap(IRasterColormap** colormap) override {
-        if (!colormap) return E_POINTER;
-        *colormap = nullptr;
-        return guarded([&] {
+        return guarded(colormap, [&] {
             if (colorMode_ == ColorMode::joined && check(evaluate()) == S_OK && joined_) return give(colormap, joined_);
             check(BasicRaster::get_Colormap(colormap));
             members_.readCatalog();

@@ -49,18 +49,14 @@ HRESULT SlicedMosaic::put_MosaicOperatorValue(VARIANT value) {
     });
 }
 HRESULT SlicedMosaic::get_CatalogExtent(IGeometry** extent) {
-    if (!extent) return E_POINTER;
-    *extent = nullptr;
-    return guarded([&] {
+    return guarded(extent, [&] {
         Ref<IEnvelope> own;
         check(whole<IRasterProps>()->get_Extent(own.out()));
         return give(extent, own);
     });
 }
 HRESULT SlicedMosaic::BuildMultidimensionalInfo(BSTR variableKey, BSTR dimensions, IMultidimensionalInfo** info) {
-    if (!info) return E_POINTER;
-    *info = nullptr;
-    return guarded([&] {
+    return guarded(info, [&] {
         if (!attributes()) fail(E_FAIL, "Nothing is known of the members but their pixels.");
         built_ = slicesAlong(attributes(), memberCount(), bstrToUtf8(variableKey), bstrToUtf8(dimensions));
         choiceChanged();
@@ -96,9 +92,7 @@ Ref<IRasterDataset> SlicedMosaic::datasetOf(size_t index) {
     return dataset;
 }
 HRESULT SlicedMosaic::GetItemProperties(int32_t id, IPropertySet** properties) {
-    if (!properties) return E_POINTER;
-    *properties = nullptr;
-    return guarded([&] {
+    return guarded(properties, [&] {
         const auto index = static_cast<size_t>(id) - 1;
         if (id < 1 || index >= memberCount()) fail(E_INVALIDARG, "There is no such member.");
         const auto own = newPropertySet();

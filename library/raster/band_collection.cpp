@@ -38,9 +38,7 @@ HRESULT BandCollection::get_BandByName(BSTR name, IRasterBand** band) {
 }
 
 HRESULT BandCollection::get_Bands(IEnumRasterBand** bands) {
-    if (!bands) return E_POINTER;
-    *bands = nullptr;
-    return guarded([&] {
+    return guarded(bands, [&] {
         const auto all = create<IRasterBands>(classes::RasterBands);
         check(all->Init(this));
         return give(bands, all.query<IEnumRasterBand>());

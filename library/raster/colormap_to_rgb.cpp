@@ -36,9 +36,7 @@ public:
     static constexpr auto className = "RasterColormapToRGBConverter";
 
     HRESULT ConvertFromRGB(IUnknown* input, IWorkspace* workspace, BSTR name, BSTR format, IName** saved) override {
-        if (!saved) return E_POINTER;
-        *saved = nullptr;
-        return guarded([&] {
+        return guarded(saved, [&] {
             const Ref<IRaster> raster = rasterOf(input);
             int32_t bands = 0;
             check(raster.query<IRasterBandCollection>()->get_Count(&bands));
@@ -61,9 +59,7 @@ public:
     }
 
     HRESULT ConvertToRGB(IRasterDataset* dataset, IRaster** raster) override {
-        if (!raster) return E_POINTER;
-        *raster = nullptr;
-        return guarded([&] {
+        return guarded(raster, [&] {
             const auto whole = queryAs<IRasterDataset2>(dataset);
             if (!whole) fail(E_INVALIDARG, "A dataset is needed.");
             Ref<IRaster> made;

@@ -180,9 +180,7 @@ HRESULT RasterBand::put_DisplayName(BSTR name) {
 }
 
 HRESULT RasterBand::get_FullName(IName** name) {
-    if (!name) return E_POINTER;
-    *name = nullptr;
-    return guarded([&] {
+    return guarded(name, [&] {
         const auto dataset = this->dataset<IDataset>();
         if (!dataset) fail(E_FAIL, "A band of its own has no full name.");
         Ref<IName> datasetName;
@@ -484,9 +482,7 @@ HRESULT RasterBand::keepMask(size_t which, IUnknown* area) {
     });
 }
 HRESULT RasterBand::giveMask(size_t which, IGeometry** area) {
-    if (!area) return E_POINTER;
-    *area = nullptr;
-    return guarded([&] {
+    return guarded(area, [&] {
         number();
         const Ref<IUnknown>& kept = state_->masks[which];
         return !kept ? E_FAIL : give(area, kept.query<IGeometry>());

@@ -55,9 +55,7 @@ HRESULT RasterBand::HasColormap(VARIANT_BOOL* has) {
 }
 
 HRESULT RasterBand::get_Colormap(IRasterColormap** colormap) {
-    if (!colormap) return E_POINTER;
-    *colormap = nullptr;
-    return guarded([&] {
+    return guarded(colormap, [&] {
         Colors colors = info().hasColors ? file()->colors(number()) : Colors();
         if (const auto table =
                 colors.empty() && isInteger(info().type) ? storedValueTable(file(), number()) : std::nullopt;

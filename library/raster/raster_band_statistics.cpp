@@ -223,9 +223,7 @@ HRESULT RasterBand::HasHistogram(VARIANT_BOOL* has) {
 }
 
 HRESULT RasterBand::get_Statistics(IRasterStatistics** statistics) {
-    if (!statistics) return E_POINTER;
-    *statistics = nullptr;
-    return guarded([&] {
+    return guarded(statistics, [&] {
         file()->follow();
         std::optional<StoredStatistics> found = info().statistics;
         if (!found) found = scanned()->statistics;
@@ -233,9 +231,7 @@ HRESULT RasterBand::get_Statistics(IRasterStatistics** statistics) {
     });
 }
 HRESULT RasterBand::get_Histogram(IRasterHistogram** histogram) {
-    if (!histogram) return E_POINTER;
-    *histogram = nullptr;
-    return guarded([&] {
+    return guarded(histogram, [&] {
         file()->follow();
         std::optional<BandHistogram> found = file()->histogram(number());
         if (!found) found = scanned()->histogram;

@@ -79,9 +79,7 @@ HRESULT RasterBand::HasTable(VARIANT_BOOL* has) {
 }
 
 HRESULT RasterBand::get_AttributeTable(ITable** table) {
-    if (!table) return E_POINTER;
-    *table = nullptr;
-    return guarded([&] {
+    return guarded(table, [&] {
         if (!isInteger(info().type)) return S_FALSE;
         file()->follow();
         const auto ownership = std::make_shared<Ownership>();
@@ -107,9 +105,7 @@ HRESULT RasterBand::answerOther(const Guid& id, void** out) {
 }
 
 HRESULT RasterBand::get_UniqueValues(IUnknown** values) {
-    if (!values) return E_POINTER;
-    *values = nullptr;
-    return guarded([&] {
+    return guarded(values, [&] {
         if (!isInteger(info().type))
             fail(E_FAIL, "The band doesn't hold whole numbers, so it has no list of its values.");
         const std::optional<Table> stored = openValueTable(file(), number());

@@ -44,26 +44,20 @@ HRESULT SlicedRaster::putref_MultidimensionalDefinition(IMultidimensionalDefinit
     });
 }
 HRESULT SlicedRaster::get_MultidimensionalInfo(IMultidimensionalInfo** info) {
-    if (!info) return E_POINTER;
-    *info = nullptr;
-    return guarded([&] {
+    return guarded(info, [&] {
         std::optional<Slices> all = shown();
         return all ? give(info, newMultidimensionalInfo(std::move(*all))) : S_FALSE;
     });
 }
 HRESULT SlicedRaster::get_Rasters(IEnumRaster** rasters) {
-    if (!rasters) return E_POINTER;
-    *rasters = nullptr;
-    return guarded([&] {
+    return guarded(rasters, [&] {
         const auto made = create<IEnumRaster2>(classes::EnumRaster);
         const HRESULT ready = check(made->Init(this));
         return ready == S_OK ? give(rasters, made) : ready;
     });
 }
 HRESULT SlicedRaster::CreateRasters(IArray** rasters) {
-    if (!rasters) return E_POINTER;
-    *rasters = nullptr;
-    return guarded([&] {
+    return guarded(rasters, [&] {
         int32_t count = 0;
         const Ref<IArray> all = newArray();
         count = static_cast<int32_t>(slices().distinct().size());
@@ -93,9 +87,7 @@ HRESULT SlicedRaster::get_Layout(int32_t* layout) {
     });
 }
 HRESULT SlicedRaster::CreatePixelBlock(int32_t width, int32_t height, int32_t count, IPixelBlock** block) {
-    if (!block) return E_POINTER;
-    *block = nullptr;
-    return guarded([&] {
+    return guarded(block, [&] {
         if (count < 1) {
             const std::optional<Slices> all = shown();
             count = all ? static_cast<int32_t>(all->size()) : 1;
@@ -158,17 +150,13 @@ HRESULT SlicedRaster::get_IsMultidimensional(VARIANT_BOOL* is) {
     return guarded([&] { return give(is, shown().has_value()); });
 }
 HRESULT SlicedRaster::get_Variables(IStringArray** names) {
-    if (!names) return E_POINTER;
-    *names = nullptr;
-    return guarded([&] {
+    return guarded(names, [&] {
         const std::optional<Slices> all = shown();
         return all ? give(names, newStringArray(std::vector{all->variable})) : S_FALSE;
     });
 }
 HRESULT SlicedRaster::get_Slice(int32_t index, IMultidimensionalDefinition** slice) {
-    if (!slice) return E_POINTER;
-    *slice = nullptr;
-    return guarded([&] {
+    return guarded(slice, [&] {
         const Slices all = slices().distinct();
         if (index < 0 || static_cast<size_t>(index) >= all.size()) return S_FALSE;
         return give(slice, newDefinition(all.placeOf(static_cast<size_t>(index)), index));

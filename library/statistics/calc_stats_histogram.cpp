@@ -292,9 +292,7 @@ HRESULT RasterCalcStatsHistogram::ComputeFromRaster(IRaster* raster, int32_t ban
 
 HRESULT RasterCalcStatsHistogram::ComputeStatsHistogramsEx(IUnknown* raster, VARIANT_BOOL histogram,
                                                            VARIANT_BOOL covariance, IArray** result) {
-    if (!result) return E_POINTER;
-    *result = nullptr;
-    return guarded([&] {
+    return guarded(result, [&] {
         const auto properties = queryAs<IRasterImpl>(raster);
         if (!properties) fail(E_INVALIDARG, "There is no raster to read.");
         int32_t count = 0;
@@ -364,9 +362,7 @@ HRESULT RasterCalcStatsHistogram::MergeStatsHistograms(IArray* source, IArray* t
 // ---- whole rasters of one value
 
 HRESULT RasterCalcStatsHistogram::IsAllValue(IUnknown* raster, VARIANT* value, VARIANT_BOOL* result) {
-    if (!result) return E_POINTER;
-    *result = VARIANT_FALSE;
-    return guarded([&] {
+    return guarded(result, [&] {
         const auto properties = queryAs<IRasterImpl>(raster);
         if (!properties) fail(E_INVALIDARG, "There is no raster to read.");
         rstPixelType type = PT_U8;

@@ -105,9 +105,7 @@ public:
     }
     HRESULT RemoveAll() override { return all_.clear(), S_OK; }
     HRESULT GetSignatures(BSTR* text) override {
-        if (!text) return E_POINTER;
-        *text = nullptr;
-        return guarded([&] {
+        return guarded(text, [&] {
             std::string signatures;
             int64_t written = 0;
             for (const Ref<IClassDefinition>& definition : all_) {

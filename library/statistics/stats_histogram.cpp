@@ -227,9 +227,7 @@ public:
         });
     }
     HRESULT ToUniqueValues(IUniqueValues** values) override {
-        if (!values) return E_POINTER;
-        *values = nullptr;
-        return guarded([&] {
+        return guarded(values, [&] {
             const BandStatistics done = state.finished();
             if (done.resolution != 1 || done.hasFractions || done.bins.empty() || !(done.sampleCount > 0))
                 return S_FALSE;

@@ -156,9 +156,7 @@ public:
     }
 
     HRESULT ComputeStatistics(IRasterStatistics** statistics) override {
-        if (!statistics) return E_POINTER;
-        *statistics = nullptr;
-        return guarded([&] {
+        return guarded(statistics, [&] {
             const auto made = create<IRasterStatistics>(classes::RasterStatistics);
             check(made->put_IsValid(VARIANT_FALSE));
             give(statistics, made);

@@ -141,9 +141,7 @@ public:
     }
     HRESULT ToVsiPath(BSTR path, BSTR* vsiPath) override { return inForm(path, "/vsi", vsiPath); }
     HRESULT GetClientPath(BSTR path, BSTR platform, BSTR* clientPath) override {
-        if (!clientPath) return E_POINTER;
-        *clientPath = nullptr;
-        return guarded([&] {
+        return guarded(clientPath, [&] {
             const std::string wantedPlatform = lowerCase(bstrToUtf8(platform));
             if (lowerCase(known_.site().platform).find(wantedPlatform) == std::string::npos) return S_FALSE;
             const std::string wanted = normalPath(bstrToUtf8(path));
@@ -168,9 +166,7 @@ public:
         });
     }
     HRESULT GetProvider(int32_t index, IJSONObject** provider) override {
-        if (!provider) return E_POINTER;
-        *provider = nullptr;
-        return guarded([&] {
+        return guarded(provider, [&] {
             const Json* found = providers().at(index);
             return found ? give(provider, newJsonObject(*found)) : S_FALSE;
         });
@@ -201,9 +197,7 @@ public:
         });
     }
     HRESULT GetRegionEndpoint(int32_t index, BSTR regionOrUrl, BSTR* endpoint) override {
-        if (!endpoint) return E_POINTER;
-        *endpoint = nullptr;
-        return guarded([&] {
+        return guarded(endpoint, [&] {
             const Json* provider = providers().at(index);
             if (!provider) return E_INVALIDARG;
             if (const Json* region = providers().region(index, bstrToUtf8(regionOrUrl)))
@@ -232,9 +226,7 @@ public:
     }
     HRESULT GetProviderOptions(BSTR provider, IPropertySet** options) override {
         if (!provider) return E_INVALIDARG;
-        if (!options) return E_POINTER;
-        *options = nullptr;
-        return guarded([&] { return give(options, optionsOf(bstrToUtf8(provider))); });
+        return guarded(options, [&] { return give(options, optionsOf(bstrToUtf8(provider))); });
     }
     HRESULT GetProviderOptionNames(BSTR provider, BSTR* names) override {
         if (!provider) return E_INVALIDARG;
@@ -283,9 +275,7 @@ public:
         });
     }
     HRESULT GetServerConnection(IUnknown** connection) override {
-        if (!connection) return E_POINTER;
-        *connection = nullptr;
-        return guarded([&] {
+        return guarded(connection, [&] {
             if (!known_.connection()) fail(E_FAIL, "There is no connection to a site.");
             return give(connection, Ref<IUnknown>(known_.connection()));
         });
@@ -328,9 +318,7 @@ public:
         });
     }
     HRESULT GetKeyedValue(BSTR key1, BSTR key2, BSTR* value) override {
-        if (!value) return E_POINTER;
-        *value = nullptr;
-        return guarded([&] {
+        return guarded(value, [&] {
             const std::string first = bstrToUtf8(key1), second = bstrToUtf8(key2);
             if (first.empty() || second.empty()) return E_POINTER;
             const auto found = values_.find({first, second});
@@ -381,9 +369,7 @@ private:
 
     // Returns the text that `find` gives; S_FALSE and null when it is empty.
     template<class Find> HRESULT answer(BSTR* out, Find&& find) {
-        if (!out) return E_POINTER;
-        *out = nullptr;
-        return guarded([&] {
+        return guarded(out, [&] {
             const std::optional<std::string> found = find();
             return found ? give(out, *found) : S_FALSE;
         });

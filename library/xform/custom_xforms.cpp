@@ -49,9 +49,7 @@ public:
         return isEntry(index) ? give(classId, entries_[static_cast<size_t>(index)].classId) : E_INVALIDARG;
     }
     HRESULT CreateXform(BSTR text, IGeodataXform** xform) override {
-        if (!xform) return E_POINTER;
-        *xform = nullptr;
-        return guarded([&] {
+        return guarded(xform, [&] {
             Guid id;
             if (!readClass(bstrToUtf8(text), id)) fail(E_FAIL, "There is no such class of transforms.");
             const Ref<IGeodataXform> made = madeOf(id);
@@ -60,9 +58,7 @@ public:
         });
     }
     HRESULT CreateXformByExtension(BSTR extension, IGeodataXform** xform) override {
-        if (!xform) return E_POINTER;
-        *xform = nullptr;
-        return guarded([&] {
+        return guarded(xform, [&] {
             const std::string wanted = upperCase(bstrToUtf8(extension));
             if (const auto found = byExtension_.find(wanted); found != byExtension_.end())
                 return give(xform, madeOf(entries_[found->second].classId));

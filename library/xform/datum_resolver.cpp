@@ -94,9 +94,7 @@ public:
     }
     HRESULT LoadOperations(IStream* stream, IGeoTransformationOperationSet** operations) override {
         if (!stream) return E_INVALIDARG;
-        if (!operations) return E_POINTER;
-        *operations = nullptr;
-        return guarded([&] {
+        return guarded(operations, [&] {
             StreamReader in(stream);
             if (in.get<int32_t>() != storedVersion) fail(E_FAIL, "The stored transformations are of another version.");
             const Operations set = newSet();

@@ -83,9 +83,7 @@ HRESULT ListClasses(ClassVisitor visit, void* data) {
 }
 
 HRESULT JxCreateInstance(const Guid& classId, IUnknown* outer, uint32_t, const Guid& id, void** out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return guarded([&] {
+    return guarded(out, [&] {
         const Ref<IClassFactory> factory = knownClass(classId);
         if (!factory)
             fail(REGDB_E_CLASSNOTREG, "No class with the id " + toText(classId) +

@@ -92,9 +92,7 @@ HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) {
 }
 
 HRESULT GetErrorInfo(uint32_t, IErrorInfo** out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return guarded([&] {
+    return guarded(out, [&] {
         if (!told.ifMade()) return S_FALSE;
         auto [story, given] = std::exchange(*told, {});
         if (!given && !story.text.empty()) given = make<ErrorInfo>(std::move(story));

@@ -61,9 +61,17 @@ template<class Source, class Body> HRESULT guardedFor(Source&& source, Body&& bo
     }
 }
 
+// An operation with one answer, which is empty until the body gives it.
+template<class Source, class T, class Body> HRESULT guardedFor(Source&& source, T* answer, Body&& body) noexcept {
+    if (!answer) return E_POINTER;
+    *answer = {};
+    return guardedFor(std::forward<Source>(source), std::forward<Body>(body));
+}
+
 // The body of an interface operation: `return guarded([&] { ...; });`, or with a body that returns its own HRESULT.
-template<class Body> HRESULT guarded(Body&& body) noexcept {
-    return guardedFor([] { return ErrorSource{}; }, std::forward<Body>(body));
+// With an answer, `return guarded(answer, [&] { ...; });`, a missing pointer is E_POINTER.
+template<class... Work> HRESULT guarded(Work&&... work) noexcept {
+    return guardedFor([] { return ErrorSource{}; }, std::forward<Work>(work)...);
 }
 
 }  // namespace vexa

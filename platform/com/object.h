@@ -38,11 +38,11 @@ namespace vexa {
 
 template<class...> struct Answers {};
 
-#define OBJECT_PART(...)                                               \
-    using Interfaces = ::vexa::Answers<__VA_ARGS__>;                   \
-    template<class Body> HRESULT guarded(Body&& body) const noexcept { \
-        return ::vexa::guardedAs(this, std::forward<Body>(body));      \
-    }                                                                  \
+#define OBJECT_PART(...)                                                     \
+    using Interfaces = ::vexa::Answers<__VA_ARGS__>;                         \
+    template<class... Work> HRESULT guarded(Work&&... work) const noexcept { \
+        return ::vexa::guardedAs(this, std::forward<Work>(work)...);         \
+    }                                                                        \
     static_assert(true)
 
 template<class I> void* part(I* object, const Guid& id);
@@ -116,8 +116,8 @@ protected:
     }
 
     // Like the free function `guarded`, but the error info names this class.
-    template<class Body> HRESULT guarded(Body&& body) noexcept {
-        return guardedFor([this] { return errorSource(); }, std::forward<Body>(body));
+    template<class... Work> HRESULT guarded(Work&&... work) noexcept {
+        return guardedFor([this] { return errorSource(); }, std::forward<Work>(work)...);
     }
 
     IUnknown* outer() const { return outer_; }
@@ -155,12 +155,12 @@ private:
 };
 
 // Wraps an operation of a shared part, so that the error info names the object's class.
-template<class Part, class Body> HRESULT guardedAs(const Part* part, Body&& body) noexcept {
+template<class Part, class... Work> HRESULT guardedAs(const Part* part, Work&&... work) noexcept {
     const auto source = [part] {
         const auto* object = dynamic_cast<const ObjectBase*>(part);
         return object ? object->errorSource() : ErrorSource{};
     };
-    return guardedFor(source, std::forward<Body>(body));
+    return guardedFor(source, std::forward<Work>(work)...);
 }
 
 // The id under which an object answers `implementation` with its own address. It contains an address in this library,

@@ -43,15 +43,11 @@ public:
     const std::shared_ptr<CommandResults*> self = std::make_shared<CommandResults*>(this);
 
     HRESULT Next(IUnknown** result) override {
-        if (!result) return E_POINTER;
-        *result = nullptr;
-        return guarded([&] { return next(-1ms, result); });
+        return guarded(result, [&] { return next(-1ms, result); });
     }
     HRESULT Reserved() override { return E_NOTIMPL; }
     HRESULT NextResult(int32_t wait, IRasterCommandResult** result) override {
-        if (!result) return E_POINTER;
-        *result = nullptr;
-        return guarded([&] { return next(std::chrono::milliseconds(std::max(wait, 0)), result); });
+        return guarded(result, [&] { return next(std::chrono::milliseconds(std::max(wait, 0)), result); });
     }
 
     HRESULT wait(std::chrono::milliseconds time) {
@@ -204,9 +200,8 @@ public:
             [&] { return *run_ ? (*run_)->wait(std::chrono::milliseconds(std::max(milliseconds, 0))) : S_FALSE; });
     }
     HRESULT TakeResults(IArray** results) override {
-        if (!results) return E_POINTER;
-        *results = nullptr;
-        return guarded([&] { return give(results, *run_ ? (*run_)->takeAll() : create<IArray>(classes::Array)); });
+        return guarded(results,
+                       [&] { return give(results, *run_ ? (*run_)->takeAll() : create<IArray>(classes::Array)); });
     }
     HRESULT Cancel() override {
         return guarded([&] {

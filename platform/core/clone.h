@@ -16,9 +16,7 @@ template<class Self> struct ClonedByAsking : IClone {
     OBJECT_PART(IClone);
 
     HRESULT Clone(IClone** copy) override {
-        if (!copy) return E_POINTER;
-        *copy = nullptr;
-        return guarded([&] {
+        return guarded(copy, [&] {
             const Ref<Self> made = make<Self>();
             made->takeFrom(*static_cast<IClone*>(this));
             give(copy, made);

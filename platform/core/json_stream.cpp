@@ -112,9 +112,7 @@ public:
         return guarded([&] { advance(); });
     }
     HRESULT NextMember(BSTR* name) override {
-        if (!name) return E_POINTER;
-        *name = nullptr;
-        return guarded([&] {
+        return guarded(name, [&] {
             if (token_ == Token::end_object) return advance(), S_FALSE;
             return give(name, memberName());
         });

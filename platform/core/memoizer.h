@@ -85,9 +85,7 @@ struct MemoizerPart : IMemoizer {
         return guarded([&] { objects_.store(Variant(key).text(), Ref(object)); });
     }
     HRESULT Lookup(VARIANT key, IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
-        return guarded([&] {
+        return guarded(object, [&] {
             const Ref<IUnknown>* found = objects_.find(Variant(key).text());
             return found ? give(object, *found) : S_FALSE;
         });

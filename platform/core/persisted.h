@@ -156,9 +156,7 @@ template<class Self> struct CloneForm : IClone {
     }
     // Objects are equal when their stored forms are; an object that can't be stored equals nothing.
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
-        if (!equal) return E_POINTER;
-        *equal = VARIANT_FALSE;
-        return guarded([&] {
+        return guarded(equal, [&] {
             const Ref<Self> same = implementation<Self>(other);
             try {
                 if (same)

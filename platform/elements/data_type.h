@@ -29,9 +29,7 @@ public:
         return guarded([&] { return give(id, newUID(Guid{"330553E6-A5FD-11D5-A682-0008C711C8C1"})); });
     }
     HRESULT get_FullName(IName** name) override {
-        if (!name) return E_POINTER;
-        *name = nullptr;
-        return guarded([&] {
+        return guarded(name, [&] {
             Ref<IGPName> found;
             check(create<IGPDataTypeFactory>(classes::DERasterDataTypeFactory)
                       ->GetDataTypeName(Bstr(Self::valueName), found.out()));
@@ -86,9 +84,7 @@ protected:
 
 private:
     template<class I> HRESULT makeElement(BSTR text, I** element) {
-        if (!element) return E_POINTER;
-        *element = nullptr;
-        return guarded([&] {
+        return guarded(element, [&] {
             if constexpr (requires(const std::string& given) { Self::refuses(given); })
                 if (Self::refuses(bstrToUtf8(text)))
                     fail(E_FAIL, "\"" + bstrToUtf8(text) + "\" is data of another kind.");

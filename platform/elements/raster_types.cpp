@@ -39,9 +39,7 @@ public:
     HRESULT put_NameString(BSTR text) override { return put_Name(text); }
     HRESULT get_NameString(BSTR* text) override { return get_Name(text); }
     HRESULT Open(IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
-        return guarded([&] {
+        return guarded(object, [&] {
             if (!factory_) fail(E_FAIL, "The name doesn't say who makes the type.");
             Ref<IGPDataType> type;
             check(factory_->GetDataType(Bstr(name_), type.out()));

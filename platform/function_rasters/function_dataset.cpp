@@ -158,9 +158,7 @@ public:
 
     // IDataset
     HRESULT get_FullName(IName** fullName) override {
-        if (!fullName) return E_POINTER;
-        *fullName = nullptr;
-        return guarded([&] {
+        return guarded(fullName, [&] {
             bound();
             Bstr name;
             check(get_Name(name.out()));
@@ -218,9 +216,7 @@ public:
     HRESULT Reserved8() override { return E_NOTIMPL; }
     HRESULT Reserved9() override { return E_NOTIMPL; }
     HRESULT GetInputDataset(int32_t index, IUnknown** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
-        return guarded([&] {
+        return guarded(dataset, [&] {
             const Ref<IUnknown> found = input(index);
             return found ? give(dataset, found) : S_FALSE;
         });
@@ -257,9 +253,7 @@ public:
 
     // IMultidimensionalDataset
     HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) override {
-        if (!info) return E_POINTER;
-        *info = nullptr;
-        return guarded([&] { return bound().slices ? give(info, bound().slices) : S_FALSE; });
+        return guarded(info, [&] { return bound().slices ? give(info, bound().slices) : S_FALSE; });
     }
     HRESULT get_IsMultidimensional(VARIANT_BOOL* is) override {
         return guarded([&] { return give(is, bound().slices != nullptr); });

@@ -90,9 +90,7 @@ public:
 
     // Each opened dataset gets a copy of the arguments, which its caller may change.
     HRESULT Open(IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
-        return guarded([&] {
+        return guarded(object, [&] {
             if (!state.chain) fail(E_PENDING, "The name of a function raster says no function.");
             return give(object, newFunctionRaster(copyOf(state.chain).get()));
         });

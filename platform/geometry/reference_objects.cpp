@@ -160,9 +160,7 @@ public:
     }
     HRESULT FindTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* area,
                                IDatumTransformation** transformation) override {
-        if (!transformation) return E_POINTER;
-        *transformation = nullptr;
-        return guarded([&] {
+        return guarded(transformation, [&] {
             const Ref<ISpatialReference> degrees = newReference(SpatialReference::fromCode(4326));
             return give(transformation, newTransformation(DatumTransformation::best(systemOf(from), systemOf(to),
                                                                                     boxIn(area, degrees.get()))));
@@ -184,9 +182,7 @@ public:
 
 private:
     template<class Make> HRESULT make(Make&& system, ISpatialReference** reference) {
-        if (!reference) return E_POINTER;
-        *reference = nullptr;
-        return guarded([&] { return give(reference, newReference(system())); });
+        return guarded(reference, [&] { return give(reference, newReference(system())); });
     }
 };
 REGISTER_CLASS(SpatialReferenceFactory);

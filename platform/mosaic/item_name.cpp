@@ -96,9 +96,7 @@ public:
         return guarded([&] { take(absolutePath(bstrToUtf8(text))); });
     }
     HRESULT Open(IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
-        return guarded([&] { return give(object, newItemDataset(record(), place())); });
+        return guarded(object, [&] { return give(object, newItemDataset(record(), place())); });
     }
 
 private:

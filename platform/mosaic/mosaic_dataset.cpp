@@ -42,9 +42,7 @@ public:
     explicit ItemEnumerator(Ref<ITable> catalog) : catalog_(std::move(catalog)) { check(start()); }
 
     HRESULT Next(IDataset** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
-        return guarded([&] {
+        return guarded(dataset, [&] {
             Ref<IRow> row;
             Ref<IRasterDataset> item;
             while (!item) {
@@ -94,27 +92,20 @@ public:
         });
     }
     HRESULT get_Catalog(IFeatureClass** catalog) override {
-        if (!catalog) return E_POINTER;
-        *catalog = nullptr;
-        return guarded([&] { return give(catalog, newTable(store().catalog(), here().home).query<IFeatureClass>()); });
+        return guarded(catalog,
+                       [&] { return give(catalog, newTable(store().catalog(), here().home).query<IFeatureClass>()); });
     }
     HRESULT get_StereoTable(ITable** pairs) override {
-        if (!pairs) return E_POINTER;
-        *pairs = nullptr;
-        return guarded([&] { return give(pairs, newTable(store().stereoPairs(), here().home)); });
+        return guarded(pairs, [&] { return give(pairs, newTable(store().stereoPairs(), here().home)); });
     }
     HRESULT get_Boundary(IGeometry** boundary) override {
-        if (!boundary) return E_POINTER;
-        *boundary = nullptr;
-        return guarded([&] {
+        return guarded(boundary, [&] {
             const Ref<ISpatialReference> reference = newReference(store().catalog().schema().reference);
             return give(boundary, newGeometry(store().boundary(), reference.get()));
         });
     }
     HRESULT get_ColorCorrectionTable(ITable** table) override {
-        if (!table) return E_POINTER;
-        *table = nullptr;
-        return guarded([&] {
+        return guarded(table, [&] {
             const auto found = store().colorCorrection();
             return give(table, found ? newTable(*found, here().home) : nullptr);
         });
@@ -131,9 +122,8 @@ public:
         });
     }
     HRESULT get_Members(IEnumDataset** members) override {
-        if (!members) return E_POINTER;
-        *members = nullptr;
-        return guarded([&] { return give(members, make<ItemEnumerator>(newTable(store().catalog(), here().home))); });
+        return guarded(members,
+                       [&] { return give(members, make<ItemEnumerator>(newTable(store().catalog(), here().home))); });
     }
     // Stores the statistics of the whole mosaic. Changes of the catalog are stored when they are made, and each image
     // saves itself.
@@ -159,9 +149,7 @@ public:
         return guarded([&] { return give(properties, ownProperties()); });
     }
     HRESULT get_RasterInfo(IRasterInfo** info) override {
-        if (!info) return E_POINTER;
-        *info = nullptr;
-        return guarded([&] {
+        return guarded(info, [&] {
             ready();
             return give(info, newRasterInfo(*pixels_->shape()));
         });
@@ -205,9 +193,7 @@ public:
         });
     }
     HRESULT RemoveMissing(IStringArray** removed) override {
-        if (!removed) return E_POINTER;
-        *removed = nullptr;
-        return guarded([&] {
+        return guarded(removed, [&] {
             give(removed, newStringArray(store().removeMissing()));
             fillAnew();
         });
@@ -216,9 +202,7 @@ public:
     // IDataset
     HRESULT get_Name(BSTR* name) override { return give(name, splitPath(state.path).name); }
     HRESULT get_FullName(IName** fullName) override {
-        if (!fullName) return E_POINTER;
-        *fullName = nullptr;
-        return guarded([&] {
+        return guarded(fullName, [&] {
             store();
             const auto made = create<IDatasetName>(classes::RasterDatasetName);
             const auto folder = create<IWorkspaceName>(classes::WorkspaceName);

@@ -96,9 +96,7 @@ public:
 
 private:
     template<class I> HRESULT given(I** out, Ref<I> (*make)(ItemRecord, ItemPlace)) {
-        if (!out) return E_POINTER;
-        *out = nullptr;
-        return guarded([&] {
+        return guarded(out, [&] {
             if (bytes_.empty()) return S_FALSE;
             const ItemPlace place = row_ ? ItemPlace::of(row_.get()) : ItemPlace();
             ItemRecord item = ItemRecord::unpack(bytes_);

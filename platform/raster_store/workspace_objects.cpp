@@ -28,9 +28,7 @@ public:
         });
     }
     HRESULT Open(IPropertySet* properties, int32_t, IWorkspace** workspace) override {
-        if (!workspace) return E_POINTER;
-        *workspace = nullptr;
-        return guarded([&] {
+        return guarded(workspace, [&] {
             const auto connection = create<IWorkspaceConnection>(classes::RasterWorkspace);
             check(connection->putref_WorkspaceFactory(this));
             check(connection->putref_ConnectionProperties(properties));

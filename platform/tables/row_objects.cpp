@@ -102,9 +102,7 @@ HRESULT RowObject::putref_Shape(IGeometry* geometry) {
 }
 
 HRESULT RowObject::get_RasterDataset(IRasterDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
-    return guarded([&] {
+    return guarded(dataset, [&] {
         Variant value;
         check(get_Value(rasterFieldIndex(table().schema()), value.out()));
         const auto raster = value.object<IRasterValue>();
@@ -185,9 +183,7 @@ public:
         return guarded([&] { return give(fields, newFields(table_.schema())); });
     }
     HRESULT NextRow(IRow** row) override {
-        if (!row) return E_POINTER;
-        *row = nullptr;
-        return guarded([&] {
+        return guarded(row, [&] {
             if (!row_ || row_->references() > 1) row_ = make<RowObject>(home_);
             if (!row_->fill(rows_)) {
                 if (changes_) table_.database().keep();  // errors can still be reported here, but not at the release

@@ -61,9 +61,7 @@ public:
         });
     }
     HRESULT Open(IUnknown** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
-        return guarded([&] {
+        return guarded(object, [&] {
             if (state.path.empty()) fail(E_PENDING, "The name says no workspace.");
             Ref<IFeatureWorkspace> workspace;
             Ref<ITable> table;

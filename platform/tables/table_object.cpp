@@ -45,9 +45,7 @@ public:
         return guarded([&] { return give(row, make<RowObject>(rowHome())); });
     }
     HRESULT GetRow(int64_t id, IRow** row) override {
-        if (!row) return E_POINTER;
-        *row = nullptr;
-        return guarded([&] {
+        return guarded(row, [&] {
             Cursor rows = table().rows({id});
             const Ref<RowObject> made = make<RowObject>(rowHome());
             if (!made->fill(rows))
@@ -137,9 +135,7 @@ public:
         return give(index, rasterFieldIndex(home_->table.schema()));
     }
     HRESULT GetRasterDataset(int64_t id, IRasterDataset** dataset) override {
-        if (!dataset) return E_POINTER;
-        *dataset = nullptr;
-        return guarded([&] {
+        return guarded(dataset, [&] {
             Ref<IRow> row;
             check(GetRow(id, row.out()));
             return row.query<IRasterCatalogItem>()->get_RasterDataset(dataset);
@@ -171,9 +167,7 @@ public:
     HRESULT get_PropertySet(IPropertySet** properties) override { return give(properties, Ref<IPropertySet>()); }
     HRESULT CanCopy(VARIANT_BOOL* can) override { return give(can, true); }
     HRESULT Copy(BSTR name, IWorkspace* target, IDataset** copy) override {
-        if (!copy) return E_POINTER;
-        *copy = nullptr;
-        return guarded([&] {
+        return guarded(copy, [&] {
             const auto workspace = queryAs<IFeatureWorkspace>(target);
             if (!workspace) fail(E_INVALIDARG, "The workspace holds no tables.");
             Ref<ITable> made;

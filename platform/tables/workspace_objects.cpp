@@ -24,14 +24,10 @@ public:
     OBJECT_PART(IFeatureWorkspace, IWorkspace);
 
     HRESULT OpenTable(BSTR name, ITable** table) override {
-        if (!table) return E_POINTER;
-        *table = nullptr;
-        return guarded([&] { return give(table, newTable(open(bstrToUtf8(name)), self())); });
+        return guarded(table, [&] { return give(table, newTable(open(bstrToUtf8(name)), self())); });
     }
     HRESULT CreateTable(BSTR name, IFields* fields, ITable** table) override {
-        if (!table) return E_POINTER;
-        *table = nullptr;
-        return guarded([&] { return give(table, newTable(make(bstrToUtf8(name), schemaOf(fields)), self())); });
+        return guarded(table, [&] { return give(table, newTable(make(bstrToUtf8(name), schemaOf(fields)), self())); });
     }
     HRESULT DeleteTable(BSTR name) override {
         return guarded([&] { drop(bstrToUtf8(name)); });
@@ -217,9 +213,7 @@ Ref<IFeatureWorkspace> openWorkspace(const std::string& name, bool create) {
 template<class Self> struct BasicFactory : IWorkspaceFactory {
     OBJECT_PART(IWorkspaceFactory);
     HRESULT OpenFromFile(BSTR path, int32_t, IWorkspace** workspace) override {
-        if (!workspace) return E_POINTER;
-        *workspace = nullptr;
-        return guarded([&] {
+        return guarded(workspace, [&] {
             const std::string name = bstrToUtf8(path);
             if (!Self::isOne(name)) fail(STG_E_FILENOTFOUND, "There is no workspace of this kind at " + name + ".");
             return give(workspace, openWorkspace(name, false).template query<IWorkspace>());
@@ -266,9 +260,7 @@ public:
     }
     using BasicFactory::Open;
     HRESULT Open(BSTR path, VARIANT_BOOL create, IFeatureWorkspace** workspace) override {
-        if (!workspace) return E_POINTER;
-        *workspace = nullptr;
-        return guarded([&] { return give(workspace, openWorkspace(bstrToUtf8(path), create)); });
+        return guarded(workspace, [&] { return give(workspace, openWorkspace(bstrToUtf8(path), create)); });
     }
 };
 REGISTER_CLASS(TableWorkspaceFactory);

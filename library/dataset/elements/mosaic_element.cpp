@@ -130,9 +130,7 @@ public:
     HRESULT GetPaths(IStringArray** paths) override { return GetPathsWithOptions(nullptr, paths); }
     HRESULT ReplacePaths(IStringArray*, IStringArray*) override { return E_NOTIMPL; }
     HRESULT GetPathsWithOptions(IItemPathsOptions* options, IStringArray** paths) override {
-        if (!paths) return E_POINTER;
-        *paths = nullptr;
-        return guarded([&] {
+        return guarded(paths, [&] {
             VARIANT_BOOL isWorkspaceOnly = VARIANT_FALSE;
             if (options) check(options->get_WorkspaceOnly(&isWorkspaceOnly));
             const Ref<IBlobStream> stream = newBlobStream(state.content.list<uint8_t>());

@@ -125,9 +125,7 @@ public:
     }
 
     HRESULT CreateDataElement(vexaDatasetType type, IDataElement** element) override {
-        if (!element) return E_POINTER;
-        *element = nullptr;
-        return guarded([&] {
+        return guarded(element, [&] {
             const Guid* const made = type == DatasetRaster       ? &classes::DERasterDataset
                                      : type == DatasetRasterBand ? &classes::DERasterBand
                                      : type == DatasetMosaic     ? &classes::DEMosaicDataset

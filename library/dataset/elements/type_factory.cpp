@@ -44,23 +44,17 @@ public:
         return guarded([&] { return give(id, newUID(clsid)); });
     }
     HRESULT GetDataType(BSTR name, IGPDataType** type) override {
-        if (!type) return E_POINTER;
-        *type = nullptr;
-        return guarded([&] {
+        return guarded(type, [&] {
             const size_t row = rowOf(name);
             if (!made_[row]) made_[row] = create<IGPDataType>(types[row].type);
             return give(type, made_[row]);
         });
     }
     HRESULT GetDataTypeName(BSTR name, IGPName** typeName) override {
-        if (!typeName) return E_POINTER;
-        *typeName = nullptr;
-        return guarded([&] { return give(typeName, nameOf(types[rowOf(name)])); });
+        return guarded(typeName, [&] { return give(typeName, nameOf(types[rowOf(name)])); });
     }
     HRESULT GetDataTypeNames(IEnumGPName** names) override {
-        if (!names) return E_POINTER;
-        *names = nullptr;
-        return guarded([&] {
+        return guarded(names, [&] {
             std::vector<Ref<IGPName>> all;
             for (const TypeRow& row : types) all.push_back(nameOf(row));
             return give(names, enumerate<IEnumGPName>(std::move(all)));

@@ -46,9 +46,7 @@ public:
     HRESULT get_Fields(IFields** fields) override { return home_->table->get_Fields(fields); }
     HRESULT get_Table(ITable** table) override { return give(table, home_->table); }
     HRESULT get_Shape(IGeometry** shape) override {
-        if (!shape) return E_POINTER;
-        *shape = nullptr;
-        return guarded([&] {
+        return guarded(shape, [&] {
             if (!shape_) {
                 Ref<IGeometry> made = centre();
                 if (home_->output) check(made->Project(home_->output.get()));
@@ -98,9 +96,7 @@ public:
     HRESULT FindField(BSTR name, int32_t* index) override { return home_->table->FindField(name, index); }
     HRESULT get_Fields(IFields** fields) override { return home_->table->get_Fields(fields); }
     HRESULT NextRow(IRow** row) override {
-        if (!row) return E_POINTER;
-        *row = nullptr;
-        return guarded([&] {
+        return guarded(row, [&] {
             if (!advance()) return S_FALSE;
             if (!row_ || row_->references() > 1) row_ = make<PixelRow>(home_);
             const std::shared_ptr<CellBlock>& block = blocks_[current_];

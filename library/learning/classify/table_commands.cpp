@@ -63,9 +63,7 @@ bool TableCommands::begin() {
 }
 
 HRESULT TableCommands::Next(IRasterCommand** command) {
-    if (!command) return E_POINTER;
-    *command = nullptr;
-    return guarded([&] {
+    return guarded(command, [&] {
         if (!findTiles())
             return std::exchange(wakes_, false) ? give(command, newCommand("NoOp", ++id_, Variant(newPropertySet())))
                                                 : S_FALSE;

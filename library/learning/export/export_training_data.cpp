@@ -184,9 +184,7 @@ public:
     HRESULT Export(IUnknown* raster, IUnknown* second, IUnknown* classified, IUnknown* features, IUnknown* instances,
                    IPropertySet* parameters, ITrackCancel* cancel, IPropertySet** result) override {
         if (!raster || !parameters) return E_INVALIDARG;
-        if (!result) return E_POINTER;
-        *result = nullptr;
-        return guarded([&] {
+        return guarded(result, [&] {
             if (server_) fail(E_NOTIMPL, "Chips are made on this machine alone.");
             const Ref<IPropertySet> common = copyOfValues(parameters);
             bool stays = false;  // on the calling thread, if an input can't be opened by others

@@ -81,9 +81,7 @@ public:
 
     // Features, matches and tie points
     HRESULT ExtractFeaturePoints(IRaster* raster, IImageFeaturePoints** points) override {
-        if (!points) return E_POINTER;
-        *points = nullptr;
-        return guarded([&] {
+        return guarded(points, [&] {
             if (!option(parameters_.get(), "ExtractNativeFeatures")) {
                 const auto found = extractFeaturePoints(job(), raster);
                 return found ? give(points, found) : S_FALSE;
@@ -433,11 +431,12 @@ private:
     template<class Body> HRESULT guarded(Body&& body) noexcept {
         return Object::guarded([&] { return cancellable(body); });
     }
+    template<class Result, class Body> HRESULT guarded(Result** result, Body&& body) noexcept {
+        return Object::guarded(result, [&] { return cancellable(body); });
+    }
     // Hands over the object that `work` returns. The result is S_FALSE when there is none.
     template<class Result, class Work> HRESULT giveFound(Result** result, Work&& work) {
-        if (!result) return E_POINTER;
-        *result = nullptr;
-        return guarded([&] {
+        return guarded(result, [&] {
             const auto found = work();
             return found ? give(result, found) : S_FALSE;
         });

@@ -206,9 +206,7 @@ public:
     HRESULT ComputeFootprint(vexaTransformDirection direction, IGeometry*, int32_t density,
                              IGeometry** footprint) override {
         if (direction != TransformForward) return E_NOTIMPL;
-        if (!footprint) return E_POINTER;
-        *footprint = nullptr;
-        return guarded([&] {
+        return guarded(footprint, [&] {
             const auto scene = now();
             const std::vector<Geocentric> outline = scene->ground.outline(scene->image, density);
             if (outline.size() < 3) fail(E_FAIL, "The image shows no ground.");

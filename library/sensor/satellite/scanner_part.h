@@ -160,9 +160,7 @@ template<class Self, class Lead> struct ScannerPart : SensorXform<Self, Lead>, I
     PROPERTY(int32_t, MaxIterations, state().maxIterations);
     PROPERTY(double, InterpolationThreshold, state().interpolationThreshold);
     HRESULT GetModelParameters(IVariantArray** parameters) override {
-        if (!parameters) return E_POINTER;
-        *parameters = nullptr;
-        return guarded([&] {
+        return guarded(parameters, [&] {
             const auto array = create<IVariantArray>(classes::VariantArray);
             for (const Variant& value : state().parameters()) check(array->Add(value));
             return give(parameters, array);

@@ -108,9 +108,7 @@ public:
         });
     }
     HRESULT GetValues(BSTR dimension, BSTR variable, IDoubleArray** values) override {
-        if (!values) return E_POINTER;
-        *values = nullptr;
-        return guarded([&] {
+        return guarded(values, [&] {
             const std::string name = bstrToUtf8(dimension);
             if (!equalNoCase(bstrToUtf8(variable), state.variable)) return S_FALSE;
             for (const SliceDimension& own : state.dimensions)
@@ -124,9 +122,7 @@ public:
 
     HRESULT get_SliceCount(int32_t* count) override { return give(count, static_cast<int32_t>(state.size())); }
     HRESULT GetSlices(BSTR order, IArray** definitions) override {
-        if (!definitions) return E_POINTER;
-        *definitions = nullptr;
-        return guarded([&] {
+        return guarded(definitions, [&] {
             const std::string asked = bstrToUtf8(order);
             const bool isReverse = asked == "*reverse*";
             if (asked != "*" && !isReverse) fail(E_INVALIDARG, "There is no order of slices named " + asked + ".");
