@@ -27,7 +27,7 @@ public:
         if (count > 1) least_ = std::min(least_, count - 1);
         if (alike_[greatest_].values == 0) --greatest_;
     }
-    uint32_t find() {
+    uint32_t result() {
         if (size_ == 0) return noRank;
         while (alike_[least_].values == 0) ++least_;
         const EqualCounts& found = alike_[most_ ? greatest_ : least_];
@@ -71,7 +71,7 @@ public:
         --size_;
         below_ -= rank < middle_;
     }
-    uint32_t find() {
+    uint32_t result() {
         if (size_ == 0) return noRank;
         const uint32_t wanted = (size_ - 1) / 2;  // the number of values below the median
         while (below_ > wanted) {
@@ -118,7 +118,7 @@ public:
         for (size_t x = 0; x + 1 < columns_; ++x) forColumn(x, add);
         for (size_t x = 0; x < positions; ++x) {
             forColumn(x + columns_ - 1, add);
-            const uint32_t rank = counts_.find();
+            const uint32_t rank = counts_.result();
             defined_[x] = rank != noRank;
             if (defined_[x]) results[x] = ranks_.values()[rank];
             forColumn(x, remove);

@@ -165,7 +165,7 @@ Ref<IGeodataXform> ownTransform(const RasterInfo& info) {
     }
 }
 
-bool hasLinks(IGeodataXform* way) {
+bool hasControlPoints(IGeodataXform* way) {
     const TransformChain chain = TransformChain::of(way);
     return std::ranges::any_of(chain.steps, [](const auto& step) {
         Ref<IPointCollection> from, to;
@@ -230,8 +230,8 @@ std::optional<FilePlace> placeToWrite(const RasterInfo& file, IGeodataXform* way
 }
 
 Ref<IGeodataXform> transformForCompanion(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells,
-                                         bool keepsLinks) {
-    if (haveSamePlaces(file, way, cells) && !(keepsLinks && hasLinks(way))) return nullptr;
+                                         bool keepsControlPoints) {
+    if (haveSamePlaces(file, way, cells) && !(keepsControlPoints && hasControlPoints(way))) return nullptr;
     if (file.grid() == cells) return Ref(way);
     TransformChain chain = TransformChain::of(way);
     chain.steps.insert(chain.steps.begin(), affineXform(gridToGrid(file.grid(), cells), nullptr));

@@ -17,7 +17,7 @@ Ref<IGeodataXform> xformOfFile(const RasterInfo& info);
 Ref<IGeodataXform> ownTransform(const RasterInfo& info);  // the one that follows from the file itself
 
 // Whether the transform was fitted to control points, which somebody may want to see or remove again.
-bool hasLinks(IGeodataXform* way);
+bool hasControlPoints(IGeodataXform* way);
 
 // The affine georeference of the cells, as in RasterInfo::transform. Empty if it would move some place by more than a
 // hundredth of a cell.
@@ -28,10 +28,10 @@ std::optional<std::array<double, 6>> sixNumbersOf(IGeodataXform* way, const Grid
 std::optional<FilePlace> placeToWrite(const RasterInfo& file, IGeodataXform* way);
 
 // The transform that must be stored in the companion file so that the raster lies where `way` leads from `cells`. Null
-// when the file itself says all of that. With `keepsLinks`, control points are stored in any case, so that an alignment
+// when the file itself says all of that. With `keepsControlPoints`, control points are stored in any case, so that an alignment
 // by them can be undone.
 Ref<IGeodataXform> transformForCompanion(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells,
-                                         bool keepsLinks = false);
+                                         bool keepsControlPoints = false);
 
 // Moves the georeference of a new file from its companion into the file itself, as far as the format allows.
 void writePlaceIntoFile(const std::string& path);

@@ -32,7 +32,7 @@ bool hasNoPlace(const EditedRaster& edited, int32_t columns, int32_t rows) {
 // have one: the file holds an affine georeference that all programs read, and the companion holds this step and the
 // points. Without the points the scan is in pixel coordinates again.
 bool isBackToPixels(const TransformChain& chain, const RasterInfo& file) {
-    if (!file.transform || chain.steps.empty() || hasLinks(chain.steps.front().get())) return false;
+    if (!file.transform || chain.steps.empty() || hasControlPoints(chain.steps.front().get())) return false;
     const auto place = sixNumbersOf(chain.steps.front().get(), file.grid());
     return place && areSamePlace(*place, plainPixels, file.columns, file.rows);
 }
@@ -41,7 +41,7 @@ bool isBackToPixels(const TransformChain& chain, const RasterInfo& file) {
 // own.
 bool isPlacedByPoints(const TransformChain& own, const RasterInfo& file) {
     const Ref<IGeodataXform> way = own.whole();
-    return isBackToPixels(own, file) && hasLinks(way.get()) && !innerXform<ISensorXform>(way.get());
+    return isBackToPixels(own, file) && hasControlPoints(way.get()) && !innerXform<ISensorXform>(way.get());
 }
 
 // Stores the georeference where all programs look for it: in a world file, or in the file itself (or GDAL's companion)
@@ -74,7 +74,7 @@ Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile,
     } else {
         takeBack();
         // A georeference by points must be removable, which file headers don't always allow.
-        if (!hasLinks(way.get())) {
+        if (!hasControlPoints(way.get())) {
             if (reference.isKnown()) file.setReference(reference);
             try {
                 FilePlace{reference, place, {}, {}}

@@ -97,7 +97,7 @@ uint64_t nextArgumentsRevision() { return ++ownRevisions, lastOwnRevision = ++re
 uint64_t lastArgumentsRevision() {
     return std::min(std::max(CountedChanges::ofThisThread(), lastOwnRevision), revisions.load());
 }
-uint64_t ownArgumentsRevisions() { return ownRevisions; }
+uint64_t argumentChangesOfThisThread() { return ownRevisions; }
 
 HostCall::HostCall() : counted_(std::min(CountedChanges::ofThisThread(), revisions.load())) {}
 

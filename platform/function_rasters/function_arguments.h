@@ -70,8 +70,8 @@ struct IArgumentsRevision : IUnknown {
     virtual uint64_t revision() = 0;
 };
 uint64_t nextArgumentsRevision();
-uint64_t lastArgumentsRevision();  // of all arguments in the process
-uint64_t ownArgumentsRevisions();  // how many changes this thread has made
+uint64_t lastArgumentsRevision();        // of all arguments in the process
+uint64_t argumentChangesOfThisThread();  // made so far
 
 // Lives while this thread answers a call of the host, which may ask a computed raster many times. Changes that other
 // threads make during the call count from the next call on. Otherwise a chain whose arguments change all the time would

@@ -298,7 +298,7 @@ private:
     void bind(const FunctionChain& chain) {
         const Binding now(*this);
         const HostCall all;  // covers all questions to what lies below
-        const uint64_t before = lastArgumentsRevision(), ownBefore = ownArgumentsRevisions();
+        const uint64_t before = lastArgumentsRevision(), ownBefore = argumentChangesOfThisThread();
         const PlacedPixels bound = bindFunction(chain.function.get(), chain.arguments.get());
         // The name is temporary, so the dataset isn't registered under it.
         check(within<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
@@ -312,7 +312,7 @@ private:
         // Changes that other threads made during the binding may be missing in it, so the dataset counts as bound
         // before these changes.
         const uint64_t after = lastArgumentsRevision();
-        seen_ = boundAt_ = after - before == ownArgumentsRevisions() - ownBefore ? after : before;
+        seen_ = boundAt_ = after - before == argumentChangesOfThisThread() - ownBefore ? after : before;
         lookedAt_ = 0;
     }
     // Binds the same chain again. `chain_` isn't replaced: other threads may be reading it.

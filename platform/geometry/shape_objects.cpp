@@ -185,14 +185,14 @@ private:
         }
         shape.points.insert(shape.points.end(), points.begin(), points.end());
     }
-    HRESULT take(int32_t count, const WKSPoint* points, bool instead) {
+    HRESULT take(int32_t count, const WKSPoint* points, bool replaces) {
         if (count < 0 || (!points && count > 0)) return E_INVALIDARG;
         return guarded([&] {
-            if (instead) state.shape = {.kind = kind};
+            if (replaces) state.shape = {.kind = kind};
             append({reinterpret_cast<const Coord*>(points), static_cast<size_t>(count)}, {});
         });
     }
-    HRESULT take(int32_t count, const WKSPointZ* points, bool instead) {
+    HRESULT take(int32_t count, const WKSPointZ* points, bool replaces) {
         if (count < 0 || (!points && count > 0)) return E_INVALIDARG;
         return guarded([&] {
             std::vector<Coord> coords;
@@ -201,7 +201,7 @@ private:
                 coords.push_back({points[i].x, points[i].y});
                 heights.push_back(points[i].z);
             }
-            if (instead) state.shape = {.kind = kind};
+            if (replaces) state.shape = {.kind = kind};
             append(coords, heights);
         });
     }

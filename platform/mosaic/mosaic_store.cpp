@@ -326,7 +326,7 @@ Ref<IGeodataXform> placeOfFirstTile() {
     return made;
 }
 
-struct Found {  // the result of opening an image
+struct InspectedImage {  // the result of opening an image
     std::string path;
     Mark mark;
     Blob record;
@@ -335,7 +335,7 @@ struct Found {  // the result of opening an image
     std::string refusal;
 };
 
-Found inspectImage(const std::string& image, const std::string& catalog, const SpatialReference& reference) {
+InspectedImage inspectImage(const std::string& image, const std::string& catalog, const SpatialReference& reference) {
     try {
         std::set<std::string> seen;
         if (showsCatalog(image, catalog, seen)) fail(E_INVALIDARG, "A mosaic dataset can't show itself.");
@@ -466,7 +466,7 @@ public:
         const size_t threads = std::clamp<size_t>(std::thread::hardware_concurrency(), 1, 8);
         inOrder(
             images.size(), threads, [&](size_t i) { return inspectImage(images[i], store_.path_, reference_); },
-            [&](size_t i, Found found) {
+            [&](size_t i, InspectedImage found) {
                 status.FireSteps();
                 if (found.refusal.empty()) prepareRow(images[i], std::move(found));
                 else added_.refused.push_back({images[i], std::move(found.refusal)});
@@ -514,7 +514,7 @@ private:
         row.values[from_] = 0.0;
         row.values[to_] = place.coarsest * 10;
     }
-    void prepareRow(const std::string& image, Found found) {
+    void prepareRow(const std::string& image, InspectedImage found) {
         Row& row = images_.emplace_back(NewImage{std::move(found.path), std::move(found.mark), rows_.newRow()}).row;
         setPlace(row, std::move(found.place));
         row.values[raster_] = std::move(found.record);

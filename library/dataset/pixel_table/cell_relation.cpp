@@ -23,7 +23,7 @@ CellRelation::CellRelation(const Query& query, const GridGeometry& grid) : query
     window_.rows = std::max<int64_t>(window_.rows, 1);
 
     const bool isRectangle = area.kind == ShapeKind::polygon && area.points == polygonOf(extent).points;
-    isWindow_ =
+    fillsWindow_ =
         query_.matrix.empty() && (query_.extentsOnly || (isRectangle && query_.relation == Relation::intersects));
     if (!query_.matrix.empty()) {
         const Box2 far{extent.xMax + extent.width() + 1, extent.yMin, extent.xMax + extent.width() + 2,
@@ -34,11 +34,11 @@ CellRelation::CellRelation(const Query& query, const GridGeometry& grid) : query
     else if (!query_.matrix.empty() || query_.relation == Relation::touches)  // cells that touch it from outside
         window_ = {window_.column - 1, window_.row - 1, window_.columns + 2, window_.rows + 2};
     window_ = window_.common(whole);
-    if (isWindow_) return;
+    if (fillsWindow_) return;
     area_.emplace(area);
     // An area that covers the whole raster counts as overlapping it, although no cell reaches beyond the area.
-    isWindow_ = query_.matrix.empty() && query_.relation == Relation::overlaps &&
-                area_->related(Relation::contains, polygonOf(grid.extent()));
+    fillsWindow_ = query_.matrix.empty() && query_.relation == Relation::overlaps &&
+                   area_->related(Relation::contains, polygonOf(grid.extent()));
 }
 
 void CellRelation::unmark(const CellWindow& window, uint8_t* marks) const {
@@ -51,7 +51,7 @@ void CellRelation::unmark(const CellWindow& window, uint8_t* marks) const {
         std::fill_n(marks + row * window.columns, first, uint8_t{0});
         std::fill_n(marks + row * window.columns + end, window.columns - end, uint8_t{0});
     }
-    if (isWindow_ || inside.isEmpty()) return;
+    if (fillsWindow_ || inside.isEmpty()) return;
     const std::lock_guard lock(mutex_);
     settle(inside, {marks, window});
 }

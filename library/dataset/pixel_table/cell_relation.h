@@ -16,7 +16,7 @@ public:
     CellRelation(const Query& query, const GridGeometry& grid);
 
     const CellWindow& window() const { return window_; }  // all matching cells lie in it; may be empty
-    bool isWindow() const { return isWindow_; }           // every cell of the window matches
+    bool fillsWindow() const { return fillsWindow_; }     // every cell of the window matches
 
     // Clears the marks of cells that don't match. Any number of threads may call it.
     void unmark(const CellWindow& window, uint8_t* marks) const;
@@ -28,7 +28,7 @@ private:
     const Query query_;
     const GridGeometry grid_;
     CellWindow window_;
-    bool isWindow_ = false, apartFits_ = false;
+    bool fillsWindow_ = false, apartFits_ = false;
     std::optional<PreparedShape> area_;
     mutable std::mutex mutex_;  // a prepared shape builds its index while it is used
 };

@@ -160,7 +160,7 @@ void PixelSearch::searchBlock(size_t index, CellBlock& block) const {
 int64_t PixelSearch::count() const {
     const bool all = clause_.isEmpty() && !relation_;
     if (ofIds_ && all) return idCount_;
-    if (!ofIds_ && (all || (clause_.isEmpty() && relation_->isWindow()))) return window_.columns * window_.rows;
+    if (!ofIds_ && (all || (clause_.isEmpty() && relation_->fillsWindow()))) return window_.columns * window_.rows;
     std::atomic<size_t> next = 0;
     int64_t found = 0;
     inOrder(

@@ -113,7 +113,7 @@ private:
         RasterStatusHelper status(cancel);
         FoundRows rows(table);
         int32_t told = 0;
-        while (commands->begin()) {
+        while (commands->startRun()) {
             if (told == 0) {
                 const Variant text = property(options_.get(), "ProgressMessage");
                 status.FireStart(commands->expected(), text.type() == VT_BSTR ? text.text() : std::string());

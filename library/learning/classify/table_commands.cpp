@@ -56,7 +56,7 @@ TableCommands::TableCommands(const Search& search, const Ref<IUnknown>& raster)
     inImageSpace_ = inImageSpace;
 }
 
-bool TableCommands::begin() {
+bool TableCommands::startRun() {
     if (!findTiles()) return false;
     stays = ofCaller_;
     return true;

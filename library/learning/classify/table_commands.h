@@ -23,14 +23,14 @@ struct Search {
 };
 
 // Commands for one raster after the other. Rasters that only the calling thread can read form runs of their own: see
-// `begin`.
+// `startRun`.
 class TableCommands final : public Object<TableCommands, IRasterCommands> {
 public:
     TableCommands(const Search& search, const Ref<IUnknown>& raster);
 
     // Starts the next run. Returns false if there are no commands left. Otherwise, `stays` tells whether the run's
     // commands must be executed on the calling thread.
-    bool begin();
+    bool startRun();
     HRESULT Next(IRasterCommand** command) override;
 
     // The attributes that the rows of a command get from its raster; nothing for an unknown command.

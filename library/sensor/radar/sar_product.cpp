@@ -46,7 +46,7 @@ std::vector<double> numbersOf(const std::string& text) {
 }
 
 // The polynomial from slant range to ground range, fitted as the inverse of `toSlant`, with as many coefficients.
-std::vector<double> reversed(const RangeScale::Record& record, double length) {
+std::vector<double> slantToGround(const RangeScale::Record& record, double length) {
     const size_t terms = record.toSlant.size();
     const auto samples = static_cast<Eigen::Index>(4 * terms + 1);
     const RangeScale scale(record, record.slantOrigin, length);
@@ -75,7 +75,8 @@ void readConversions(SarProduct& product, const Json& records) {
         else record.toSlant = numbersOf(textOf(member(one, "grsrCoefficients")));
         if (record.toGround.empty() && record.toSlant.empty())
             fail(E_FAIL, "A record of ground ranges has no coefficients.");
-        if (record.toGround.empty()) record.toGround = reversed(record, product.columns * product.rangePixelSpacing);
+        if (record.toGround.empty())
+            record.toGround = slantToGround(record, product.columns * product.rangePixelSpacing);
         product.conversions.push_back(std::move(record));
     }
 }

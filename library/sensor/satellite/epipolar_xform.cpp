@@ -228,7 +228,7 @@ public:
         if (!sampler) return E_INVALIDARG;
         return fit(matrix, rmse, [&] {
             const Box2 area = areaOf(extent);
-            const auto [height, step] = heightsOver(*this, area);
+            const auto [height, step] = groundLevelIn(*this, area);
             return samples(*sampler, area, 4,
                            {height - 2 * step, height - step, height, height + step, height + 2 * step}, area);
         });
@@ -238,7 +238,7 @@ public:
         if (!other) return E_INVALIDARG;
         return fit(matrix, rmse, [&] {
             const Box2 area = areaOf(extent), from = areaOf(otherExtent);
-            const auto [height, step] = heightsOver(*other, from);
+            const auto [height, step] = groundLevelIn(*other, from);
             // Finds the height at which this image shows most of the other image's area. If several heights are equal,
             // their mean is taken.
             size_t most = 0;
@@ -375,11 +375,11 @@ private:
         }
         return found;
     }
-    struct Level {
+    struct GroundLevel {
         double height, step;
     };
     // The height of the ground in an area of the plane, and a step for heights around it.
-    static Level heightsOver(IEpipolarXform& xform, const Box2& area) {
+    static GroundLevel groundLevelIn(IEpipolarXform& xform, const Box2& area) {
         Ref<IGeodataXform> sensor;
         check(xform.get_GeodataXform(sensor.out()));
         const HeightRange range = heightsOf(sensor.get());
