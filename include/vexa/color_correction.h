@@ -71,10 +71,10 @@ struct IRasterColorCorrection : IUnknown {
     virtual HRESULT putref_SelectionSet(IQueryFilter* filter, ISelectionSet* selection) { return E_NOTIMPL; }
     virtual HRESULT putref_ColorCorrectionTable(ITable* table) { return E_NOTIMPL; }  // the stored corrections
     virtual HRESULT LoadItem(ITable* table, IUnknown* raster, int32_t id) { return E_NOTIMPL; }
-    // Whether images lack a correction in a mosaic dataset where others have one. When one of the flags is set, nothing
-    // is looked up and the answer is false.
-    virtual HRESULT IsUpdateNeeded(IUnknown* mosaic, ISelectionSet* selection, IQueryFilter* filter, VARIANT_BOOL skip,
-                                   VARIANT_BOOL skipToo, VARIANT_BOOL* needed) {
+    // Whether images lack a correction in a mosaic dataset where others have one. With either of the flags, the answer
+    // is false without a check.
+    virtual HRESULT IsUpdateNeeded(IUnknown* mosaic, ISelectionSet* selection, IQueryFilter* filter,
+                                   VARIANT_BOOL skipCheck, VARIANT_BOOL skipCheckToo, VARIANT_BOOL* needed) {
         return E_NOTIMPL;
     }
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) { return E_NOTIMPL; }

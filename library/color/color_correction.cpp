@@ -163,11 +163,11 @@ public:
             return S_OK;
         });
     }
-    HRESULT IsUpdateNeeded(IUnknown* mosaic, ISelectionSet* selection, IQueryFilter* filter, VARIANT_BOOL skip,
-                           VARIANT_BOOL skipToo, VARIANT_BOOL* needed) override {
+    HRESULT IsUpdateNeeded(IUnknown* mosaic, ISelectionSet* selection, IQueryFilter* filter, VARIANT_BOOL skipCheck,
+                           VARIANT_BOOL skipCheckToo, VARIANT_BOOL* needed) override {
         if (!mosaic || !needed) return E_POINTER;
         *needed = VARIANT_FALSE;
-        if (skip || skipToo) return S_OK;
+        if (skipCheck || skipCheckToo) return S_OK;
         return guarded([&] {
             if (lackCorrections(Ref(mosaic), selection, filter)) *needed = VARIANT_TRUE;
         });

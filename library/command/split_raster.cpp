@@ -41,7 +41,7 @@ bool clip(IRaster* raster, IGeometry* area, double overlap) {
     Ref<IEnvelope> around;
     check(shape->get_Envelope(around.out()));
     const CellWindow window =
-        grid.window(boxOf(around.get()), CellCount::covering).common({0, 0, grid.columns, grid.rows});
+        grid.window(boxOf(around.get()), CellRounding::covering).common({0, 0, grid.columns, grid.rows});
     if (window.isEmpty()) return false;
     setGrid(raster, GridGeometry::divided(grid.extentOf(window), static_cast<int32_t>(window.columns),
                                           static_cast<int32_t>(window.rows)));

@@ -84,7 +84,8 @@ std::optional<OutputTile> outputOfTile(const Args& args) {
         fail(E_INVALIDARG, "The tile is in another spatial reference than its output.");
 
     const GridGeometry whole = info->grid();
-    const CellWindow window = whole.window(tile.extent, CellCount::nearest).common({0, 0, whole.columns, whole.rows});
+    const CellWindow window =
+        whole.window(tile.extent, CellRounding::nearest).common({0, 0, whole.columns, whole.rows});
     if (window.isEmpty()) return std::nullopt;
     output.grid = whole;
     output.cells = window;

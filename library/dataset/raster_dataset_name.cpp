@@ -82,7 +82,7 @@ public:
     State state;
 
     // A raster on the web has no folder: a name that was stored with one gets the folder for temporary files.
-    void stateChanged() {
+    void afterStateChange() {
         Bstr folder;
         if (!state.workspace) return;
         check(state.workspace->get_PathName(folder.out()));
@@ -324,9 +324,9 @@ public:
     HRESULT Open(IUnknown** object) override {
         return image_ ? image_->Open(object) : RasterDatasetNameObject::Open(object);
     }
-    void stateChanged() {
+    void afterStateChange() {
         image_ = nullptr;
-        RasterDatasetNameObject::stateChanged();
+        RasterDatasetNameObject::afterStateChange();
     }
 
 private:

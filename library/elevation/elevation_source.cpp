@@ -90,7 +90,7 @@ GridGeometry windowAround(const Box2& area, const GridGeometry& dem, int32_t ref
                     static_cast<int32_t>(cells.rows)};
     }
     const auto sizeFor = [&](double length) { return std::max(cellSize, length / mostCells); };
-    return GridGeometry::fitted(window, sizeFor(window.width()), sizeFor(window.height()), CellCount::whole);
+    return GridGeometry::fitted(window, sizeFor(window.width()), sizeFor(window.height()), CellRounding::whole);
 }
 
 struct Heights {

@@ -34,7 +34,7 @@ public:
     static constexpr Versions versions{-1, -1, -1, 1};
     using State = GammaState;
     State state;
-    void stateChanged() { changed(); }
+    void afterStateChange() { changed(); }
     std::vector<Band>& ofBands() { return state.bands; }
 
     HRESULT SetGamma(double minimum, double maximum, double gamma) override {

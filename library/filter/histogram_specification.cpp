@@ -54,7 +54,7 @@ public:
         void fields(auto&) {}
     };
     State state;
-    void stateChanged() { tables_.clear(), changed(); }
+    void afterStateChange() { tables_.clear(), changed(); }
     std::vector<std::vector<int32_t>>& ofBands() { return tables_; }
 
     HRESULT putref_InputHistograms(IUnknown* histograms) override { return hold(input_, histograms); }

@@ -27,7 +27,7 @@ public:
         }
     };
     State state;
-    void stateChanged() { changed(); }
+    void afterStateChange() { changed(); }
 
     HRESULT get_Offset(int32_t* offset) override { return give(offset, state.offset); }
     HRESULT put_Offset(int32_t offset) override { return state.offset = offset, changed(); }

@@ -41,13 +41,13 @@ public:
         }
     };
     State state;
-    void stateChanged() { panReference_ = referenceOf(state.pan), changed(); }
+    void afterStateChange() { panReference_ = referenceOf(state.pan), changed(); }
 
     HRESULT get_PanchromaticRaster(IRaster** raster) override { return give(raster, state.pan); }
     HRESULT putref_PanchromaticRaster(IRaster* raster) override {
         if (sameObject(raster, state.pan.get())) return S_OK;
         state.pan = Ref(raster);
-        stateChanged();
+        afterStateChange();
         return S_OK;
     }
     HRESULT get_InfraredRaster(IRaster** raster) override { return give(raster, state.infrared); }

@@ -43,7 +43,7 @@ public:
         }
     };
     State state;
-    void stateChanged() { changed(); }
+    void afterStateChange() { changed(); }
     std::vector<Curve>& ofBands() { return state.curves; }
 
     HRESULT SetParameters(double centre, double exponent) override {

@@ -40,7 +40,7 @@ CellWindow TileGrid::all() const {
 }
 
 CellWindow TileGrid::window(const Box2& area) const {
-    const CellWindow touched = cells.window(area, CellCount::nearest).common({0, 0, cells.columns, cells.rows});
+    const CellWindow touched = cells.window(area, CellRounding::nearest).common({0, 0, cells.columns, cells.rows});
     if (touched.isEmpty()) return {};
     const int64_t column = touched.column / width, row = touched.row / height;
     return {column, row, (touched.column + touched.columns - 1) / width - column + 1,

@@ -80,7 +80,7 @@ public:
         if (!raster) fail(E_INVALIDARG, "The enumeration has no raster.");
         read(raster);
     }
-    void stateChanged() {
+    void afterStateChange() {
         const State stored = std::exchange(state, {});
         if (!stored.raster) fail(E_INVALIDARG, "The enumeration has no raster.");
         if (stored.definition) check(stored.raster->putref_MultidimensionalDefinition(stored.definition.get()));

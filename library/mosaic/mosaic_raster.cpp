@@ -340,7 +340,7 @@ public:
             [&] { return textState(); },
             [&](MosaicRaster& stored) { return stored.JsonForm<MosaicRaster>::SerializeJSONObject(options, object); });
     }
-    void stateChanged() {
+    void afterStateChange() {
         std::vector<Ref<IUnknown>> arguments = std::exchange(state.names, {});
         if (const Ref<IArray> rasters = std::exchange(state.rasters, nullptr))
             arguments = objectsOf<IUnknown>(rasters.get());

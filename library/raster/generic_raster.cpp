@@ -94,7 +94,7 @@ public:
         state.table = table ? nullptr : missingTable_;
         if (const auto named = table.query<IDataset>()) check(named->get_FullName(state.table.out()));
     }
-    void stateChanged() {
+    void afterStateChange() {
         check(Clear());
         waiting_.clear();
         for (const auto& name : state.names) {

@@ -37,8 +37,9 @@ void BasicRaster::Analysis::setExtent(Box2 to) {
         extent = {};
         return;
     }
-    if (width > 0) to.xMax = std::max(to.xMax, to.xMin + cellsIn(to.width(), width, CellCount::covering) * width);
-    if (height > 0) to.yMax = std::max(to.yMax, to.yMin + cellsIn(to.height(), height, CellCount::covering) * height);
+    if (width > 0) to.xMax = std::max(to.xMax, to.xMin + cellsIn(to.width(), width, CellRounding::covering) * width);
+    if (height > 0)
+        to.yMax = std::max(to.yMax, to.yMin + cellsIn(to.height(), height, CellRounding::covering) * height);
     extent = to;
 }
 

@@ -121,7 +121,7 @@ public:
         }
     };
     State state;
-    void stateChanged() { put_IsValid(state.maximum >= state.minimum ? VARIANT_TRUE : VARIANT_FALSE); }
+    void afterStateChange() { put_IsValid(state.maximum >= state.minimum ? VARIANT_TRUE : VARIANT_FALSE); }
 
     HRESULT get_Minimum(double* minimum) override { return give(minimum, state.minimum); }
     HRESULT put_Minimum(double minimum) override { return put(state.minimum, minimum); }

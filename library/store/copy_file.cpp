@@ -26,7 +26,7 @@ void copyToDraft(const std::string& from, const std::string& draft, const std::f
     const bool local = !isWholeName(from) && !isWholeName(draft);
     ScratchFileHelper scratch;
     const std::string settled = local ? draft : scratch.add(temporaryPath(GetUniqueName("copy_")));
-    if (!isWholeName(from) && Database::copyInUse(from, settled)) {
+    if (!isWholeName(from) && Database::copyWithJournal(from, settled)) {
         if (local) fs::permissions(draft, fs::status(from).permissions());
         else files::copy(settled, draft, [&](double) { return !goOn || goOn(); });
         return;

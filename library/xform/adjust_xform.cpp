@@ -73,7 +73,7 @@ public:
         return state.polynomial ? BasicXform::TransformExtent(direction, extent) : E_PENDING;
     }
 
-    void stateChanged() {
+    void afterStateChange() {
         there_ = back_ = nullptr;
         Ref<IPointCollection> from, to;
         if (!state.polynomial || state.polynomial->GetControlPoints(from.out(), to.out()) != S_OK) return;
@@ -94,7 +94,7 @@ private:
         check(fresh->putref_SpatialReference(state.reference.get()));
         state.polynomial = fresh;
         state.order = order;
-        stateChanged();
+        afterStateChange();
     }
     void byPolynomial(vexaTransformDirection direction, std::span<Coord> points) const {
         if (state.order != 0) moveThrough(*state.polynomial, direction, points);

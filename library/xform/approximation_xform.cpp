@@ -97,7 +97,7 @@ public:
     using StreamForm<ApproximationXform>::Save;
     using StreamForm<ApproximationXform>::Load;
 
-    void stateChanged() { changed(); }
+    void afterStateChange() { changed(); }
     void changed() override { dropGrid(); }
     void moveExactly(vexaTransformDirection direction, std::span<Coord> points) {
         ForwardingXform::movePoints(direction, points);

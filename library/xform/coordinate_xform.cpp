@@ -47,7 +47,7 @@ public:
     HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* transformations) override {
         return guarded([&] {
             state.transformations = Ref(transformations);
-            stateChanged();
+            afterStateChange();
         });
     }
     HRESULT get_GeoTransformations(IGeoTransformationOperationSet** transformations) override {
@@ -144,7 +144,7 @@ public:
         return tell(equal, same->state.moveHeights == state.moveHeights);
     }
 
-    void stateChanged() {
+    void afterStateChange() {
         // A target that is an image space is reached by way of its map.
         Ref<ISpatialReference> map = state.reference;
         space_ = nullptr;
@@ -201,7 +201,7 @@ private:
             }
             if (same && left == leftBefore) return S_FALSE;
             try {
-                stateChanged();
+                afterStateChange();
             } catch (...) {
                 place = before;
                 throw;

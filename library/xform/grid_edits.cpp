@@ -72,7 +72,7 @@ HRESULT reproject(IRaster* raster, ISpatialReference* reference, rstResamplingTy
     checkCell(height);
     check(raster->put_ResampleMethod(method));
     check(edited.props->put_SpatialReference(reference));
-    setGrid(raster, GridGeometry::fitted(edited.extent(), width, height, CellCount::covering));
+    setGrid(raster, GridGeometry::fitted(edited.extent(), width, height, CellRounding::covering));
     return S_OK;
 }
 
@@ -141,8 +141,8 @@ HRESULT rectify(IRaster* raster, const std::string& name, IWorkspace* workspace,
     check(props->get_Extent(extent.out()));
     // Whole cells, counted from the lower left corner.
     Box2 area = boxOf(extent.get());
-    const int32_t columns = cellsIn(area.width(), cellSize, CellCount::whole),
-                  rows = cellsIn(area.height(), cellSize, CellCount::whole);
+    const int32_t columns = cellsIn(area.width(), cellSize, CellRounding::whole),
+                  rows = cellsIn(area.height(), cellSize, CellRounding::whole);
     setGrid(copy.get(), {area.xMin, area.yMin + rows * cellSize, cellSize, cellSize, columns, rows});
     const Ref<IUnknown> whole = mean ? meanOf(copy.get()) : copy;
     Ref<IDataset> saved;

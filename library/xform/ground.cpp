@@ -138,7 +138,7 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     // neighbours.
     ground->grid_ =
         GridGeometry::fitted({middle.x - halfWidth, middle.y - halfHeight, middle.x + halfWidth, middle.y + halfHeight},
-                             width, height, CellCount::covering)
+                             width, height, CellRounding::covering)
             .snappedTo(whole.xMin, whole.yMax);
     const GridGeometry& grid = ground->grid_;
 

@@ -87,7 +87,7 @@ public:
             const Ref<ImageCoordinateSystem> read = implementation<ImageCoordinateSystem>(fromXml(xml).get());
             if (!read) fail(E_INVALIDARG, "This text describes no image space.");
             state = std::move(read->state);
-            stateChanged();
+            afterStateChange();
         });
     }
     HRESULT ExportToVEXASpatialReference(BSTR* text, int32_t* bytes) override {
@@ -106,7 +106,7 @@ public:
     }
     HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(xform, state.xform); }
     HRESULT putref_GeodataXform(IGeodataXform* xform) override {
-        return guarded([&] { state.xform = Ref(xform), stateChanged(); });
+        return guarded([&] { state.xform = Ref(xform), afterStateChange(); });
     }
     HRESULT get_Extent(IEnvelope** extent) override { return give(extent, state.extent); }
     HRESULT putref_Extent(IEnvelope* extent) override {
@@ -265,7 +265,7 @@ public:
         });
     }
 
-    void stateChanged() {
+    void afterStateChange() {
         topup_ = working_ = nullptr;
         const auto chain = state.xform.query<ICompositeXform>();
         Ref<IGeodataXform> first;

@@ -38,7 +38,7 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
     HRESULT putref_SpatialReference(ISpatialReference* reference) override {
         Self& self = this->self();
         self.state.reference = Ref(reference);
-        if constexpr (requires { self.stateChanged(); }) self.stateChanged();
+        if constexpr (requires { self.afterStateChange(); }) self.afterStateChange();
         return forgetGround();
     }
     // The cell size is measured on level ground, as a single slope in the middle of the image isn't typical of its

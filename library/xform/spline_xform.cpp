@@ -83,7 +83,7 @@ public:
         return guarded([&] {
             const ControlPoints before = std::exchange(state.points, ControlPoints::of(from, to));
             try {
-                stateChanged();
+                afterStateChange();
             } catch (...) {
                 state.points = before;
                 throw;
@@ -96,7 +96,7 @@ public:
         return give(from, to, state.points);
     }
 
-    void stateChanged() {
+    void afterStateChange() {
         std::shared_ptr<const ThinPlate> there, back;
         if (state.points.size()) {
             there = std::make_shared<const ThinPlate>(state.points.from, state.points.to);

@@ -17,7 +17,7 @@
 //                                      is stored, it follows from the document's version
 //   static constexpr Versions textVersions{...};    where XML and JSON began or ended at other documents than streams
 //   void State::check()                raises (by `fail`) when the state that was read is invalid
-//   void stateChanged()                drops values that the class had computed from the old state
+//   void afterStateChange()            drops or renews what the class had computed from the old state
 //   void completeState()               computes missing parts of the state before it is stored, copied or compared
 //   bool changed = false;              whether the object has to be saved; without this member it always has
 #pragma once
@@ -86,7 +86,7 @@ template<class Self> struct PersistedState {
     static void take(Self& self, State state, bool stored = false) {
         self.state = std::move(state);
         setChanged(self, !stored);
-        if constexpr (requires { self.stateChanged(); }) self.stateChanged();
+        if constexpr (requires { self.afterStateChange(); }) self.afterStateChange();
     }
     static void setChanged(Self& self, bool changed) {
         if constexpr (requires { self.changed; }) self.changed = changed;

@@ -107,7 +107,7 @@ public:
     HRESULT Remove(BSTR name) override {
         return this->guarded([&] {
             if (!state.remove(bstrToUtf8(name))) return S_FALSE;
-            stateChanged();
+            afterStateChange();
             return S_OK;
         });
     }
@@ -126,7 +126,7 @@ public:
         });
     }
     uint64_t revision() override { return revision_; }
-    void stateChanged() { revision_ = nextArgumentsRevision(); }
+    void afterStateChange() { revision_ = nextArgumentsRevision(); }
 
 protected:
     template<class T> HRESULT number(const char* name, T* out, std::type_identity_t<T> otherwise) {
@@ -155,7 +155,7 @@ protected:
 private:
     void change(auto&& work) {
         work();
-        stateChanged();
+        afterStateChange();
     }
     std::atomic<uint64_t> revision_ = nextArgumentsRevision();
 };

@@ -105,7 +105,7 @@ public:
             if (indexOf(direction, transformation) != none) return;
             state.directions.push_back(direction);
             state.transformations.push_back(Ref(transformation));
-            stateChanged();
+            afterStateChange();
         });
     }
     HRESULT Find(ISpatialReference* from, ISpatialReference* to, vexaTransformDirection* direction,
@@ -137,7 +137,7 @@ public:
             state.directions.erase(state.directions.begin() + index);
             state.transformations.erase(state.transformations.begin() + index);
             if (static_cast<ptrdiff_t>(next_) > index) --next_;
-            stateChanged();
+            afterStateChange();
             return S_OK;
         });
     }
@@ -156,7 +156,7 @@ public:
     HRESULT get_Count(int32_t* count) override {
         return locked([&] { return give(count, state.transformations.size()); });
     }
-    void stateChanged() {
+    void afterStateChange() {
         found_.clear();
         present_ = nullptr;
     }

@@ -77,7 +77,7 @@ public:
         void fields(auto& a) { a("Path", path); }
     };
     State state;
-    void stateChanged() { take(MosaicStore::open(state.path), state.path); }
+    void afterStateChange() { take(MosaicStore::open(state.path), state.path); }
 
     // IMosaicDataset
     HRESULT Open(BSTR path) override {

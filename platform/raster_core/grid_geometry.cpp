@@ -10,21 +10,21 @@ namespace {
 
 constexpr double sliver = 1e-6;  // as a share of a cell
 
-double roundCells(double cells, CellCount count) {
-    switch (count) {
-        case CellCount::nearest: return std::floor(cells + 0.5);
+double roundCells(double cells, CellRounding rounding) {
+    switch (rounding) {
+        case CellRounding::nearest: return std::floor(cells + 0.5);
         // Rounding errors: 0.3 / 0.1 is slightly less than 3.
-        case CellCount::whole: return std::floor(cells + sliver);
-        case CellCount::covering: return std::ceil(cells - sliver);
+        case CellRounding::whole: return std::floor(cells + sliver);
+        case CellRounding::covering: return std::ceil(cells - sliver);
     }
     return cells;
 }
 
 }  // namespace
 
-int32_t cellsIn(double length, double cellSize, CellCount count) {
+int32_t cellsIn(double length, double cellSize, CellRounding rounding) {
     if (!(cellSize > 0) || !(length >= 0)) fail(E_FAIL, "An area or a cell has no size.");
-    const double cells = roundCells(length / cellSize, count);
+    const double cells = roundCells(length / cellSize, rounding);
     if (!(cells <= INT32_MAX)) fail(E_FAIL, "The cells are too small for this area.");
     return static_cast<int32_t>(cells);
 }
@@ -35,13 +35,13 @@ CellWindow CellWindow::common(const CellWindow& other) const {
             std::max<int64_t>(0, std::min(row + rows, other.row + other.rows) - top)};
 }
 
-GridGeometry GridGeometry::fitted(const Box2& area, double cellWidth, double cellHeight, CellCount count) {
+GridGeometry GridGeometry::fitted(const Box2& area, double cellWidth, double cellHeight, CellRounding rounding) {
     return {area.xMin,
             area.yMax,
             cellWidth,
             cellHeight,
-            cellsIn(area.width(), cellWidth, count),
-            cellsIn(area.height(), cellHeight, count)};
+            cellsIn(area.width(), cellWidth, rounding),
+            cellsIn(area.height(), cellHeight, rounding)};
 }
 
 GridGeometry GridGeometry::divided(const Box2& area, int32_t columns, int32_t rows) {
@@ -59,10 +59,10 @@ Box2 GridGeometry::extentOf(const CellWindow& w) const {
 
 bool GridGeometry::hasSquareCells() const { return std::abs(1 - cellWidth / cellHeight) <= 1e-6; }
 
-GridGeometry GridGeometry::withSquareCells(CellCount count) const {
+GridGeometry GridGeometry::withSquareCells(CellRounding rounding) const {
     if (hasSquareCells()) return *this;
     const double side = std::min(cellWidth, cellHeight);
-    return fitted(extent(), side, side, count);
+    return fitted(extent(), side, side, rounding);
 }
 
 GridGeometry GridGeometry::snappedTo(double cornerX, double cornerY) const {
@@ -72,20 +72,20 @@ GridGeometry GridGeometry::snappedTo(double cornerX, double cornerY) const {
     return moved;
 }
 
-CellWindow GridGeometry::window(const Box2& area, CellCount count) const {
+CellWindow GridGeometry::window(const Box2& area, CellRounding rounding) const {
     if (area.isEmpty()) return {};
     const Coord first = cellsAt({area.xMin, area.yMax}), last = cellsAt({area.xMax, area.yMin});
     // The near side is rounded in the opposite direction: `covering` includes the cell that the side cuts, `whole`
     // excludes it.
-    const CellCount near = count == CellCount::covering ? CellCount::whole
-                           : count == CellCount::whole  ? CellCount::covering
-                                                        : count;
-    const auto cell = [](double at, CellCount how) {
+    const CellRounding near = rounding == CellRounding::covering ? CellRounding::whole
+                              : rounding == CellRounding::whole  ? CellRounding::covering
+                                                                 : rounding;
+    const auto cell = [](double at, CellRounding how) {
         return static_cast<int64_t>(std::clamp(roundCells(at, how), -9e15, 9e15));
     };
     const int64_t column = cell(first.x, near), row = cell(first.y, near);
-    return {column, row, std::max<int64_t>(0, cell(last.x, count) - column),
-            std::max<int64_t>(0, cell(last.y, count) - row)};
+    return {column, row, std::max<int64_t>(0, cell(last.x, rounding) - column),
+            std::max<int64_t>(0, cell(last.y, rounding) - row)};
 }
 
 std::pair<int32_t, int32_t> GridGeometry::cellOf(int64_t id) const {

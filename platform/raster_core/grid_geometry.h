@@ -11,12 +11,12 @@
 namespace vexa {
 
 // How a length that isn't a multiple of the cell size is converted to a number of cells.
-enum class CellCount {
+enum class CellRounding {
     nearest,
     whole,     // only cells that lie completely inside
     covering,  // all cells that are touched by more than a millionth of their size
 };
-int32_t cellsIn(double length, double cellSize, CellCount count = CellCount::nearest);
+int32_t cellsIn(double length, double cellSize, CellRounding rounding = CellRounding::nearest);
 
 // A range of cells, which may go beyond the grid.
 struct CellWindow {
@@ -34,7 +34,7 @@ struct GridGeometry {
     // Fits a grid to an area. The upper left corner stays; the other sides move to cell edges. Raises E_FAIL for an
     // empty area or an invalid cell size.
     static GridGeometry fitted(const Box2& area, double cellWidth, double cellHeight,
-                               CellCount count = CellCount::nearest);
+                               CellRounding rounding = CellRounding::nearest);
     static GridGeometry divided(const Box2& area, int32_t columns, int32_t rows);
 
     bool operator==(const GridGeometry&) const = default;
@@ -42,11 +42,12 @@ struct GridGeometry {
 
     bool hasSquareCells() const;
     // The new cells have the shorter side of the present ones.
-    GridGeometry withSquareCells(CellCount count = CellCount::nearest) const;
+    GridGeometry withSquareCells(CellRounding rounding = CellRounding::nearest) const;
     // Shifts the grid by at most half a cell, so that its cells are aligned with those of a grid with this corner.
     GridGeometry snappedTo(double cornerX, double cornerY) const;
 
-    CellWindow window(const Box2& area, CellCount count = CellCount::covering) const;  // not clipped to the grid
+    CellWindow window(const Box2& area,
+                      CellRounding rounding = CellRounding::covering) const;  // not clipped to the grid
     Box2 extentOf(const CellWindow& window) const;
     Coord centreOf(int64_t column, int64_t row) const {
         return {left + (column + 0.5) * cellWidth, top - (row + 0.5) * cellHeight};

@@ -21,9 +21,9 @@ TEST(GridGeometry, CountsCells) {
                           {5e6, 1e6, 5, 5, 5},
                           {0.2, 1, 0, 0, 1}}) {
         SCOPED_TRACE(c.length);
-        EXPECT_EQ(cellsIn(c.length, c.cell, CellCount::nearest), c.nearest);
-        EXPECT_EQ(cellsIn(c.length, c.cell, CellCount::whole), c.whole);
-        EXPECT_EQ(cellsIn(c.length, c.cell, CellCount::covering), c.covering);
+        EXPECT_EQ(cellsIn(c.length, c.cell, CellRounding::nearest), c.nearest);
+        EXPECT_EQ(cellsIn(c.length, c.cell, CellRounding::whole), c.whole);
+        EXPECT_EQ(cellsIn(c.length, c.cell, CellRounding::covering), c.covering);
     }
     for (const double cell : {0.0, -1.0, 1e-12}) EXPECT_THROW(cellsIn(10, cell), Failure) << cell;
 }
@@ -40,7 +40,7 @@ TEST(GridGeometry, FindsCells) {
     const GridGeometry grid{100, 50, 10, 5, 4, 10};
     EXPECT_EQ(grid.window({100, 0, 140, 50}), (CellWindow{0, 0, 4, 10}));
     EXPECT_EQ(grid.window({115, 38, 121, 44}), (CellWindow{1, 1, 2, 2}));
-    EXPECT_EQ(grid.window({115, 34, 131, 46}, CellCount::whole), (CellWindow{2, 1, 1, 2}));
+    EXPECT_EQ(grid.window({115, 34, 131, 46}, CellRounding::whole), (CellWindow{2, 1, 1, 2}));
     EXPECT_EQ(grid.window({85, 40, 105, 60}), (CellWindow{-2, -2, 3, 4}));
     EXPECT_EQ((CellWindow{-2, -2, 3, 4}.common({0, 0, 4, 10})), (CellWindow{0, 0, 1, 2}));
     EXPECT_EQ(grid.idOf(1, 2), 10);

@@ -372,7 +372,7 @@ void copyRasterFiles(const std::string& from, const std::string& to) {
         if (file != from && !mayRead(file)) continue;
         const std::string copy = companionOf(save.path(), from, file);
         if (!fs::is_directory(file)) {
-            if (!Database::copyInUse(file, copy)) copyFile(file, copy);
+            if (!Database::copyWithJournal(file, copy)) copyFile(file, copy);
             continue;
         }
         std::error_code error;

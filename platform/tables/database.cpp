@@ -112,7 +112,7 @@ bool Database::isOne(const std::string& path) {
     }
 }
 
-bool Database::copyInUse(const std::string& from, const std::string& to) {
+bool Database::copyWithJournal(const std::string& from, const std::string& to) {
     if (!fileExists(from + "-wal") || !isOne(from)) return false;
     Connection source(from, SQLITE_OPEN_READONLY);
     // Without SQLite's locks, as the target is a draft, which is locked already.

@@ -171,9 +171,9 @@ public:
     // connections of one thread would wait for each other's write locks for ever.
     static Database ofThread(const std::string& path, Mode mode = write);
     static bool isOne(const std::string& path);  // whether the file is a GeoPackage
-    // Copies a database that may be in use. Recent changes are in a journal beside the file, which a plain file copy
-    // would miss. False, without a copy, when there is no journal: any file copy is complete then.
-    static bool copyInUse(const std::string& from, const std::string& to);
+    // Copies a database together with its recent changes, which are in a journal beside the file while it is in use.
+    // Returns false and copies nothing if there is no journal; a plain copy of the file is complete then.
+    static bool copyWithJournal(const std::string& from, const std::string& to);
 
     std::vector<std::string> tables() const;
     bool has(std::string_view table) const;

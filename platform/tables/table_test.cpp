@@ -301,14 +301,14 @@ TEST_F(Tables, StayWholeWhenTheirProcessLooksAtTheFilesAndAnotherWrites) {
         EXPECT_EQ(status, 0);
         fill();
         EXPECT_EQ(table.count(), 250);
-        ASSERT_TRUE(Database::copyInUse(path, folder + "/copy.gpkg"));
+        ASSERT_TRUE(Database::copyWithJournal(path, folder + "/copy.gpkg"));
         EXPECT_EQ(Database::open(folder + "/copy.gpkg").table("Places").count(), 250);
     }
     close(go[0]);
     close(go[1]);
     const Database after = Database::open(path);
     EXPECT_EQ(after.table("Places").count(), 250);
-    EXPECT_FALSE(Database::copyInUse(path, folder + "/none.gpkg"));
+    EXPECT_FALSE(Database::copyWithJournal(path, folder + "/none.gpkg"));
 }
 
 TEST_F(Tables, AreFlushedByTwoAtOnce) {

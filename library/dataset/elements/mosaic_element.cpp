@@ -76,7 +76,7 @@ public:
         }
     };
     State state;
-    void stateChanged() { description_.reset(); }
+    void afterStateChange() { description_.reset(); }
 
     // IDEMosaicDataset3
     HRESULT get_Content(VARIANT* content) override { return give(content, state.content); }

@@ -123,7 +123,7 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
     setTileSize(finder);
 
     std::vector<CellWindow> parts{{0, 0, cells.columns, cells.rows}};
-    if (extent) parts = windowsIn(extent.get(), place.get(), cells, CellCount::nearest);
+    if (extent) parts = windowsIn(extent.get(), place.get(), cells, CellRounding::nearest);
     for (const CellWindow& part : parts)
         for (const TilePlace& at : TileGrid::listed(run_.tiles.window(cells.extentOf(part))))
             windows_.push_back(run_.tiles.cellsOf(at).common(part));

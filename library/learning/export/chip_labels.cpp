@@ -57,7 +57,7 @@ LabelledFeatures::LabelledFeatures(const Args& args, const GridGeometry& raster,
     : whole_(raster.extent()), leastShare_(prefix.empty() ? args.number("MinPolygonOverlapRatio", 0.0) : 0) {
     const Box2 extent = raster.extentOf(area);
     places_ = GridGeometry::fitted(extent, chip.width * raster.cellWidth, chip.height * raster.cellHeight,
-                                   CellCount::covering);
+                                   CellRounding::covering);
     touched_.resize(static_cast<size_t>(places_.cellCount()));
     const auto add = [&](IRow*, int32_t value, Shape shape) {
         if (shape.kind != ShapeKind::polygon) return;

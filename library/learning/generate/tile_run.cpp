@@ -103,10 +103,10 @@ TableSource::TableSource(const Ref<ITable>& table) : value(table) {
 }
 
 std::vector<CellWindow> windowsIn(IEnvelope* area, ISpatialReference* reference, const GridGeometry& cells,
-                                  CellCount count) {
+                                  CellRounding rounding) {
     std::vector<CellWindow> windows;
     for (const Box2& box : boxesIn(area, reference, cells.extent()))
-        windows.push_back(cells.window(box, count).common({0, 0, cells.columns, cells.rows}));
+        windows.push_back(cells.window(box, rounding).common({0, 0, cells.columns, cells.rows}));
     std::ranges::sort(windows, {}, &CellWindow::column);
     int64_t end = 0;
     for (CellWindow& window : windows) {

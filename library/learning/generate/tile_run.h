@@ -57,7 +57,7 @@ void passOn(IPropertySet* options, IPropertySet* common);
 // The cells of a raster in an area. If the area crosses the end of the raster's longitudes, as from 179 to 181 degrees,
 // it has two parts. The returned windows don't overlap.
 std::vector<CellWindow> windowsIn(IEnvelope* area, ISpatialReference* reference, const GridGeometry& cells,
-                                  CellCount count = CellCount::covering);
+                                  CellRounding rounding = CellRounding::covering);
 
 Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id, size_t slice = 0);
 void runTiles(const TileRun& run, CommandOptions terms,

@@ -7,7 +7,7 @@ namespace vexa {
 Box touchedPart(const GridGeometry& cells, const Box2* extent, int32_t tileWidth, int32_t tileHeight) {
     const Box all{0, 0, cells.columns, cells.rows};
     if (!extent) return all;
-    const CellWindow window = cells.window(*extent, CellCount::nearest).common({0, 0, cells.columns, cells.rows});
+    const CellWindow window = cells.window(*extent, CellRounding::nearest).common({0, 0, cells.columns, cells.rows});
     if (window.isEmpty()) fail(E_INVALIDARG, "The extent lies beside the raster.");
     const auto before = [](int64_t at, int32_t tile) { return static_cast<int32_t>(at / tile * tile); };
     const auto after = [](int64_t at, int32_t tile) { return static_cast<int32_t>((at + tile - 1) / tile * tile); };

@@ -50,7 +50,7 @@ public:
         }
     };
     State state;
-    void stateChanged() { isBound_ = false; }
+    void afterStateChange() { isBound_ = false; }
 
     PROPERTY(BSTR, Name, state.name);
     HRESULT Bind(IPropertySet* arguments) override {

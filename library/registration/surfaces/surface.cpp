@@ -357,7 +357,7 @@ struct Height {
 
 GridGeometry gridOf(const SurfaceToMake& asked, const Box2& extent) {
     if (!(extent.width() > 0 && extent.height() > 0)) fail(E_INVALIDARG, "The points of the surface cover no area.");
-    const GridGeometry grid = GridGeometry::fitted(extent, asked.cellWidth, asked.cellHeight, CellCount::covering);
+    const GridGeometry grid = GridGeometry::fitted(extent, asked.cellWidth, asked.cellHeight, CellRounding::covering);
     if (grid.columns < 1 || grid.rows < 1) fail(E_INVALIDARG, "The surface is smaller than its cells.");
     return grid;
 }

@@ -162,7 +162,7 @@ public:
         }
     };
     State state;
-    void stateChanged() { forgetPoints(); }
+    void afterStateChange() { forgetPoints(); }
 
     HRESULT get_Count(int32_t* count) override { return give(count, state.entries.size()); }
     HRESULT get_Element(int32_t index, ITiePoint** point) override {

@@ -168,7 +168,7 @@ public:
         });
     }
 
-    void stateChanged() { prepared_ = {}, forgetGround(); }
+    void afterStateChange() { prepared_ = {}, forgetGround(); }
 
     // Older documents can hold the camera, but not the platform's position in space. Hosts are told so.
     static constexpr vexaQuorinVersion firstWhole = 8;

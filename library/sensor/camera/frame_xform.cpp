@@ -200,7 +200,7 @@ public:
     using State = FrameState;
     State state;
 
-    void stateChanged() { prepared_.store(nullptr), depths_.store(nullptr), state.domains = nullptr; }
+    void afterStateChange() { prepared_.store(nullptr), depths_.store(nullptr), state.domains = nullptr; }
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
         constexpr size_t atOnce = 4096;  // their rays fit into the processor's cache
         const auto camera = prepared();
@@ -293,7 +293,7 @@ public:
             const auto& [x, y, z] = found.position;
             state.position = newPoint({x, y}, z);
             state.rotation = found.rotation;
-            stateChanged();
+            afterStateChange();
         });
     }
 
@@ -321,7 +321,7 @@ public:
             if (count == 0) fail(E_INVALIDARG, "The parameters of the lens aren't an array of doubles.");
             const auto given = elementsOf<double>(arrayOf(numbers));
             std::copy_n(given.begin(), std::min(count, state.terms.size()), state.terms.begin());
-            stateChanged();
+            afterStateChange();
         });
     }
     HRESULT get_KonradyType(int32_t* type) override { return give(type, state.konradyType); }
@@ -335,7 +335,7 @@ public:
     HRESULT put_EarthRadius(double radius) override { return put(state.earthRadius, radius); }
     HRESULT get_AverageZ(double* z) override { return give(z, state.constantZ); }
     HRESULT put_AverageZ(double z) override { return put_ConstantZ(z); }
-    HRESULT put_ConstantZ(double z) override { return SensorXform::put_ConstantZ(z), stateChanged(), S_OK; }
+    HRESULT put_ConstantZ(double z) override { return SensorXform::put_ConstantZ(z), afterStateChange(), S_OK; }
     HRESULT get_PrincipalPoint(IPoint** point) override { return give(point, state.principalPoint); }
     HRESULT putref_PrincipalPoint(IPoint* point) override { return put(state.principalPoint, point); }
     HRESULT get_ExteriorOrientation(VARIANT* nine) override { return giveNumbers(nine, state.rotation); }
@@ -405,7 +405,7 @@ public:
             state.radii = newDoubleArray(valuesOf(radii));
             state.distortions = newDoubleArray(valuesOf(distortions));
             fitTable();
-            stateChanged();
+            afterStateChange();
         });
     }
     HRESULT GetDistortionTable(IDoubleArray** radii, IDoubleArray** distortions) override {
@@ -567,7 +567,7 @@ public:
         return state.depth.empty() ? S_FALSE : (*source = Variant(state.depth).detach(), S_OK);
     }
     HRESULT put_DepthSource(VARIANT source) override {
-        return guarded([&] { return state.depth = Variant(source), stateChanged(), S_OK; });
+        return guarded([&] { return state.depth = Variant(source), afterStateChange(), S_OK; });
     }
     HRESULT GetDepth(double x, double y, double* depth) override {
         if (!depth) return E_POINTER;
@@ -647,7 +647,7 @@ public:
             take("RollingShutterCorrection", [&](const Variant& v) {
                 if (v.isArray()) takeNumbers(state.rates, v.get());
             });
-            stateChanged();
+            afterStateChange();
         });
     }
     using StreamForm<FrameXform>::Save;
@@ -735,14 +735,16 @@ private:
     }
 
     template<class T> HRESULT put(T& property, const std::type_identity_t<T>& value) {
-        return property = value, stateChanged(), S_OK;
+        return property = value, afterStateChange(), S_OK;
     }
-    template<class I> HRESULT put(Ref<I>& property, I* value) { return property = Ref(value), stateChanged(), S_OK; }
+    template<class I> HRESULT put(Ref<I>& property, I* value) {
+        return property = Ref(value), afterStateChange(), S_OK;
+    }
     static HRESULT giveNumbers(VARIANT* out, std::span<const double> values) {
         return out ? (*out = arrayOfNumbers(values).detach(), S_OK) : E_POINTER;
     }
     template<size_t N> HRESULT putNumbers(std::array<double, N>& property, const VARIANT& value) {
-        return guarded([&] { takeNumbers(property, value), stateChanged(); });
+        return guarded([&] { takeNumbers(property, value), afterStateChange(); });
     }
     template<size_t N> static HRESULT copyNumbers(double* out, const std::array<double, N>& values) {
         return out ? (std::ranges::copy(values, out), S_OK) : E_INVALIDARG;

@@ -570,7 +570,7 @@ public:
     }
     // After loading, reads the terrain again that was stored with the camera. If that fails, rays end at the constant
     // height.
-    void stateChanged() {
+    void afterStateChange() {
         const State loaded = state;
         if (loaded.terrain || !loaded.dem) return;
         if (!referenceOfDem(loaded.dem.get())) state.change([](State& s) { s.dem = nullptr; });

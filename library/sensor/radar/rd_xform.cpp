@@ -153,7 +153,7 @@ public:
     using State = RdState;
     State state;
 
-    void stateChanged() { model_.store(nullptr); }
+    void afterStateChange() { model_.store(nullptr); }
 
     // ---- the model's properties
     HRESULT get_ProductType(BSTR* type) override { return give(type, state.product.productType); }
@@ -224,7 +224,7 @@ public:
             });
             product.scene();  // raises for unusable values
             state.take(product);
-            stateChanged();
+            afterStateChange();
         });
     }
 
@@ -302,9 +302,11 @@ private:
         return dot(minus(*seen, middle.position), cross(middle.velocity, middle.position)) > 0;
     }
 
-    template<class T> HRESULT put(T& property, const T& value) { return property = value, stateChanged(), S_OK; }
-    template<class I> HRESULT put(Ref<I>& property, I* value) { return property = Ref(value), stateChanged(), S_OK; }
-    HRESULT put(std::string& property, BSTR value) { return property = bstrToUtf8(value), stateChanged(), S_OK; }
+    template<class T> HRESULT put(T& property, const T& value) { return property = value, afterStateChange(), S_OK; }
+    template<class I> HRESULT put(Ref<I>& property, I* value) {
+        return property = Ref(value), afterStateChange(), S_OK;
+    }
+    HRESULT put(std::string& property, BSTR value) { return property = bstrToUtf8(value), afterStateChange(), S_OK; }
 
     mutable std::atomic<std::shared_ptr<const RadarImage>> model_;
 };

@@ -141,7 +141,7 @@ template<class Self, class Model> struct SarPart : SensorXform<Self, ISARXform>,
             if (name.empty()) fail(E_INVALIDARG, "The name of the property is missing.");
             if (given.empty()) state().properties.erase(name);
             else state().properties[name] = given.text();
-            stateChanged();
+            afterStateChange();
         });
     }
     HRESULT get_IterPrecision(double* precision) override { return give(precision, state().iterPrecision); }
@@ -201,7 +201,7 @@ template<class Self, class Model> struct SarPart : SensorXform<Self, ISARXform>,
     }
 
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const { model()->move(direction, points); }
-    void stateChanged() { state().domains = nullptr, model_.store(nullptr); }
+    void afterStateChange() { state().domains = nullptr, model_.store(nullptr); }
 
 protected:
     using Sensor::state;
@@ -218,7 +218,7 @@ protected:
 
 private:
     HRESULT withNewHeights(HRESULT done) {
-        return failed(done) ? done : guarded([&] { putHeightsIntoProperties(), stateChanged(); });
+        return failed(done) ? done : guarded([&] { putHeightsIntoProperties(), afterStateChange(); });
     }
     void putHeightsIntoProperties() {
         const auto text = [](double value) {
@@ -265,7 +265,7 @@ private:
         state().properties.merge(found);
         if (const auto geo = queryAs<IGeoDataset2>(dataset)) check(geo->get_NativeExtent(state().datasetExtent.out()));
         putHeightsIntoProperties();
-        stateChanged();
+        afterStateChange();
     }
 
     mutable std::atomic<std::shared_ptr<const Model>> model_;

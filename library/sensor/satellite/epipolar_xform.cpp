@@ -86,7 +86,7 @@ public:
     using State = EpipolarState;
     State state;
 
-    void stateChanged() {
+    void afterStateChange() {
         if (const auto sensor = innerXform<ISensorXform>(state.model.sensor.get()))
             state.dem = elevationOf(sensor.get());
     }

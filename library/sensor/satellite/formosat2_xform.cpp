@@ -76,22 +76,22 @@ double numberIn(TaggedText text, const std::string& tag) { return text.number(ta
 Formosat2State Formosat2State::read(const std::string& metadata) {
     const TaggedText top(metadata);
     TaggedText at = top;
-    const std::string_view profile = at.to("<METADATA_PROFILE>").value();
+    const std::string_view profile = at.moveBehind("<METADATA_PROFILE>").value();
     const bool later = profile.starts_with("F2_Level_1A");
     if (!later && !profile.starts_with("FORMOSAT-2_1A")) fail(E_FAIL, "This is no FORMOSAT-2 scene of level 1A.");
 
     Formosat2State scene;
     scene.readImage(top);
     scene.numDetectors = scene.columns;
-    scene.readCorners((at = top).to("<Dataset_Frame>"));
-    (at = top).to("<Time_Stamp>");
+    scene.readCorners((at = top).moveBehind("<Dataset_Frame>"));
+    (at = top).moveBehind("<Time_Stamp>");
     const Moment reference = TaggedText(at).moment("<REFERENCE_TIME>");
     scene.jDay0 = reference.day + julianOffset;
     scene.referenceTime = reference.seconds;
     scene.referenceLine = TaggedText(at).integer("<REFERENCE_LINE>") - 1;
     scene.linePeriod = numberIn(at, "<LINE_PERIOD>");
-    (at = top).to("<Ephemeris>");
-    if (later && at.has("<Corrected_Ephemeris>")) at.to("<Corrected_Ephemeris>");
+    (at = top).moveBehind("<Ephemeris>");
+    if (later && at.has("<Corrected_Ephemeris>")) at.moveBehind("<Corrected_Ephemeris>");
     scene.readOrbit(at.part("", "</Point_List>"));
     scene.readAngles((at = top).part("<Corrected_Attitudes>", "</Angle_List>"));
     scene.readMounting(top, later);
@@ -117,7 +117,7 @@ void Formosat2State::readOrbit(TaggedText points) {
         pvTime.push_back(secondsOf(TaggedText(point).moment("<TIME>")));
         const auto read = [&](const char* part, std::vector<double>& x, std::vector<double>& y,
                               std::vector<double>& z) {
-            const TaggedText vector = TaggedText(point).to(part);
+            const TaggedText vector = TaggedText(point).moveBehind(part);
             x.push_back(numberIn(vector, "<X>"));
             y.push_back(numberIn(vector, "<Y>"));
             z.push_back(numberIn(vector, "<Z>"));
@@ -144,8 +144,8 @@ void Formosat2State::readAngles(TaggedText list) {
 
 // How the detectors look out of the instrument, and how it is mounted on the satellite.
 void Formosat2State::readMounting(const TaggedText& metadata, bool later) {
-    const TaggedText look = TaggedText(metadata).to("<Polynomial_Look_Angles>"),
-                     biases = TaggedText(metadata).to("<Instrument_Biases>");
+    const TaggedText look = TaggedText(metadata).moveBehind("<Polynomial_Look_Angles>"),
+                     biases = TaggedText(metadata).moveBehind("<Instrument_Biases>");
     for (const char* k : {"0", "1", "2", "3"}) {
         psiX.push_back(numberIn(look, std::string(later ? "<PSI_X_" : "<XLOS_") + k + ">"));
         psiY.push_back(numberIn(look, std::string(later ? "<PSI_Y_" : "<YLOS_") + k + ">"));

@@ -94,7 +94,7 @@ public:
     using State = PushbroomState;
     State state;
 
-    void stateChanged() { model_.store(nullptr), state.domains = nullptr; }
+    void afterStateChange() { model_.store(nullptr), state.domains = nullptr; }
 
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
         if (direction != TransformForward && direction != TransformReverse)
@@ -310,7 +310,7 @@ private:
         if (!valid) return E_INVALIDARG;
         store();
         state.fitted = false;
-        return stateChanged(), S_OK;
+        return afterStateChange(), S_OK;
     }
     const ScenePolynomials& fitted() {
         if (!state.fitted && state.scene.isDescribed()) {

@@ -50,7 +50,7 @@ public:
         if (direction == TransformForward) state.model.toMap(points);
         else state.model.toImage(points);
     }
-    void stateChanged() { state.domains = nullptr; }
+    void afterStateChange() { state.domains = nullptr; }
 
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
         if (isIdentity()) return S_OK;
@@ -77,7 +77,7 @@ public:
 
     HRESULT get_ForwardXform(IGeodataXform** xform) override { return give(xform, state.forward); }
     HRESULT putref_ForwardXform(IGeodataXform* xform) override {
-        return state.forward = Ref(xform), stateChanged(), S_OK;
+        return state.forward = Ref(xform), afterStateChange(), S_OK;
     }
     HRESULT put_Coefficients(VARIANT coefficients) override {
         return guarded([&] {
@@ -189,7 +189,7 @@ private:
         if (fitted) check(polynomial->putref_SpatialReference(state.reference.get()));
         state.model = model;
         state.forward = fitted ? Ref<IGeodataXform>(polynomial) : nullptr;
-        stateChanged();
+        afterStateChange();
     }
 };
 REGISTER_CLASS(RPCXform);

@@ -102,7 +102,7 @@ struct ScannerState : SensorState {
     void readImage(const TaggedText& metadata) {
         sunAzimuth = TaggedText(metadata).number("<SUN_AZIMUTH>");
         sunElevation = TaggedText(metadata).number("<SUN_ELEVATION>");
-        const TaggedText size = TaggedText(metadata).to("<Raster_Dimensions>");
+        const TaggedText size = TaggedText(metadata).moveBehind("<Raster_Dimensions>");
         columns = TaggedText(size).integer("<NCOLS>");
         rows = TaggedText(size).integer("<NROWS>");
         bands = TaggedText(size).integer("<NBANDS>");

@@ -98,27 +98,28 @@ Spot5State Spot5State::read(const std::string& metadata) {
     const TaggedText top(metadata);
     Spot5State scene;
     TaggedText kind = top;
-    if (!kind.to("<MISSION_INDEX>").value().starts_with('5') || !kind.to("<INSTRUMENT>").value().starts_with("HRG") ||
-        !kind.to("<PROCESSING_LEVEL>").value().starts_with("1A"))
+    if (!kind.moveBehind("<MISSION_INDEX>").value().starts_with('5') ||
+        !kind.moveBehind("<INSTRUMENT>").value().starts_with("HRG") ||
+        !kind.moveBehind("<PROCESSING_LEVEL>").value().starts_with("1A"))
         fail(E_FAIL, "This is no SPOT-5 scene of level 1A.");
 
     scene.readImage(top);
-    TaggedText at = TaggedText(top).to("<Dataset_Frame>");
+    TaggedText at = TaggedText(top).moveBehind("<Dataset_Frame>");
     for (int corner = 0; corner < 4; ++corner) {
         scene.cornerLons.push_back(at.number("<FRAME_LON>"));
         scene.cornerLats.push_back(at.number("<FRAME_LAT>"));
     }
-    scene.isPanBand = (at = top).to("<BAND_DESCRIPTION>").value().starts_with('P');
+    scene.isPanBand = (at = top).moveBehind("<BAND_DESCRIPTION>").value().starts_with('P');
     if ((at = top).has("<Region_Of_Interest>")) {
-        at.to("<Region_Of_Interest>");
+        at.moveBehind("<Region_Of_Interest>");
         scene.colOffset = at.integer("<COL_MIN>") - 1;
         scene.rowOffset = at.integer("<ROW_MIN>") - 1;
     }
-    (at = top).to("<Simplified_Location_Model>");
+    (at = top).moveBehind("<Simplified_Location_Model>");
     for (auto [list, tag] :
          {std::pair(&scene.dlc, "<lc>"), {&scene.dpc, "<pc>"}, {&scene.rlc, "<lc>"}, {&scene.rpc, "<pc>"}})
         for (int term = 0; term < 6; ++term) list->push_back(at.number(tag));
-    (at = top).to("<Time_Stamp>");
+    (at = top).moveBehind("<Time_Stamp>");
     scene.linePeriod = at.number("<LINE_PERIOD>");
     const Moment centre = at.moment("<SCENE_CENTER_TIME>");
     scene.jDay0 = centre.day + julianOffset;
@@ -126,7 +127,7 @@ Spot5State Spot5State::read(const std::string& metadata) {
     scene.sceneCenterLine = at.integer("<SCENE_CENTER_LINE>") - 1;
 
     // Only the corrected angles are read. Raw angles may follow them.
-    at = TaggedText(top).to("<Corrected_Attitude>").upToLast("</Corrected_Attitude");
+    at = TaggedText(top).moveBehind("<Corrected_Attitude>").upToLast("</Corrected_Attitude");
     while (at.has("<YAW>")) {
         scene.attTimes.push_back(scene.secondsOf(at.moment("<TIME>")));
         scene.yaws.push_back(at.number("<YAW>"));
@@ -134,7 +135,7 @@ Spot5State Spot5State::read(const std::string& metadata) {
         scene.rolls.push_back(at.number("<ROLL>"));
     }
     scene.readOrbit((at = top).part("<Ephemeris>", "</Points>"));
-    scene.readLookAngles((at = top).to("<Look_Angles_List>"));
+    scene.readLookAngles((at = top).moveBehind("<Look_Angles_List>"));
     scene.check();
     return scene;
 }

@@ -16,7 +16,7 @@ public:
     explicit TaggedText(std::string_view text) : text_(text) {}
 
     bool has(std::string_view tag) const { return text_.find(tag, at_) != std::string_view::npos; }
-    TaggedText& to(std::string_view tag) {  // moves to the position behind the next `tag`
+    TaggedText& moveBehind(std::string_view tag) {
         const size_t found = text_.find(tag, at_);
         if (found == std::string_view::npos) fail(E_FAIL, "The scene's metadata lacks " + std::string(tag) + ".");
         at_ = found + tag.size();
@@ -24,8 +24,8 @@ public:
     }
     // Returns the text between the next two tags and moves behind it.
     TaggedText part(std::string_view from, std::string_view end) {
-        const size_t start = to(from).at_;
-        to(end);
+        const size_t start = moveBehind(from).at_;
+        moveBehind(end);
         return TaggedText(text_.substr(start, at_ - end.size() - start));
     }
     // Returns the text up to the last occurrence of `end`, or all of it if there is none.
@@ -35,11 +35,12 @@ public:
     }
     std::string_view value() const { return text_.substr(at_, text_.find('<', at_) - at_); }
 
-    double number(std::string_view tag) { return parseNumber(to(tag).value()); }
-    int32_t integer(std::string_view tag) { return static_cast<int32_t>(parseInteger(to(tag).value())); }
+    double number(std::string_view tag) { return parseNumber(moveBehind(tag).value()); }
+    int32_t integer(std::string_view tag) { return static_cast<int32_t>(parseInteger(moveBehind(tag).value())); }
     Moment moment(std::string_view tag) {
         Moment moment;
-        if (!readMoment(std::string(to(tag).value()), moment)) fail(E_FAIL, "A time of the scene's metadata is none.");
+        if (!readMoment(std::string(moveBehind(tag).value()), moment))
+            fail(E_FAIL, "A time of the scene's metadata is none.");
         return moment;
     }
 
