@@ -20,7 +20,7 @@
 namespace vexa {
 namespace {
 
-// `first` is the new tile, `last` the present pixels.
+// What becomes of pixels that the output already has: `first` replaces them by the new tile, `last` keeps them.
 enum class Merge : int32_t { first = 1, last, least, greatest, mean, blend, sum };
 
 // `weights` are those of the present pixels for blending. They are empty when the tile has no seam; then the new pixels

@@ -255,9 +255,9 @@ public:
 };
 REGISTER_CLASS(RasterDatasetName);
 
-// Reads the name of a catalog's image: an old name can stand for one image of the catalog that its fields describe. In
-// its stored form, the fields are then followed by a mark, numbered items, the image's id, and a text that repeats the
-// id. Returns null when there is no mark.
+// An old name may stand for one image of a catalog. Its stored fields then describe the catalog, and are followed by a
+// mark, the image's id and a text that repeats the id, with numbers in between. Returns the image's name, or null when
+// there is no mark.
 Ref<IName> imageBehind(const RasterDatasetNameState& state, IStream* stream) {
     constexpr int32_t mark = 0xFF00FA;
     int32_t next = 0;

@@ -282,7 +282,7 @@ protected:
     // The first band's value at a place, scaled and interpolated from the cells around it; empty where it has no data.
     std::optional<double> valueAt(Coord place);
     OpenPixels view(const GridGeometry& grid);  // the pixels as callers see them now, in this grid
-    // Pixels as callers see them; a negative band stands for all of them.
+    // Pixels as callers see them; a negative band number stands for all bands.
     void readPixels(int32_t column, int32_t row, int32_t band, IPixelBlock* block);
     void writePixels(double column, double row, int32_t band, IPixelBlock* block);
 

@@ -28,8 +28,8 @@ std::optional<std::array<double, 6>> sixNumbersOf(IGeodataXform* way, const Grid
 std::optional<FilePlace> placeToWrite(const RasterInfo& file, IGeodataXform* way);
 
 // The transform that must be stored in the companion file so that the raster lies where `way` leads from `cells`. Null
-// when the file itself says all of that. With `keepsControlPoints`, control points are stored in any case, so that an alignment
-// by them can be undone.
+// when the file itself says all of that. With `keepsControlPoints`, a transform that was fitted to control points is
+// stored in any case, so that the alignment can be undone.
 Ref<IGeodataXform> transformForCompanion(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells,
                                          bool keepsControlPoints = false);
 

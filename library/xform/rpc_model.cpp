@@ -75,8 +75,8 @@ void RpcModel::toMap(std::span<WKSPointZ> points) const {
             toMap(points.subspan(start, std::min(near, points.size() - start)));
         return;
     }
-    // Newton's method, with derivatives measured over a thousandth of the scene. Each round transforms three points for
-    // each one that hasn't converged.
+    // Newton's method. Derivatives are differences to the places a thousandth of the scene to the side and above, so
+    // each round transforms three places for each point that hasn't converged.
     const double stepX = values[8] / 1000, stepY = values[7] / 1000;
     std::vector<WKSPointZ> places(points.size()), moved;
     std::vector<size_t> open(points.size());

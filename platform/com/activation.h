@@ -29,7 +29,7 @@ bool isAttached(const void* address);  // whether the library that contains this
 Ref<IClassFactory> loadedClass(const Guid& classId);
 // Also finds classes of registered libraries, and loads these. Stored data can't create objects of any other class.
 Ref<IClassFactory> knownClass(const Guid& classId);
-// Creates an object by the type name of a text form; raises E_FAIL when no loaded library has the type.
+// Creates an object by the type name in its XML or JSON form; raises E_FAIL when no loaded library has the type.
 Ref<IUnknown> newOfType(std::string_view typeName);
 
 // Creates an object by its class id and queries interface I; a failure of the creation is raised.

@@ -54,7 +54,7 @@ private:
     IPropertySet* options_;
 };
 
-// The JSON value inside an object that a host holds. Hosts can also create both classes by class id.
+// The JSON value inside a JSONObject or JSONArray. Hosts can create these objects by their class ids, too.
 Json& jsonOf(IJSONObject* object);
 Json& jsonOf(IJSONArray* array);
 Ref<IJSONObject> newJsonObject(Json value);

@@ -177,8 +177,7 @@ std::optional<std::string> auxElement(const std::string& path, const std::string
     try {
         if (!mayRead(auxFileOf(path)) || !load(path, document)) return std::nullopt;
     } catch (const Failure&) {
-        // The pixels can be read although another program left a damaged file. But a damaged file that contains the
-        // element raises.
+        // A damaged file is ignored, as the pixels can still be read, unless it contains the element.
         if (std::string text; readBeside(auxFileOf(path), text) && text.find('<' + name) != text.npos) throw;
         return std::nullopt;
     }

@@ -13,14 +13,14 @@ constexpr double almost = 1 - 1e-12;
 }  // namespace
 
 // Shares are compared by cross-multiplied counts, because rounded shares may never reach 1.
-void matchCounts(LevelMap& map, int32_t band, const LevelCounts& given, const LevelCounts& wished) {
+void matchCounts(LevelMap& map, int32_t band, const LevelCounts& given, const LevelCounts& target) {
     const double all = std::accumulate(given.begin(), given.end(), 0.0),
-                 allWished = std::accumulate(wished.begin(), wished.end(), 0.0);
-    if (!(all > 0) || !(allWished > 0)) return;
+                 allTarget = std::accumulate(target.begin(), target.end(), 0.0);
+    if (!(all > 0) || !(allTarget > 0)) return;
     const auto isSeen = [](double count) { return count > 0; };
     const auto first = std::ranges::find_if(given, isSeen);
-    const auto last = std::find_if(wished.rbegin(), wished.rend(), isSeen).base() - 1;
-    auto at = std::ranges::find_if(wished, isSeen);
+    const auto last = std::find_if(target.rbegin(), target.rend(), isSeen).base() - 1;
+    auto at = std::ranges::find_if(target, isSeen);
     const auto levelOf = [&](auto entry, const LevelCounts& counts) {
         return static_cast<int32_t>(std::lround(map.valueOf(static_cast<double>(entry - counts.begin()))));
     };
@@ -29,8 +29,8 @@ void matchCounts(LevelMap& map, int32_t band, const LevelCounts& given, const Le
     for (auto entry = first; entry != given.end(); ++entry) {
         if (!(*entry > 0)) continue;
         sum += *entry;
-        while (reached * all < sum * allWished * almost && at != last) reached += *++at;
-        known[static_cast<size_t>(entry - first)] = levelOf(at, wished);
+        while (reached * all < sum * allTarget * almost && at != last) reached += *++at;
+        known[static_cast<size_t>(entry - first)] = levelOf(at, target);
     }
     map.complete(band, levelOf(first, given), known);
 }

@@ -11,8 +11,8 @@
 
 namespace vexa {
 
-// Histogram matching: each level becomes the first level whose cumulative share among the wished pixels is as large.
-void matchCounts(LevelMap& map, int32_t band, const LevelCounts& given, const LevelCounts& wished);
+// Histogram matching: each level becomes the first one at which the target's cumulative share of pixels is as large.
+void matchCounts(LevelMap& map, int32_t band, const LevelCounts& given, const LevelCounts& target);
 
 // Stretches the image so that two standard deviations on each side of its mean fill the whole range.
 LevelMap balancedByDeviation(const ImageColors& image, const MosaicColors& mosaic,

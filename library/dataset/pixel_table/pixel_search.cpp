@@ -70,7 +70,8 @@ PixelSearch::PixelSearch(const SourceBands& pixels, const TableSchema& schema, c
         window_ = relation_->window();
     }
     if (query.ids) addBlocksOf(*query.ids);
-    // Without any band to read, blocks follow the order of the rows.
+    // If no band has to be read, a block is several whole rows or a part of one, so cells come in the order
+    // of their ids.
     blockColumns_ = std::clamp<int64_t>(window_.columns, 1, readsBands() ? blockSide : cellsAtOnce);
     blockRows_ =
         std::min(std::max<int64_t>(window_.rows, 1), readsBands()                      ? blockSide

@@ -1,4 +1,4 @@
-// Aligns the bands of cameras that have a lens for each band, for an image and for all of a catalog.
+// Aligns the bands of cameras that have a lens for each band, in one image or in all images of a catalog.
 #include <vexa/command_generators.h>
 #include <vexa/mosaic.h>
 #include <vexa/xforms.h>

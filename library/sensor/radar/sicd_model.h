@@ -27,7 +27,7 @@ public:
     Pixel toImage(const Geocentric& ground) const;  // not-a-number where no pixel shows the place
     std::optional<Geodetic> toGround(const Pixel& pixel, double height) const;
 
-    // The first row and column in the full image, and the size, of the image that belongs to the record.
+    // The record's image may be a part of the full image: where it begins there, and its size.
     int64_t firstRow() const { return firstRow_; }
     int64_t firstColumn() const { return firstColumn_; }
     int64_t rows() const { return rows_; }
