@@ -24,11 +24,11 @@ const host::Command commands[] = {
   --undo                        move the images back to where they were before the first adjustment
 Run `vexa tiepoints` first. Control points are used as well, if the dataset has some.
 Photos whose place can't be computed are hidden until the next adjustment, or until --undo.
-The command fails, and says why, if the images don't fit together or the whole mosaic leans.
+The command fails, and says why, if the images don't fit together or the whole mosaic is tilted.
 )"},
-    {"align", "IMAGE [REFERENCE] [--undo]", "georeference an image by another one that shows the same ground",
+    {"align", "IMAGE (REFERENCE | --undo)", "georeference an image by another one that shows the same ground",
      &host::alignImage,
-     R"(  REFERENCE                     an image that lies right
+     R"(  REFERENCE                     an image with the right georeference
   --undo                        revert the last alignment
 The image's pixels don't change; its new place is stored beside the file.
 `vexa adjust` fits aligned images to each other, and leaves them where they are as a whole.
@@ -45,7 +45,7 @@ The image's pixels don't change; its new place is stored beside the file.
   --new                         correct only images that have no correction yet, in the same way as the
                                 others, unless --method or --like is given
   --undo                        show the original colours again; also reverts `vexa match`
-Where one image is darker than its neighbours, a soft blot may remain: `vexa match` removes it.
+Where one image is darker than its neighbours, a blurred dark area may remain: `vexa match` removes it.
 )"},
     {"batch", "COMMANDS.json [WORKERS]", "run the commands in a file on all cores, and print the result of each",
      &host::runBatch,
@@ -77,12 +77,13 @@ Links       of Register are a text file with a line "X Y TO_X TO_Y" for each: wh
   --stride CELLS                distance from one chip to the next; by default, and at most, the size of a chip.
                                 It starts anew after each size: with --size 256 and --stride 100, chips begin
                                 at 0, 100, 200, 256, 356, ...
-  --turn DEGREES                also make chips of the same places, each rotated further by this angle
-  --buffer DISTANCE             makes areas of points and lines, in the units of their map
+  --turn DEGREES                also make chips of the same places that are rotated by this angle, twice
+                                this angle, and so on
+  --buffer DISTANCE             how far points and lines are widened into areas, in the units of their map
   --images FORMAT               of the chips: TIFF (default), PNG, JPEG, MRF or CRF
 New chips are added to those in the folder. They need the same size and formats.
 )"},
-    {"classes", "", "list the classes that can be created", &host::listClasses},
+    {"classes", "", "list the classes of objects that programs can create, with their ids", &host::listClasses},
     {"control", "CATALOG.qmd POINTS.json", "find measured ground control points in all images of a mosaic dataset",
      &host::findControlPoints,
      R"(  POINTS.json                   [{"pointID": 1, "x": 412010.5, "y": 5200031.2, "z": 301.7,
@@ -91,8 +92,8 @@ New chips are added to those in the folder. They need the same size and formats.
 Measure each point in one image at least. Its other images are found, more reliably after `vexa adjust`.
   x, y                          in the map of spatialReference; without that, in degrees
   z                             in the unit of the "verticalCode" in spatialReference. Without one, in the unit
-                                of x and y, or in metres if these are degrees. Heights may count from another
-                                level than those of the photos
+                                of x and y, or in metres if these are degrees. The vertical datum may differ
+                                from that of the photos
   imageID                       the image's row in the mosaic dataset: 1 for the image that was added first
   u, v                          pixels from the centre of the first one, to the right and up
   xyAccuracy, zAccuracy         how far off the point may be, in metres; by default it counts as exact
@@ -105,13 +106,14 @@ Measure each point in one image at least. Its other images are found, more relia
   pixeltype=TYPE                u1, u2, u4, u8, s8, u16, s16, u32, s32, f32 or f64
   extent=XMIN,YMIN,XMAX,YMAX    in the units of the reference, rounded to whole cells
   cellsize=SIZE or WIDTH,HEIGHT
-  reference=EPSG:CODE           or the text of a reference, or a .prj file; cells become square
+  reference=EPSG:CODE           or a reference as WKT, or a .prj file; cells become square
   resampling=METHOD             nearest, bilinear, cubic or majority
   compress=METHOD               of TIFF, COG and IMAGINE: none, lzw, deflate, zstd, jpeg, ...; by default, a
                                 lossless method of the source is kept
   dem=RASTER                    an elevation model of the ground, for images with a sensor model (RPC)
 )"},
-    {"demo", "[PICTURE.png]", "show what the system does, on a landscape that it generates", &host::demo},
+    {"demo", "[PICTURE.jpg]", "show what the system does, on a landscape that it generates", &host::demo,
+     "  PICTURE.jpg                   a file to make, with the landscape in colours\n"},
     {"depths", "CATALOG.qmd [--undo]", "compute how far the ground is from the camera, for each adjusted photo",
      &host::measureDepths,
      R"(  --undo                        delete these rasters
@@ -147,7 +149,7 @@ Other commands accept the same names.
                                 wrong places; for points
   --search                      find each place in every photo, if there is no elevation model; for points
   --new                         correct only images that have no correction yet, and fit them to the others
-Photos have to be adjusted first (`vexa adjust`): blots appear where two of them show different ground.
+Photos have to be adjusted first (`vexa adjust`): colours are wrong where two of them show different ground.
 Clouds are excluded by the method points while they cover less than a sixth of the images.
 `vexa balance --undo` shows the original colours again.
 )"},
@@ -160,7 +162,8 @@ Clouds are excluded by the method points while they cover less than a sixth of t
 Images that are in the dataset already are updated, also if their folder was renamed. Photos without a
 georeference are placed by the GPS position in their metadata.
 )"},
-    {"register", "", "add the library's classes to the user's settings", &host::registerLibrary},
+    {"register", "", "register the library for this user, so that host programs find its classes",
+     &host::registerLibrary},
     {"report", "CATALOG.qmd OUT", "report how accurate the adjustment of a mosaic dataset is", &host::reportAdjustment,
      R"(  OUT.html, .pdf or .json       the accuracy of images and points, with figures. PDF files need the program
                                 weasyprint (Debian has it)
@@ -186,8 +189,8 @@ The programs are found beside the library, or on PATH.
 )"},
     {"shapes", "DRAWN CATALOG.qmd FEATURES [elevation=RASTER]",
      "project shapes that were drawn on photos of a mosaic dataset onto the map", &host::projectShapes,
-     R"(  DRAWN                         a table of the shapes. Its field IShape has each as JSON, in pixels of the photo
-                                that Name or ImageID names
+     R"(  DRAWN                         a table with a shape as JSON in the field IShape of each row. Its coordinates
+                                are pixels of the photo that the field Name or ImageID tells
   FEATURES                      an existing table of polygons, to which the shapes are added
   elevation=RASTER              an elevation model of the ground
 )"},
@@ -199,9 +202,10 @@ The programs are found beside the library, or on PATH.
      "make an elevation model from laser points, or from the tie points of photos", &host::makeSurface,
      R"(  POINTS                        a LAS file, a folder of LAS files, or an adjusted mosaic dataset
   method=METHOD                 how heights between points are interpolated: triangles (default), natural
-                                (neighbours) or, for tie points, distances
-  fill=RASTER                   an elevation model with the heights where there are no points, and around them.
-                                They are in the unit of its vertical reference, or else of its map
+                                (neighbours) or, for tie points, distances (inverse distance weighting)
+  fill=RASTER                   an elevation model that supplies the heights where there are no points, also
+                                beyond their edge. Its heights are in the unit of its vertical reference, or
+                                else of its map
   ground=yes                    use only laser points that are classified as ground
 )"},
     {"tiepoints", "CATALOG.qmd [KEY=VALUE ...]", "find tie points: places that several images of a mosaic dataset show",
@@ -211,7 +215,7 @@ The programs are found beside the library, or on PATH.
   GPSAccuracy=MEDIUM            of the positions where photos were taken: MEDIUM, LOW or VERY_LOW
 These are the defaults. include/vexa/image_registration.h describes further arguments.
 )"},
-    {"unregister", "", "remove the library's classes from the user's settings", &host::unregisterLibrary},
+    {"unregister", "", "undo `vexa register`", &host::unregisterLibrary},
 };
 
 // The exit code after a help text: 0 if it was asked for (standard output), 2 after wrong usage, and 1 if the text
@@ -225,7 +229,8 @@ int exitCodeAfterHelp(std::FILE* where) {
 int help(std::FILE* where) {
     std::fprintf(where, "usage: vexa COMMAND [ARGUMENTS] [--json]\n\n");
     for (const host::Command& command : commands) std::fprintf(where, "  %-12s %s\n", command.name, command.purpose);
-    std::fprintf(where, "\nvexa COMMAND --help lists the arguments of a command.\n");
+    std::fprintf(
+        where, "\nvexa COMMAND --help lists the arguments of a command. With --json, the result is printed as JSON.\n");
     return exitCodeAfterHelp(where);
 }
 

@@ -385,7 +385,7 @@ struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accu
         "  Surface                 heights: ways are as long as the ground between the cells\n"
         "  Destinations            with SingleBlock=true the run ends once all of its cells with data are reached\n"
         "  MaximumDistance=5000    the greatest cost that counts, in the unit of the map times that of the costs\n"
-        "  DistanceMethod=GEODESIC measures on the ground; else PLANAR, in the map\n"
+        "  DistanceMethod=GEODESIC measures on the ellipsoid; by default PLANAR, on the map\n"
         "  ValueField=Zone         a field of the sources' table with their numbers\n"
         "  SourceCharacteristics=\"Capacity=500, StartCost=20\"\n"
         "                          what sources impose: numbers, or fields of their table\n"
@@ -420,7 +420,7 @@ struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accu
         "places.\n"
         "  UseNetworkDistance=true ways lead from cell to cell, as \"Backlink\" needs it, and not straight over the "
         "ground\n"
-        "  WrapAroundSupport=false no way leads across the edge of a map of the world; with GEODESIC\n"
+        "  WrapAroundSupport=false no path crosses the edge of a world map; only with GEODESIC\n"
         "  LocalDirectionAsBand, SourceLocationAsBand=true\n"
         "                          further bands of \"Distance\", and row and column of the source in \"Allocation\"\n";
 };

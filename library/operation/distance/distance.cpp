@@ -207,12 +207,12 @@ struct DistanceOperation final : OperationObject<DistanceOperation, Distance> {
         "LocalDirectionAsBand SourceLocationAsBand] -> Distance, LocalDirection, Allocation, GlobalDirection";
     static constexpr auto details =
         "  Source                  all its cells with data are sources, also a background of 0\n"
-        "  Value                   other values for the sources, whose cells are those of the results\n"
-        "  DistanceMethod=GEODESIC measures on the ground; else PLANAR, in the map\n"
+        "  Value                   a raster that gives the sources other values; the results have its cells\n"
+        "  DistanceMethod=GEODESIC measures on the ellipsoid; by default PLANAR, on the map\n"
         "  ValueField=Zone         a field of the sources' table with their numbers\n"
         "  Source.QueryFilter=\"Value > 0\"\n"
         "                          the sources that count, by their values or other fields of their table\n"
-        "  WrapAroundSupport=false nothing is near across the edge of a map of the world; with GEODESIC\n"
+        "  WrapAroundSupport=false distances don't cross the edge of a world map; only with GEODESIC\n"
         "  LocalDirectionAsBand, SourceLocationAsBand=true\n"
         "                          further bands of \"Distance\", and row and column of the source in \"Allocation\"\n";
 };

@@ -90,8 +90,8 @@ struct BoundaryCleanOperation final : OperationObject<BoundaryCleanOperation, Bo
     static constexpr auto purpose = "smooths the boundaries between zones";
     static constexpr auto usage = "Raster [NumberOfRuns SortType RemapKeys RemapValues] -> OutputDataset";
     static constexpr auto details =
-        "  NumberOfRuns=false      one run, in which the greater zone wins; else a second one, for the lesser\n"
-        "  SortType=2              or 3: a zone's priority counts and not its value. \"RemapKeys\" lists the zones,\n"
+        "  NumberOfRuns=false      one run, in which greater values win; by default, lesser ones win in a second run\n"
+        "  SortType=2              or 3: priorities decide instead of values. \"RemapKeys\" lists the zones,\n"
         "                          \"RemapValues\" the priority of each: \"1, 2, 7\"\n";
 };
 REGISTER_CLASS(BoundaryCleanOperation);

@@ -64,7 +64,7 @@ struct ExpandOperation final : OperationObject<ExpandOperation, Expand> {
     static constexpr auto details =
         "  ZoneList=\"3, 5\"         the values of the zones\n"
         "  NumCells=2              how far their edges move\n"
-        "  Expand=true             lets them grow; they shrink unless that is said\n";
+        "  Expand=true             lets them grow; by default, they shrink\n";
 };
 REGISTER_CLASS(ExpandOperation);
 

@@ -40,8 +40,8 @@ struct FillOperation final : OperationObject<FillOperation, Fill> {
     static constexpr auto purpose = "raises the cells of depressions until water leaves them";
     static constexpr auto usage = "Surface [Mask ZLIMIT] -> Fill";
     static constexpr auto details =
-        "  Mask                    cells with data in it are left out\n"
-        "  ZLIMIT=5                depressions as deep as that stay\n";
+        "  Mask                    cells that have data in this raster are left out\n"
+        "  ZLIMIT=5                depressions of this depth or more aren't filled\n";
 };
 REGISTER_CLASS(FillOperation);
 

@@ -332,12 +332,12 @@ class FlowAccumulation final : public StateOperation {
 struct FlowAccumulationOperation final : OperationObject<FlowAccumulationOperation, FlowAccumulation> {
     static constexpr Guid clsid = classes::FlowAccumulationOperation;
     static constexpr auto className = "FlowAccumulationOperation";
-    static constexpr auto purpose = "counts the cells whose water comes through each cell";
+    static constexpr auto purpose = "counts the cells that drain through each cell";
     static constexpr auto usage = "Direction [Raster PIXELTYPE] -> Accumulation";
     static constexpr auto details =
         "  Direction               also \"Dinfinity\" or \"Partition\" of FlowDirection, where flow is split\n"
-        "  Raster                  the weight of each cell; else 1\n"
-        "  PIXELTYPE=9             of the result: 8 whole numbers, 9 or 10 fractions of 32 or 64 bits; else 10\n";
+        "  Raster                  the weight of each cell; by default 1\n"
+        "  PIXELTYPE=9             of the result: 8 whole numbers, 9 or 10 (default) floats of 32 or 64 bits\n";
 };
 REGISTER_CLASS(FlowAccumulationOperation);
 

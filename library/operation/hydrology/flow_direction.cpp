@@ -216,7 +216,7 @@ class FlowDirection final : public StateOperation {
 struct FlowDirectionOperation final : OperationObject<FlowDirectionOperation, FlowDirection> {
     static constexpr Guid clsid = classes::FlowDirectionOperation;
     static constexpr auto className = "FlowDirectionOperation";
-    static constexpr auto purpose = "tells which way water takes from each cell";
+    static constexpr auto purpose = "tells in which direction water flows from each cell";
     static constexpr auto usage = "Surface [ForceFlow] -> Direction, MFD, Dinfinity, Partition, Drop";
     static constexpr auto details =
         "  Direction               1, 2, 4 ... 128, clockwise from east\n"

@@ -184,8 +184,8 @@ struct FlowDistanceOperation final : OperationObject<FlowDistanceOperation, Flow
     static constexpr auto usage = "Sink Surface Direction [Type StatisticsType QueryFilter] -> Distance";
     static constexpr auto details =
         "  Sink                    all its cells with data are sinks, also a background of 0\n"
-        "  Type=HORIZONTAL         the length of the way; else VERTICAL, how far down it leads\n"
-        "  StatisticsType=MAXIMUM  or WEIGHTED_MEAN, of the ways where flow is split; else MINIMUM\n"
+        "  Type=HORIZONTAL         the length of the path; by default VERTICAL, how far it descends\n"
+        "  StatisticsType=MAXIMUM  or WEIGHTED_MEAN of all paths, where flow is split; by default MINIMUM\n"
         "  QueryFilter=\"Value > 0\" the sinks that count, by their values or other fields of their table\n";
 };
 REGISTER_CLASS(FlowDistanceOperation);

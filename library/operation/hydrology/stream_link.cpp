@@ -55,7 +55,7 @@ class StreamLink final : public LabelOperation {
 struct StreamLinkOperation final : OperationObject<StreamLinkOperation, StreamLink> {
     static constexpr Guid clsid = classes::StreamLinkOperation;
     static constexpr auto className = "StreamLinkOperation";
-    static constexpr auto purpose = "numbers the parts of streams between their meetings";
+    static constexpr auto purpose = "numbers the sections of streams between confluences";
     static constexpr auto usage = "Raster Direction [Value] -> Stream";
     static constexpr auto details =
         "  Value=100               cells of \"Raster\" from this value on are streams; else 1\n";

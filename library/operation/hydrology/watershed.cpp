@@ -69,11 +69,11 @@ class Watershed final : public LabelOperation {
 struct WatershedOperation final : OperationObject<WatershedOperation, Watershed> {
     static constexpr Guid clsid = classes::WatershedOperation;
     static constexpr auto className = "WatershedOperation";
-    static constexpr auto purpose = "finds the cells whose water comes to each place";
+    static constexpr auto purpose = "finds the cells that drain to each place";
     static constexpr auto usage = "Direction [Sink ValueField] -> Watershed";
     static constexpr auto details =
-        "  Sink                    all its cells with data are places: a background of 0 has to be NoData\n"
-        "  ValueField=Zone         a field of their table with the numbers that they get; else their values\n";
+        "  Sink                    all its cells with data are places, so a background of 0 has to be NoData\n"
+        "  ValueField=Zone         a field of its table with the number of each place; by default, the cell values\n";
 };
 REGISTER_CLASS(WatershedOperation);
 
