@@ -32,9 +32,9 @@ void CoordinateChain::Side::wrap(std::span<Coord> points) const {
         if (std::isfinite(p.x)) p.x = wrappedLongitude(p.x * degrees, left) / degrees;
 }
 
-void CoordinateChain::Step::apply(vexaTransformDirection way, std::span<Coord> points, double* z) const {
-    if (projection) projection->apply(points, z, way);
-    else datums.apply(points, z, way == direction ? TransformForward : TransformReverse);
+void CoordinateChain::Step::apply(vexaTransformDirection wanted, std::span<Coord> points, double* z) const {
+    if (projection) projection->apply(points, z, wanted);
+    else datums.apply(points, z, wanted == direction ? TransformForward : TransformReverse);
 }
 
 void CoordinateChain::apply(vexaTransformDirection direction, std::span<Coord> points, double* z) const {

@@ -34,7 +34,7 @@ private:
         std::optional<Projection> projection;
         DatumTransformation datums;
         vexaTransformDirection direction = TransformForward;
-        void apply(vexaTransformDirection way, std::span<Coord> points, double* z) const;
+        void apply(vexaTransformDirection wanted, std::span<Coord> points, double* z) const;
     };
     Side from_, to_;
     std::vector<Step> steps_;

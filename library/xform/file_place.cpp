@@ -84,9 +84,9 @@ std::vector<Coord> latticeOver(const GridGeometry& cells, int steps) {
     return corners;
 }
 
-std::vector<Coord> inMap(IGeodataXform* way, const GridGeometry& cells, std::vector<Coord> places) {
+std::vector<Coord> inMap(IGeodataXform* xform, const GridGeometry& cells, std::vector<Coord> places) {
     for (Coord& p : places) p = {cells.left + p.x * cells.cellWidth, cells.top - p.y * cells.cellHeight};
-    if (!isIdentity(way)) moveThrough(*way, TransformForward, places);
+    if (!isIdentity(xform)) moveThrough(*xform, TransformForward, places);
     return places;
 }
 
@@ -100,33 +100,33 @@ bool areSame(const std::vector<Coord>& a, const std::vector<Coord>& b, const Gri
     return true;
 }
 
-SpatialReference referenceOf(const RasterInfo& file, IGeodataXform* way) {
-    return isIdentity(way) ? file.reference : referenceBehind(way, file.gridReference());
+SpatialReference referenceOf(const RasterInfo& file, IGeodataXform* xform) {
+    return isIdentity(xform) ? file.reference : referenceBehind(xform, file.gridReference());
 }
 
-bool haveSamePlaces(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells) {
+bool haveSamePlaces(const RasterInfo& file, IGeodataXform* xform, const GridGeometry& cells) {
     const Ref<IGeodataXform> own = ownTransform(file);
-    const SpatialReference here = referenceOf(file, own.get()), there = referenceOf(file, way);
+    const SpatialReference here = referenceOf(file, own.get()), there = referenceOf(file, xform);
     const bool isSame = !there.isKnown() || here.sameAs(there);
     const std::vector<Coord> places = latticeOver(cells, 4);
-    return isSame && areSame(inMap(own.get(), file.grid(), places), inMap(way, cells, places), cells);
+    return isSame && areSame(inMap(own.get(), file.grid(), places), inMap(xform, cells, places), cells);
 }
 
 // RPC coefficients fitted to a satellite image's model together with all edits behind it, so that the result still
 // depends on elevations.
-std::map<std::string, std::string> coefficientsOf(IGeodataXform& way, const GridGeometry& cells,
+std::map<std::string, std::string> coefficientsOf(IGeodataXform& xform, const GridGeometry& cells,
                                                   const SpatialReference& map) {
-    const auto inside = innerXform<IRPCXform>(&way);
+    const auto inside = innerXform<IRPCXform>(&xform);
     if (!inside || !map.isKnown()) return {};
     RpcModel model;
     check(inside->QueryCoefficients(model.values.data()));
     std::vector<Coord> image;
     std::vector<WKSPointZ> ground;
-    const std::vector<Coord> area = inMap(&way, cells, latticeOver(cells, 12));
+    const std::vector<Coord> area = inMap(&xform, cells, latticeOver(cells, 12));
     for (const double layer : {-1.0, -0.5, 0.0, 0.5, 1.0})
         for (const Coord p : area) ground.push_back({p.x, p.y, model.height() + layer * model.values[9]});
     std::vector<WKSPointZ> there = ground;
-    moveThrough(way, TransformReverse, there);
+    moveThrough(xform, TransformReverse, there);
     for (const WKSPointZ& p : there) {
         const Coord corner = cells.cellsAt({p.x, p.y});
         image.push_back({corner.x - 0.5, 0.5 - corner.y});
@@ -165,8 +165,8 @@ Ref<IGeodataXform> ownTransform(const RasterInfo& info) {
     }
 }
 
-bool hasControlPoints(IGeodataXform* way) {
-    const TransformChain chain = TransformChain::of(way);
+bool hasControlPoints(IGeodataXform* xform) {
+    const TransformChain chain = TransformChain::of(xform);
     return std::ranges::any_of(chain.steps, [](const auto& step) {
         Ref<IPointCollection> from, to;
         return controlPointsOf(step.get(), from, to) == S_OK;
@@ -186,9 +186,9 @@ Ref<IGeodataXform> xformOfFile(const RasterInfo& info) {
     return stored;
 }
 
-std::optional<std::array<double, 6>> sixNumbersOf(IGeodataXform* way, const GridGeometry& cells) {
+std::optional<std::array<double, 6>> sixNumbersOf(IGeodataXform* xform, const GridGeometry& cells) {
     const double columns = cells.columns, rows = cells.rows;
-    const auto corners = inMap(way, cells, {{0, 0}, {columns, 0}, {0, rows}});
+    const auto corners = inMap(xform, cells, {{0, 0}, {columns, 0}, {0, rows}});
     std::array<double, 6> t{
         corners[0].x, (corners[1].x - corners[0].x) / columns, (corners[2].x - corners[0].x) / rows,
         corners[0].y, (corners[1].y - corners[0].y) / columns, (corners[2].y - corners[0].y) / rows};
@@ -205,35 +205,35 @@ std::optional<std::array<double, 6>> sixNumbersOf(IGeodataXform* way, const Grid
     const std::vector<Coord> places = latticeOver(cells, 4);
     std::vector<Coord> straight;
     for (const Coord p : places) straight.push_back({t[0] + p.x * t[1] + p.y * t[2], t[3] + p.x * t[4] + p.y * t[5]});
-    return areSame(inMap(way, cells, places), straight, cells) ? std::optional(t) : std::nullopt;
+    return areSame(inMap(xform, cells, places), straight, cells) ? std::optional(t) : std::nullopt;
 }
 
-std::optional<FilePlace> placeToWrite(const RasterInfo& file, IGeodataXform* way) {
+std::optional<FilePlace> placeToWrite(const RasterInfo& file, IGeodataXform* xform) {
     const GridGeometry cells = file.grid();
-    if (haveSamePlaces(file, way, cells)) return std::nullopt;
-    FilePlace place{referenceOf(file, way)};
-    const bool seesHeights = innerXform<ISensorXform>(way) != nullptr;
-    if (!seesHeights) place.transform = sixNumbersOf(way, cells);
+    if (haveSamePlaces(file, xform, cells)) return std::nullopt;
+    FilePlace place{referenceOf(file, xform)};
+    const bool seesHeights = innerXform<ISensorXform>(xform) != nullptr;
+    if (!seesHeights) place.transform = sixNumbersOf(xform, cells);
     if (place.transform) return place;
     try {
-        if (seesHeights) place.coefficients = coefficientsOf(*way, cells, place.reference);
+        if (seesHeights) place.coefficients = coefficientsOf(*xform, cells, place.reference);
     } catch (const Failure&) {  // no RPC model is close enough
     }
     // The coefficients lead to degrees and need no other reference.
     if (!place.coefficients.empty()) place.reference = {};
     if (seesHeights) return place.coefficients.empty() ? std::nullopt : std::optional(place);
-    const std::vector<Coord> corners = latticeOver(cells, 4), map = inMap(way, cells, corners);
+    const std::vector<Coord> corners = latticeOver(cells, 4), map = inMap(xform, cells, corners);
     for (size_t i = 0; i < corners.size(); ++i)
         if (std::isfinite(map[i].x + map[i].y))
             place.groundPoints.push_back({corners[i].x, corners[i].y, map[i].x, map[i].y});
     return place;
 }
 
-Ref<IGeodataXform> transformForCompanion(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells,
+Ref<IGeodataXform> transformForCompanion(const RasterInfo& file, IGeodataXform* xform, const GridGeometry& cells,
                                          bool keepsControlPoints) {
-    if (haveSamePlaces(file, way, cells) && !(keepsControlPoints && hasControlPoints(way))) return nullptr;
-    if (file.grid() == cells) return Ref(way);
-    TransformChain chain = TransformChain::of(way);
+    if (haveSamePlaces(file, xform, cells) && !(keepsControlPoints && hasControlPoints(xform))) return nullptr;
+    if (file.grid() == cells) return Ref(xform);
+    TransformChain chain = TransformChain::of(xform);
     chain.steps.insert(chain.steps.begin(), affineXform(gridToGrid(file.grid(), cells), nullptr));
     return chain.whole();
 }
@@ -242,8 +242,8 @@ void writePlaceIntoFile(const std::string& path) {
     const std::shared_ptr<RasterSource> file = RasterSource::open(path);
     const std::shared_ptr<const RasterInfo> info = file->info();
     const GridGeometry cells = info->grid();
-    const Ref<IGeodataXform> way = xformOfFile(*info);
-    const std::optional<FilePlace> place = placeToWrite(*info, way.get());
+    const Ref<IGeodataXform> xform = xformOfFile(*info);
+    const std::optional<FilePlace> place = placeToWrite(*info, xform.get());
     if (!place) return;
     try {
         if (place->reference.isKnown() && !place->reference.sameAs(info->reference))
@@ -252,7 +252,7 @@ void writePlaceIntoFile(const std::string& path) {
     } catch (const Failure& failure) {
         if (failure.code() != E_NOTIMPL) throw;
     }
-    const Ref<IGeodataXform> whole = way ? way : create<IGeodataXform>(classes::IdentityXform);
+    const Ref<IGeodataXform> whole = xform ? xform : create<IGeodataXform>(classes::IdentityXform);
     storeXform(*file->info(), transformForCompanion(*file->info(), whole.get(), cells, true).get());
 }
 

@@ -132,9 +132,9 @@ HRESULT rectify(IRaster* raster, const std::string& name, IWorkspace* workspace,
     // Setting the transform explicitly makes SaveAs resample the pixels. Otherwise it would copy the file's cells
     // together with its transform.
     if (const auto placed = copy.query<IRaster2>()) {
-        Ref<IGeodataXform> way;
-        check(placed->get_GeodataXform(way.out()));
-        if (!isIdentity(way.get())) check(placed->put_GeodataXform(way.get()));
+        Ref<IGeodataXform> xform;
+        check(placed->get_GeodataXform(xform.out()));
+        if (!isIdentity(xform.get())) check(placed->put_GeodataXform(xform.get()));
     }
     if (reference) check(props->put_SpatialReference(reference));
     Ref<IEnvelope> extent;

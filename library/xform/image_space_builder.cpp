@@ -170,8 +170,8 @@ public:
             if (systemOf(shownIn.get()).isKnown() && !isIdentity(shown.get())) {
                 check(extent->Project(space_.get()));
             } else {  // it may show the image's own pixels already
-                for (const auto& [way, direction] : {std::pair(shown, TransformReverse), {topup_, TransformForward}})
-                    if (way) check(way->TransformExtent(direction, extent.get()));
+                for (const auto& [xform, direction] : {std::pair(shown, TransformReverse), {topup_, TransformForward}})
+                    if (xform) check(xform->TransformExtent(direction, extent.get()));
             }
             Box2 area = boxOf(extent.get());
             area = area.isEmpty() ? area : area.grown(area.width(), area.height()).common(boxOf(domain.get()));

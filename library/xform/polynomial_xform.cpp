@@ -34,10 +34,10 @@ struct PolynomialState : XformState {
     std::optional<Poly2> forward = Poly2(), reverse = Poly2();
     ControlPoints points;
 
-    const std::optional<Poly2>& way(vexaTransformDirection direction) const {
+    const std::optional<Poly2>& polynomial(vexaTransformDirection direction) const {
         return direction == TransformForward ? forward : reverse;
     }
-    std::optional<Poly2>& way(vexaTransformDirection direction) {
+    std::optional<Poly2>& polynomial(vexaTransformDirection direction) {
         return direction == TransformForward ? forward : reverse;
     }
 
@@ -64,7 +64,7 @@ struct PolynomialState : XformState {
         const auto& from = direction == TransformForward ? points.from : points.to;
         const auto& to = direction == TransformForward ? points.to : points.from;
         std::vector<Coord> moved = from;
-        if (const auto& poly = way(direction)) poly->apply(moved);
+        if (const auto& poly = polynomial(direction)) poly->apply(moved);
         else moved.assign(moved.size(), {NAN, NAN});
         return Residuals::between(moved, to);
     }
@@ -92,7 +92,7 @@ private:
         int32_t hasForward = forward.has_value(), hasReverse = reverse.has_value(), hasPoints = count > 0;
         a("", terms);
         a("", count);
-        for (Residuals& way : missed) a("", way.rms);
+        for (Residuals& one : missed) a("", one.rms);
         a("", hasForward);
         a("", hasReverse);
         a("", hasPoints);
@@ -112,10 +112,10 @@ private:
             listed(back.y, terms);
         }
         if (hasPoints)
-            for (Residuals& way : missed) {
-                listed(way.x, count);
-                listed(way.y, count);
-                listed(way.distance, count);
+            for (Residuals& one : missed) {
+                listed(one.x, count);
+                listed(one.y, count);
+                listed(one.distance, count);
             }
         if constexpr (reading) settle(there, back);
     }
@@ -222,9 +222,9 @@ public:
     HRESULT get_Order(int32_t* order) override { return give(order, state.order); }
     HRESULT GetCoefficients(vexaTransformDirection direction, VARIANT* coefficients) override {
         if (!coefficients) return E_POINTER;
-        if (!state.way(direction)) return S_FALSE;
+        if (!state.polynomial(direction)) return S_FALSE;
         return guarded([&] {
-            const Coefficients all(state.way(direction));
+            const Coefficients all(state.polynomial(direction));
             *coefficients = tableOf({all.x, all.y}).detach();
         });
     }
@@ -265,7 +265,7 @@ public:
     }
 
     HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
-        if (extent && !state.way(direction)) return S_FALSE;
+        if (extent && !state.polynomial(direction)) return S_FALSE;
         return BasicXform::TransformExtent(direction, extent);
     }
 
@@ -284,23 +284,23 @@ private:
     // Appends an affine edit. A pure translation becomes a polynomial of the first order. The control points are dropped,
     // as a new fit to them would undo the edit.
     HRESULT edit(vexaTransformDirection direction, const Affine& change) {
-        std::optional<Poly2>& way = state.way(direction);
-        if (!way || state.order > 1) return S_FALSE;
-        const Affine now = way->affine();
-        way = Poly2::of(direction == TransformForward ? change.after(now) : now.after(change));
+        std::optional<Poly2>& poly = state.polynomial(direction);
+        if (!poly || state.order > 1) return S_FALSE;
+        const Affine now = poly->affine();
+        poly = Poly2::of(direction == TransformForward ? change.after(now) : now.after(change));
         if (state.order == Poly2::shift) {
             state.order = 1;
-            if (auto& other = state.way(against(direction))) other = Poly2::of(other->affine());
+            if (auto& other = state.polynomial(against(direction))) other = Poly2::of(other->affine());
         }
-        way->order = state.order;
+        poly->order = state.order;
         state.points = {};
         return S_OK;
     }
     bool keepsLines() override { return state.order <= 1; }
     HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
-        const std::optional<Poly2>& way = state.way(direction);
-        if (!way) return S_FALSE;
-        way->apply(points);
+        const std::optional<Poly2>& poly = state.polynomial(direction);
+        if (!poly) return S_FALSE;
+        poly->apply(points);
         return S_OK;
     }
 };

@@ -13,12 +13,12 @@ struct ProjectiveState : XformState {
     Projective forward;
     ControlPoints points;
 
-    Projective way(vexaTransformDirection direction) const {
+    Projective towards(vexaTransformDirection direction) const {
         return direction == TransformForward ? forward : forward.inverse();
     }
     Residuals residuals(vexaTransformDirection direction) const {
         const bool there = direction == TransformForward;
-        const Projective transform = way(direction);
+        const Projective transform = towards(direction);
         std::vector<Coord> moved = there ? points.from : points.to;
         for (Coord& p : moved) p = transform(p);
         return Residuals::between(moved, there ? points.to : points.from);
@@ -95,8 +95,9 @@ public:
     }
     HRESULT GetCoefficients(vexaTransformDirection direction, VARIANT* parameters) override {
         if (!parameters) return E_POINTER;
-        return guarded(
-            [&] { *parameters = Variant(SafeArray::of(std::span<const double>(state.way(direction).p))).detach(); });
+        return guarded([&] {
+            *parameters = Variant(SafeArray::of(std::span<const double>(state.towards(direction).p))).detach();
+        });
     }
     HRESULT GetResiduals(vexaTransformDirection direction, VARIANT* residuals) override {
         if (!residuals) return E_POINTER;
@@ -117,13 +118,15 @@ public:
     HRESULT TransformExtent(vexaTransformDirection direction, IEnvelope* extent) override {
         if (!extent) return E_POINTER;
         return guarded([&] {
-            const Projective& way = state.forward;
+            const Projective& transform = state.forward;
             // Proportional to 1 / distance, and negative in the sky.
-            const auto nearness = [&](Coord p) { return way.side * (way.p[6] * p.x + way.p[7] * p.y + 1); };
+            const auto nearness = [&](Coord p) {
+                return transform.side * (transform.p[6] * p.x + transform.p[7] * p.y + 1);
+            };
             const Box2 box = boxOf(extent);
             const Coord corners[]{
                 {box.xMin, box.yMin}, {box.xMax, box.yMin}, {box.xMax, box.yMax}, {box.xMin, box.yMax}};
-            if (direction != TransformForward || way.side == 0 || box.isEmpty() ||
+            if (direction != TransformForward || transform.side == 0 || box.isEmpty() ||
                 std::ranges::all_of(corners, [&](Coord corner) { return nearness(corner) > 0; }))
                 return BasicXform::TransformExtent(direction, extent);
             double least = INFINITY;
@@ -133,10 +136,10 @@ public:
             for (size_t i = 0; i < 4; ++i) {
                 const Coord a = corners[i], b = corners[(i + 1) % 4];
                 const double above = nearness(a) - least, next = nearness(b) - least;
-                if (above >= 0) ground.add(way(a));
+                if (above >= 0) ground.add(transform(a));
                 if ((above >= 0) == (next >= 0)) continue;
                 const double part = above / (above - next);
-                ground.add(way(Coord{std::lerp(a.x, b.x, part), std::lerp(a.y, b.y, part)}));
+                ground.add(transform(Coord{std::lerp(a.x, b.x, part), std::lerp(a.y, b.y, part)}));
             }
             if (ground.isEmpty()) fail(E_FAIL, "The area shows no ground that is near enough.");
             check(extent->PutCoords(ground.xMin, ground.yMin, ground.xMax, ground.yMax));
@@ -145,8 +148,8 @@ public:
         });
     }
     void move(vexaTransformDirection direction, std::span<Coord> points) const {
-        const Projective way = state.way(direction);
-        for (Coord& p : points) p = way(p);
+        const Projective transform = state.towards(direction);
+        for (Coord& p : points) p = transform(p);
     }
 
 private:

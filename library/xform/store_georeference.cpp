@@ -40,8 +40,8 @@ bool isBackToPixels(const TransformChain& chain, const RasterInfo& file) {
 // Sensor models are excluded: their chains begin with such a step, too, but their files have a georeference of their
 // own.
 bool isPlacedByPoints(const TransformChain& own, const RasterInfo& file) {
-    const Ref<IGeodataXform> way = own.whole();
-    return isBackToPixels(own, file) && hasControlPoints(way.get()) && !innerXform<ISensorXform>(way.get());
+    const Ref<IGeodataXform> xform = own.whole();
+    return isBackToPixels(own, file) && hasControlPoints(xform.get()) && !innerXform<ISensorXform>(xform.get());
 }
 
 // Stores the georeference where all programs look for it: in a world file, or in the file itself (or GDAL's companion)
@@ -49,8 +49,8 @@ bool isPlacedByPoints(const TransformChain& own, const RasterInfo& file) {
 // there is none.
 Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile, const GridGeometry& cells,
                                const TransformChain& chain, const std::array<double, 6>& place) {
-    const Ref<IGeodataXform> way = chain.whole();
-    const SpatialReference reference = systemOf(lastReferenceOf(*way).get());
+    const Ref<IGeodataXform> xform = chain.whole();
+    const SpatialReference reference = systemOf(lastReferenceOf(*xform).get());
     std::string before;
     const bool wasThere = readFileIfThere(worldFile, before);
     const auto takeBack = [&] {
@@ -74,7 +74,7 @@ Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile,
     } else {
         takeBack();
         // A georeference by points must be removable, which file headers don't always allow.
-        if (!hasControlPoints(way.get())) {
+        if (!hasControlPoints(xform.get())) {
             if (reference.isKnown()) file.setReference(reference);
             try {
                 FilePlace{reference, place, {}, {}}
@@ -86,7 +86,7 @@ Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile,
         }
     }
     const auto info = file.info();
-    Ref<IGeodataXform> left = transformForCompanion(*info, way.get(), cells, true);
+    Ref<IGeodataXform> left = transformForCompanion(*info, xform.get(), cells, true);
     if (!left || !info->transform || info->grid() != cells) return left;
     TransformChain whole = chain;
     whole.steps.insert(whole.steps.begin(), affineXform({}, nullptr));

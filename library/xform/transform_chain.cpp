@@ -148,10 +148,10 @@ HRESULT EditedRaster::set(const TransformChain& chain) const {
 void EditedRaster::set(IGeodataXform* whole, Coord more) const {
     const auto place = raster.query<IRasterSettings>();
     if (!place) {  // rasters of hosts need the settings one by one
-        const Ref<IGeodataXform> way = whole ? Ref(whole) : ownChain().whole();
-        check(raster->put_GeodataXform(way.get()));
+        const Ref<IGeodataXform> xform = whole ? Ref(whole) : ownChain().whole();
+        check(raster->put_GeodataXform(xform.get()));
         const Ref<IEnvelope> extent =
-            newEnvelope(extentThrough(*way).grown(more.x, more.y), lastReferenceOf(*way).get());
+            newEnvelope(extentThrough(*xform).grown(more.x, more.y), lastReferenceOf(*xform).get());
         if (const auto analysis = raster.query<IRasterAnalysisProps>())
             check(analysis->putref_AnalysisExtent(extent.get()));
         check(props->put_Extent(extent.get()));

@@ -76,8 +76,8 @@ std::optional<Coord> FrameCamera::groundAt(const Pose& pose, Coord film, double 
     const Vector3 ray = directionOf(pose, film);
     const double down = height - pose.position[2];
     if (!(std::fabs(ray[2]) > tiny) || !(ray[2] * down >= 0)) return std::nullopt;
-    const double way = down / ray[2];
-    return Coord{pose.position[0] + way * ray[0], pose.position[1] + way * ray[1]};
+    const double scale = down / ray[2];
+    return Coord{pose.position[0] + scale * ray[0], pose.position[1] + scale * ray[1]};
 }
 
 std::optional<Coord> FrameCamera::filmOf(const Pose& pose, const Vector3& place) const {

@@ -68,8 +68,8 @@ double PlatformView::slopeOf(Coord pixel) const {
 }
 
 double PlatformView::distanceTo(const Geodetic& place) const {
-    const Vector3 way = minus(toGeocentric(place), camera.position);
-    return lengthOf(minus(way, scaled(up, dot(way, up))));
+    const Vector3 offset = minus(toGeocentric(place), camera.position);
+    return lengthOf(minus(offset, scaled(up, dot(offset, up))));
 }
 
 bool PlatformCamera::setPosition(double newLongitude, double newLatitude, double newAltitude) {
@@ -179,12 +179,14 @@ SeenGround groundSeenFrom(const PlatformCamera& camera, const Ground& ground) {
         for (int32_t column = 0; column < grid.columns; ++column) {
             const Coord place = grid.centreOf(column, row);
             const double height = ground.at(place);
-            const Vector3 way =
+            const Vector3 offset =
                 minus(toGeocentric({place.x, place.y, isHeight(height) ? height : NAN}), camera.position);
-            const auto along = [&](size_t i) { return way[0] * axes[i] + way[1] * axes[3 + i] + way[2] * axes[6 + i]; };
+            const auto along = [&](size_t i) {
+                return offset[0] * axes[i] + offset[1] * axes[3 + i] + offset[2] * axes[6 + i];
+            };
             const double north = along(0), east = along(1);
             seen.dips.push_back(std::atan2(-along(2), std::hypot(north, east)) * camera.toDegrees);
-            seen.distances.push_back(lengthOf(way));
+            seen.distances.push_back(lengthOf(offset));
             if (std::isnan(seen.dips.back())) continue;
             const double azimuth = std::atan2(east, north) * camera.toDegrees;
             double& here = highest[static_cast<size_t>(azimuth < 0 ? azimuth + degrees : azimuth) % degrees];

@@ -245,8 +245,8 @@ std::vector<double> PreparedCamera::dipsOf(std::span<const Coord> image) const {
     for (const Coord p : image) points.push_back({p.x, p.y, 0});
     std::vector<double> falls;
     for (const Ray& ray : raysOf(points, true)) {
-        const Vector3 way = camera.directionOf(ray.pose, ray.film);
-        falls.push_back(std::atan2(-way[2], std::hypot(way[0], way[1])));
+        const Vector3 direction = camera.directionOf(ray.pose, ray.film);
+        falls.push_back(std::atan2(-direction[2], std::hypot(direction[0], direction[1])));
     }
     return falls;
 }
@@ -254,12 +254,13 @@ std::vector<double> PreparedCamera::dipsOf(std::span<const Coord> image) const {
 void PreparedCamera::toDistance(std::span<WKSPointZ> points, std::span<const double> distances) const {
     const std::vector<Ray> rays = raysOf(points, false);
     for (size_t i = 0; i < points.size(); ++i) {
-        const Vector3 way = camera.directionOf(rays[i].pose, rays[i].film);
-        const double scale = distances[i] / std::sqrt(way[0] * way[0] + way[1] * way[1] + way[2] * way[2]);
+        const Vector3 direction = camera.directionOf(rays[i].pose, rays[i].film);
+        const double scale = distances[i] / std::sqrt(direction[0] * direction[0] + direction[1] * direction[1] +
+                                                      direction[2] * direction[2]);
         const Vector3& from = rays[i].pose.position;
-        points[i] = distances[i] > 0
-                        ? WKSPointZ{from[0] + scale * way[0], from[1] + scale * way[1], from[2] + scale * way[2]}
-                        : WKSPointZ{NAN, NAN, NAN};
+        points[i] = distances[i] > 0 ? WKSPointZ{from[0] + scale * direction[0], from[1] + scale * direction[1],
+                                                 from[2] + scale * direction[2]}
+                                     : WKSPointZ{NAN, NAN, NAN};
     }
     if (isInDegrees) check(frame->Transform3D(TransformForward, static_cast<int32_t>(points.size()), points.data()));
 }

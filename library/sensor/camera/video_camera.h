@@ -57,8 +57,8 @@ struct VideoView {
         Coord at(Coord principal) const { return {principal.x + offset.x / depth, principal.y + offset.y / depth}; }
     };
     Seen seen(const Geocentric& place) const {
-        const Vector3 way = minus(place, rays.position);
-        return {{dot(way, right), dot(way, up)}, dot(way, ahead)};
+        const Vector3 offset = minus(place, rays.position);
+        return {{dot(offset, right), dot(offset, up)}, dot(offset, ahead)};
     }
 };
 

@@ -51,9 +51,9 @@ std::array<double, 92> rpcRecordOf(const VideoScene& scene) {
         overImage(scene.image, [&](Coord point) {
             const double here = height + heightScale * (2.0 * level / (levels - 1) - 1);
             const Geocentric ray = scene.view.rays.directionOf(point);
-            const double way = distanceToEarth(from, ray, here);
-            if (!(way < scene.farthest)) return;
-            Geodetic ground = toGeodetic(plus(from, scaled(ray, way)));
+            const double distance = distanceToEarth(from, ray, here);
+            if (!(distance < scene.farthest)) return;
+            Geodetic ground = toGeodetic(plus(from, scaled(ray, distance)));
             ground.longitude = camera.longitude + std::remainder(ground.longitude - camera.longitude, 360);
             samples.push_back({point, ground});
             longitudes.add(ground.longitude);

@@ -52,9 +52,9 @@ HRESULT VideoScene::project(const Geodetic& place, Coord& point) const {
 std::vector<Coord> VideoScene::projectLine(std::span<const Geodetic> line) const {
     constexpr double away = 10000;  // distance outside the image, in pixels
     const Coord middle = view.principal;
-    const auto far = [&](Coord way) {
-        const double by = away / std::hypot(way.x, way.y);
-        return Coord{middle.x + way.x * by, middle.y + way.y * by};
+    const auto far = [&](Coord direction) {
+        const double by = away / std::hypot(direction.x, direction.y);
+        return Coord{middle.x + direction.x * by, middle.y + direction.y * by};
     };
     const auto farBetween = [&](Coord a, Coord b) {
         return far({(a.x + b.x) / 2 - middle.x, (a.y + b.y) / 2 - middle.y});
@@ -106,8 +106,8 @@ Box2 VideoScene::reach() const {
         for (int j = 0; j <= 2; ++j) {
             const Geocentric ray =
                 view.rays.directionOf({image.xMin + image.width() * i / 4, image.yMin + image.height() * j / 2});
-            const double way = std::fmin(distanceToEarth(view.rays.position, ray, deepest), farthest);
-            const Geodetic place = toGeodetic(plus(view.rays.position, scaled(ray, way)));
+            const double distance = std::fmin(distanceToEarth(view.rays.position, ray, deepest), farthest);
+            const Geodetic place = toGeodetic(plus(view.rays.position, scaled(ray, distance)));
             box.add(Coord{camera.longitude + std::remainder(place.longitude - camera.longitude, 360), place.latitude});
         }
     return box;

@@ -56,8 +56,8 @@ Orbit::State Orbit::at(double time) const {
     double value[6];
     std::copy_n(piece.factors[terms_ - 1], 6, value);
     for (size_t j = terms_ - 1; j-- > 0;) {
-        const double way = place - piece.nodes[j];
-        for (size_t i = 0; i < 6; ++i) value[i] = value[i] * way + piece.factors[j][i];
+        const double offset = place - piece.nodes[j];
+        for (size_t i = 0; i < 6; ++i) value[i] = value[i] * offset + piece.factors[j][i];
     }
     return {{value[0], value[1], value[2]}, {value[3], value[4], value[5]}, piece.acceleration};
 }

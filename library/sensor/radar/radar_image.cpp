@@ -5,12 +5,12 @@
 namespace vexa {
 namespace {
 
-void project(const std::optional<Projection>& way, std::span<WKSPointZ> points) {
-    if (!way) return;
+void project(const std::optional<Projection>& projection, std::span<WKSPointZ> points) {
+    if (!projection) return;
     std::vector<Coord> coords;
     coords.reserve(points.size());
     for (const WKSPointZ& p : points) coords.push_back({p.x, p.y});
-    way->apply(coords);
+    projection->apply(coords);
     for (size_t i = 0; i < points.size(); ++i) {
         points[i].x = coords[i].x;
         points[i].y = coords[i].y;

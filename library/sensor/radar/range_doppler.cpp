@@ -45,12 +45,12 @@ RangeDopplerModel::Pixel RangeDopplerModel::toImage(const Geocentric& ground, do
     // its speed towards the place falls steadily.
     double time = near;
     Orbit::State state;
-    Geocentric way;
+    Geocentric toPlace;
     for (int i = 0;; ++i) {
         state = scene_.orbit.at(time);
-        way = minus(ground, state.position);
+        toPlace = minus(ground, state.position);
         const double step =
-            dot(way, state.velocity) / (dot(state.velocity, state.velocity) - dot(way, state.acceleration));
+            dot(toPlace, state.velocity) / (dot(state.velocity, state.velocity) - dot(toPlace, state.acceleration));
         // Half a line beyond the image still counts as inside. Times are kept within the orbit, because a search can't
         // work outside.
         const double next = std::clamp(time + step, scene_.orbit.first(), scene_.orbit.last());
@@ -63,10 +63,10 @@ RangeDopplerModel::Pixel RangeDopplerModel::toImage(const Geocentric& ground, do
     constexpr double edge = 0.51;  // in lines: half a line, and the rounding error of a way to the ground and back
     if (!(line >= -edge && line <= scene_.lines - 1 + edge)) return {none, none, none, none};
     // A place at the same distance on the other side of the orbit has the same time and range, but isn't in the image.
-    if (scene_.looksRight && *scene_.looksRight != (dot(way, cross(state.velocity, state.position)) > 0))
+    if (scene_.looksRight && *scene_.looksRight != (dot(toPlace, cross(state.velocity, state.position)) > 0))
         return {none, none, none, none};
     near = time;
-    const double range = lengthOf(way);
+    const double range = lengthOf(toPlace);
     const double along = scales_.empty() ? range - scene_.slantRange : scaleAt(time).toGround(range);
     return {line, along / scene_.sampleSpacing, time, range};
 }

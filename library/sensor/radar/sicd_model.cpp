@@ -119,9 +119,9 @@ RangeContour SicdModel::contourAt(double row, double column) const {
     const double time = time_(row, column);
     RangeContour contour = antennaAt(time);
     const auto towards = [&](const Geocentric& place) {
-        const Geocentric way = minus(contour.position, place);
-        contour.range = lengthOf(way);
-        contour.rate = dot(contour.velocity, way) / contour.range;
+        const Geocentric offset = minus(contour.position, place);
+        contour.range = lengthOf(offset);
+        contour.rate = dot(contour.velocity, offset) / contour.range;
     };
     if (const auto* polar = std::get_if<Polar>(&formation_)) {
         towards(centre_);
@@ -160,9 +160,9 @@ SicdModel::Pixel SicdModel::toImage(const Geocentric& ground) const {
     // column.
     const auto missed = [&](double row, double column) {
         const RangeContour contour = contourAt(row, column);
-        const Geocentric way = minus(contour.position, ground);
-        const double range = lengthOf(way);
-        return std::pair(range - contour.range, dot(contour.velocity, way) / range - contour.rate);
+        const Geocentric offset = minus(contour.position, ground);
+        const double range = lengthOf(offset);
+        return std::pair(range - contour.range, dot(contour.velocity, offset) / range - contour.rate);
     };
     double row = 0, column = 0;
     for (int i = 0; i < 20; ++i) {

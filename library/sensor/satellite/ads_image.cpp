@@ -68,8 +68,8 @@ void AdsImage::move(vexaTransformDirection direction, std::span<WKSPointZ> point
             moved.push_back(toGround ? WKSPointZ{p.x, -p.y, p.z} : WKSPointZ{p.x * degree, p.y * degree, p.z});
     {
         const std::lock_guard lock(calling);
-        const auto way = toGround ? library().toGround : library().toImage;
-        if (!moved.empty() && !way(image_, &moved[0].x, static_cast<int32_t>(moved.size())))
+        const auto convert = toGround ? library().toGround : library().toImage;
+        if (!moved.empty() && !convert(image_, &moved[0].x, static_cast<int32_t>(moved.size())))
             fail(E_FAIL, "The library for ADS scanners can't move these points.");
     }
     auto next = moved.begin();

@@ -36,9 +36,9 @@ Vector3 refracted(const Vector3& from, const Vector3& ray, double share) {
     const Vector3 nadir = scaled(from, -1 / far);
     const double down = dot(ray, nadir), sine = far / earthRadius * std::sqrt(std::max(0.0, 1 - down * down));
     const double cosine = std::sqrt(std::max(0.04, 1 - sine * sine));  // the approximation fails near the horizon
-    const double way = far * down - earthRadius * cosine;
-    if (!(way > 0)) return ray;
-    const double turn = share * 2.3 * far / earthRadius / (cosine * cosine * way);
+    const double distance = far * down - earthRadius * cosine;
+    if (!(distance > 0)) return ray;
+    const double turn = share * 2.3 * far / earthRadius / (cosine * cosine * distance);
     return plus(ray, scaled(minus(nadir, scaled(ray, down)), turn));
 }
 
@@ -93,8 +93,8 @@ Pushbroom::Pushbroom(const PushbroomScene& scene) : scene_(scene) {
     const auto first = toGround({middle, -3}, 0), last = toGround({middle, 3.0 - scene.rows}, 0);
     if (first && last) {
         top_ = toGeocentric({first->x, first->y, 0});
-        const Vector3 way = minus(toGeocentric({last->x, last->y, 0}), top_);
-        if (const double length = dot(way, way); length > 0) down_ = scaled(way, (scene.rows - 6) / length);
+        const Vector3 down = minus(toGeocentric({last->x, last->y, 0}), top_);
+        if (const double length = dot(down, down); length > 0) down_ = scaled(down, (scene.rows - 6) / length);
     }
 }
 
@@ -134,14 +134,14 @@ std::optional<Coord> Pushbroom::toImage(const WKSPointZ& place) const {
     Coord seen{};  // the place in the line of detectors (x) and its distance from that line (y), in pixels
     const auto look = [&](double line) {
         const Moment now = at(timeOf(line));
-        const Vector3 way = minus(ground, now.position);
-        const Vector3 ray = plus(refracted(now.position, unit(way), -1), scaled(now.velocity, 1 / lightSpeed));
+        const Vector3 toPlace = minus(ground, now.position);
+        const Vector3 ray = plus(refracted(now.position, unit(toPlace), -1), scaled(now.velocity, 1 / lightSpeed));
         const Vector3 inside = turned(back(scene_.alignment), turned(back(now.attitude), ray));
         const double length = (scene_.focalLength + shift[2]) / inside[2];
         const double u = length * inside[0] - shift[0] - scene_.offsetX,
                      v = length * inside[1] - shift[1] - scene_.offsetY;
         seen = {(sine * u - cosine * v) / scene_.pixelSize, (cosine * u + sine * v) / scene_.pixelSize};
-        return dot(way, ground) < 0;  // false: the place is on the far side of the earth
+        return dot(toPlace, ground) < 0;  // false: the place is on the far side of the earth
     };
 
     auto [first, last] = std::minmax({lineOf(start_), lineOf(end_)});
