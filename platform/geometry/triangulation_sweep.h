@@ -28,8 +28,8 @@ public:
     // Points are added from left to right, and from bottom to top where x is equal. No two may have the same place.
     void add(int32_t point);
 
-    // Takes those triangles out of the net that no point to the right of x can change, and their points, too, unless
-    // others need them. The rest gets new indices. Returns the former index of each remaining point.
+    // Removes the triangles that no point to the right of x can change, after calling `use` for each, and the points that
+    // no other triangle needs. Remaining points get new indices; returns the former index of each.
     std::vector<int32_t> release(double x, const std::function<void(std::span<const int32_t, 3> corners)>& use);
 
 private:

@@ -121,7 +121,7 @@ private:
 
     double highestIn(size_t band) const { return std::max(mosaic_.averages[band].maximum, 1.0); }
 
-    // A point for each place, in the order of the places. Odd places get a point without sights.
+    // A point for each place, in the order of the places. Outliers (`isOdd`) get a point without sights.
     std::vector<SharedPlace> pointsIn(size_t band, const std::vector<bool>& isOdd) const {
         std::vector<SharedPlace> points;
         for (const auto& [place, samples] : places_.all()) {
