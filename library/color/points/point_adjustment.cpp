@@ -31,7 +31,7 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
                                       Eigen::Index terms, const SideLight& light, const std::function<void()>& ask) {
     PointEquations equations(isFixed, terms, light);
     equations.add(points, ask);
-    equations.hold();
+    equations.addConstraints();
     return equations.solve(ask);
 }
 

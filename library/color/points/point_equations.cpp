@@ -59,7 +59,7 @@ void PointEquations::add(const std::vector<SharedPlace>& points, const std::func
     }
 }
 
-void PointEquations::hold() {
+void PointEquations::addConstraints() {
     // Weights relative to one sight of the image. An image's surface also covers areas without places, so the few
     // places at its ends must not tilt it freely. Slopes that all images share, such as dark corners or light from one
     // side, are held less.

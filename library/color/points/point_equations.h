@@ -13,7 +13,7 @@ class PointEquations {
 public:
     PointEquations(const std::vector<bool>& isFixed, Eigen::Index terms, const SideLight& light);
     void add(const std::vector<SharedPlace>& points, const std::function<void()>& ask);
-    void hold();  // adds the constraints; call after all places were added
+    void addConstraints();                                                   // call after all places were added
     std::vector<PointColors> solve(const std::function<void()>& ask) const;  // implemented in point_solver.cpp
 
 private:

@@ -74,7 +74,7 @@ void SampleGrid::exclude(const Shape& area) {
 }
 void SampleGrid::keepOnly(const Shape& area) { exclude(differenceOf(polygonOf(fine_.extent()), area)); }
 
-void SampleGrid::settle() {
+void SampleGrid::countImages() {
     const auto quarter = [&](int32_t column, int32_t row) {
         return quarters_[static_cast<size_t>(row) * static_cast<size_t>(fine_.columns) + static_cast<size_t>(column)];
     };

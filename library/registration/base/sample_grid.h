@@ -4,7 +4,7 @@
 //     SampleGrid grid(extent, 512 * cellSize);
 //     for (const Shape& footprint : footprints) grid.add(footprint);
 //     grid.exclude(lake);
-//     grid.settle();
+//     grid.countImages();
 //     if (grid.at(cell) > 1) match(grid.areaOf(cell));
 //
 // Rows run down from the top. More than a fifth of a block at an edge makes another row or column. Images are counted
@@ -39,7 +39,7 @@ public:
     void add(const Shape& footprint);
     void exclude(const Shape& area);
     void keepOnly(const Shape& area);  // excludes everything outside of the area
-    void settle();                     // gives the blocks their counts, at the end
+    void countImages();                // gives the blocks their counts, at the end
 
     uint8_t& at(int64_t column, int64_t row) { return blocks_[static_cast<size_t>(row * grid_.columns + column)]; }
     uint8_t& at(const Cell& cell) { return at(cell.first, cell.second); }

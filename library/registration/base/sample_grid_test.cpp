@@ -14,7 +14,7 @@ TEST(SampleGrid, CountsTheImagesOfBlocks) {
     grid.add(polygonOf({0, 0, 30, 39}));
     grid.add(polygonOf({20, 0, 42.5, 39}));
     grid.exclude(polygonOf({0, 29, 50, 39}));
-    grid.settle();
+    grid.countImages();
     EXPECT_EQ(grid.at(0, 0), 0);
     const std::vector<int> counts{1, 2, 2, 2, 1};
     for (int32_t column = 0; column < 5; ++column)
@@ -28,7 +28,7 @@ TEST(SampleGrid, CountsTheImagesOfBlocks) {
     EXPECT_EQ(grid.windowOf({9, 0, 31, 39}), (CellWindow{1, 0, 2, 4}));
     EXPECT_EQ(grid.windowOf({900, 0, 901, 1}), (CellWindow{4, 3, 1, 1}));
     grid.keepOnly(polygonOf({0, 0, 10, 39}));
-    grid.settle();
+    grid.countImages();
     EXPECT_EQ(shared(), 0);
 
     for (const double block : {0.0, -1.0, 500.0, 1e-9, double(NAN)})

@@ -49,7 +49,7 @@ ControlPointPlan::ControlPointPlan(std::vector<Shape> footprints, const std::vec
     } else {
         windows_ = near;
     }
-    grid_->settle();
+    grid_->countImages();
 }
 
 void ControlPointPlan::startWindow() {

@@ -108,7 +108,7 @@ TiePointPlan::TiePointPlan(std::vector<PlannedImage> images, PlanOptions options
     for (const PlannedImage& image : images_) grid_->add(image.footprint);
     if (!options_.mask.outside.isEmpty()) grid_->exclude(options_.mask.outside);
     if (!options_.mask.inside.isEmpty()) grid_->keepOnly(options_.mask.inside);
-    grid_->settle();
+    grid_->countImages();
 }
 
 // The square around a footprint; none when the footprint can't be trusted.

@@ -165,7 +165,7 @@ std::function<void(int32_t, int32_t, std::span<const Plane>)> HoleMarks::ofDraft
     return [this, told = tells_](int32_t column, int32_t row, std::span<const Plane> planes) {
         for (size_t i = 0; i < planes.size(); ++i)
             if (told[i]) maskNoData(planes[i], *told[i]);
-        own_.take(column, row, planes);
+        own_.markInvalid(column, row, planes);
     };
 }
 

@@ -56,7 +56,7 @@ void OwnHoles::finish() {
     writer_.reset();
 }
 
-void OwnHoles::take(int32_t column, int32_t row, std::span<const Plane> planes) const {
+void OwnHoles::markInvalid(int32_t column, int32_t row, std::span<const Plane> planes) const {
     if (!source_) return;
     const OwnedPlane holes(planes[0].width, planes[0].height, PT_U1);
     for (size_t i = 0; i < planes.size(); ++i) {

@@ -27,8 +27,8 @@ public:
     void keep(int32_t column, int32_t row, std::span<const Plane> planes,
               std::span<const std::optional<double>> noDataOfBands);
     bool any() const { return writer_ || source_; }
-    void finish();                                                                // call it before take()
-    void take(int32_t column, int32_t row, std::span<const Plane> planes) const;  // marks the stored pixels as invalid
+    void finish();                                                                       // call it before markInvalid()
+    void markInvalid(int32_t column, int32_t row, std::span<const Plane> planes) const;  // the stored pixels
 
 private:
     const std::string path_;
