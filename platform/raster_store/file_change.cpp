@@ -48,13 +48,22 @@ bool changeCompanion(const std::string& path, const std::vector<std::string>& fo
 }
 
 // Changes a file through its own driver; false if the driver refuses. `name` stands for the file in errors.
+// `openOtherwise` is called in a catch block when the file can't be opened for changes.
 bool changeByDriver(const std::string& file, const std::string& name, const std::vector<std::string>& foreign,
-                    const FileChange& change, const std::function<DatasetHandle()>& open) {
+                    const FileChange& change, const std::function<DatasetHandle()>& openOtherwise) {
     if (change.prepare) change.prepare(file);
     if (change.dropsDerivedData) dropDerivedUnopened(file);
     const GdalErrors errors(name);
-    DatasetHandle dataset = open();
-    if (change.dropsDerivedData && dataset->GetAccess() == GA_Update) dropDerivedData(*dataset);
+    bool canChange = true;  // GDAL's GetAccess is wrong for HDF files
+    DatasetHandle dataset = [&] {
+        try {
+            return openRasterFile(file, FileUse::change);
+        } catch (const Failure&) {
+            canChange = false;
+            return openOtherwise();
+        }
+    }();
+    if (change.dropsDerivedData && canChange) dropDerivedData(*dataset);
     if (change.make(*dataset) != CE_None) return false;
     closeChecked(std::move(dataset), errors);
     restoreAuxElements(file, foreign);
@@ -68,12 +77,8 @@ void changeInPlace(const std::string& path, const std::vector<std::string>& fore
     const WaitingEdits edits(path);
     std::exception_ptr reason;
     const bool isMade = changeByDriver(path, path, foreign, change, [&] {
-        try {
-            return openRasterFile(path, FileUse::change);
-        } catch (const Failure&) {
-            reason = std::current_exception();
-            return openRasterFile(path);
-        }
+        reason = std::current_exception();
+        return openRasterFile(path);
     });
     // Derived data isn't checked here, because the pyramids may belong to other files.
     if (isMade && change.isThere(*openRasterFile(path))) return;
@@ -83,12 +88,8 @@ void changeInPlace(const std::string& path, const std::vector<std::string>& fore
 
 void changeCopy(const std::string& path, const FileChange& change) {
     editRasterFiles(path, [&](const std::string& copy) {
-        const bool isMade = changeByDriver(copy, path, foreignAuxElements(copy), change, [&] {
-            try {
-                return openRasterFile(copy, FileUse::change);
-            } catch (const Failure&) {
-                refuse(path);  // it can be read, so its format can't be changed
-            }
+        const bool isMade = changeByDriver(copy, path, foreignAuxElements(copy), change, [&]() -> DatasetHandle {
+            refuse(path);  // it can be read, so its format can't be changed
         });
         if (isMade && change.correct) change.correct(copy);
         if (!isMade || !isThere(copy, change)) refuse(path);

@@ -308,6 +308,15 @@ TEST_F(RasterSourceTest, TellsWhatTheFileTells) {
     EXPECT_EQ(source->info()->bands[0].statistics, newer);
 }
 
+// GDAL opens HDF files for changes, but says that they are only open for reading.
+TEST_F(RasterSourceTest, StatisticsOfHdfFilesGoWithTheNoDataValue) {
+    makeFile(path("a.hdf"), "HDF4Image", GDT_Byte, 1);
+    const auto source = RasterSource::open(path("a.hdf"));
+    source->setStatistics(1, {1, 99, 40, 5});
+    source->setNoData(1, std::nullopt);
+    EXPECT_FALSE(source->info()->bands[0].statistics);
+}
+
 // A program replaces an image, but leaves its companion, whose statistics describe the old pixels.
 TEST_F(RasterSourceTest, BelievesNoStatisticsOfEarlierFiles) {
     makeFile(path("map.tif"), "GTiff", GDT_Byte, 1);
