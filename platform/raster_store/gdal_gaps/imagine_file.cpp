@@ -326,10 +326,14 @@ bool dropImagineStatistics(const std::string& path) {
     std::vector<std::pair<uint32_t, uint32_t>> changes;  // positions in the file, and the new numbers there
     // Lets a link, which leads to `position`, skip derived entries. `previous` is the entry before.
     const auto skipDerived = [&](uint32_t link, uint32_t position, uint32_t previous) {
-        std::set<uint32_t> skipped;  // a damaged tree may lead back into itself
-        for (Entry entry; position != 0 && readAt(file, position, entry) && isDerived(entry); position = entry.next)
-            if (!skipped.insert(position).second) return;
-        if (skipped.empty()) return;
+        const uint32_t before = position;
+        std::set<uint32_t> seen;
+        for (Entry entry; position != 0; position = entry.next) {
+            // A damaged tree may lead back into itself or out of the file.
+            if (!seen.insert(position).second || !readAt(file, position, entry)) return;
+            if (!isDerived(entry)) break;
+        }
+        if (position == before) return;
         changes.emplace_back(link, position);
         if (position != 0) changes.emplace_back(position + offsetof(Entry, previous), previous);
     };

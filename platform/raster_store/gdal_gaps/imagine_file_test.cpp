@@ -1,5 +1,6 @@
 #include "platform/raster_store/gdal_gaps/imagine_file.h"
 
+#include "platform/core/file.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal.h"
@@ -80,4 +81,22 @@ TEST_F(ImagineFileTest, FilesOfOtherNamesAreLeftAlone) {
                 removeRasterFiles(path(name));
             EXPECT_EQ(listing(), std::set<std::string>());
         }
+}
+
+// If a damaged entry leads out of the file, nothing is written there: some kilobytes would grow to gigabytes.
+TEST_F(ImagineFileTest, DamagedFilesDontGrow) {
+    make("a.img", 10, false, true);
+    {
+        const DatasetHandle file(GDALDataset::Open(path("a.img").c_str(), GDAL_OF_UPDATE));
+        EXPECT_EQ(file->GetRasterBand(1)->SetStatistics(1, 2, 3, 4), CE_None);
+    }
+    std::string bytes = readFile(path("a.img"));
+    constexpr uint32_t outside = 1 << 28;
+    // The name of an entry follows six numbers, the first of which is the position of the next entry.
+    const size_t name = bytes.find(std::string("Statistics\0", 11));
+    ASSERT_NE(name, std::string::npos);
+    std::memcpy(&bytes[name - 24], &outside, sizeof outside);
+    replaceFile(path("a.img"), bytes);
+    EXPECT_FALSE(dropImagineStatistics(path("a.img")));
+    EXPECT_EQ(std::filesystem::file_size(path("a.img")), bytes.size());
 }
