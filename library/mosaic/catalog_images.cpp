@@ -108,6 +108,12 @@ std::vector<CatalogItem> ImageCatalog::images() const {
             cut(image.colorRoles);
             cut(image.scales);
         }
+    // If the images scale their values differently, all are converted to true values, so that the same ground has the
+    // same value everywhere.
+    const bool sameScales =
+        std::ranges::all_of(all, [&](const CatalogItem& image) { return image.scales == all[0].scales; });
+    for (CatalogItem& image : all)
+        if (!sameScales && !image.scales.empty()) image.pixels.source = trueValues(image.pixels.source, image.scales);
     return all;
 }
 

@@ -36,7 +36,6 @@ MosaicMember MosaicMembers::taken(IRaster* raster) const {
     member.pixels = pixelsOf(member.raster.get());
     member.colorRoles = colorRolesOf(member.raster.get());
     member.descriptions = descriptionsOf(*member.pixels.source);
-    member.scales = scalesOf(member.descriptions);
     if (member.pixels.count < 1 || (!all.empty() && member.pixels.count != bandCount()))
         fail(E_INVALIDARG, "The raster has another number of bands than the members of the mosaic.");
     return member;
@@ -49,13 +48,8 @@ void MosaicMembers::checkFree() const {
 void MosaicMembers::readCatalog() {
     if (!catalog.isGiven() || !all.empty()) return;
     for (CatalogItem& image : catalog.images())
-        all.push_back({{},
-                       std::move(image.pixels),
-                       false,
-                       std::move(image.footprint),
-                       image.id,
-                       std::move(image.colorRoles),
-                       std::move(image.scales)});
+        all.push_back(
+            {{}, std::move(image.pixels), false, std::move(image.footprint), image.id, std::move(image.colorRoles)});
 }
 
 bool MosaicMembers::follow() {
@@ -87,9 +81,11 @@ std::vector<SourceBands> MosaicMembers::images() const {
     for (const MosaicMember& member : all) images.push_back(member.pixels);
     // If the members scale their values differently, all are converted to true values, so that the same ground has the
     // same value everywhere.
-    const auto hasSameScales = [&](const MosaicMember& member) { return member.scales == all[0].scales; };
-    if (!std::ranges::all_of(all, hasSameScales))
-        for (size_t i = 0; i < all.size(); ++i) images[i].source = trueValues(images[i].source, all[i].scales);
+    const auto hasSameScales = [&](const MosaicMember& member) {
+        return scalesOf(member.descriptions) == scalesOf(all[0].descriptions);
+    };
+    if (!catalog.isGiven() && !std::ranges::all_of(all, hasSameScales))
+        for (SourceBands& image : images) image.source = trueValues(image.source);
     return images;
 }
 

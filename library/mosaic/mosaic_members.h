@@ -17,7 +17,6 @@ struct MosaicMember {
     std::optional<Ref<IGeometry>> footprint;     // null: set to have none
     int64_t id = 0;                              // in the catalog
     std::vector<int32_t> colorRoles;             // of its bands, as in BandInfo
-    std::vector<ValueScale> scales;              // of its bands, too
     std::vector<Description> descriptions = {};  // empty for images of a catalog, which has its own
 };
 
