@@ -197,6 +197,28 @@ TEST_F(MatchTest, ImagesBesideTheirPlaceKeepTheirContrast) {
     }
 }
 
+// The second photo is stored in tenths. The mosaic shows true values then, and corrects these.
+TEST_F(MatchTest, DifferentlyScaledImagesMeetInTrueValues) {
+    const auto scene = [](int x, int y) { return 115 + 45 * std::sin(x / 9.0) * std::cos(y / 11.0); };
+    PhotographedCity::photograph({{0, 0}, {step, 0}}, true, [&](const Place& place) {
+        return [&, gain = place.x > 0 ? 8 : 1](int x, int y) { return gain * scene(x, y); };
+    });
+    DatasetHandle(GDALDataset::Open(path("i1.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE))
+        ->GetRasterBand(1)
+        ->SetScale(0.1);
+    add({path("i1.tif")});
+    Ref<IMosaicDefinition> definition;
+    check(city->get_Definition(definition.out()));
+    check(definition->put_ApplyColorCorrection(VARIANT_TRUE));
+    ASSERT_EQ(match(MatchDeviations), S_OK) << message;
+    Ref<IRaster> raster;
+    check(city.query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+    const OwnedPlane shown(step + side, side, PT_F32);
+    pixelsOf(raster.get()).read({0, 0, double(step + side), double(side)}, {&shown.plane(), 1});
+    for (const int x : {10, 70, 120, 140})
+        EXPECT_NEAR(shown.plane().as<float>().row(20)[x], 16 * scene(x, 20), 40) << x;
+}
+
 // The extents of the two images overlap widely, but the second one covers only a corner of the first one's ground.
 TEST(MatchOrder, GoesByWhatImagesShare) {
     const auto turned = [](double x, double y) {  // a strip that goes up to the right
