@@ -4,6 +4,7 @@
 #include "platform/com/numbers.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
+#include "platform/core/properties_in.h"
 
 #include <algorithm>
 
@@ -98,15 +99,11 @@ void checkArguments(const std::string& command, IPropertySet* arguments) {
     const auto refuse = [&](const std::string& why) {
         fail(E_INVALIDARG, command + " " + why + " It takes " + argumentsOf(command) + ".");
     };
-    Variant names, values;
-    if (arguments) check(arguments->GetAllProperties(names.out(), values.out()));
-    for (size_t i = 0; i < countOf(names); ++i) {
-        const std::string name = elementOf(names, i).text();
+    for (const auto& [name, given] : propertiesIn(arguments)) {
         if (std::ranges::any_of(common, [&](std::string_view one) { return equalNoCase(one, name); })) continue;
         const auto found = std::ranges::find_if(all, [&](const Argument& one) { return equalNoCase(one.name, name); });
         if (found == all.end()) refuse("has no argument \"" + name + "\".");
-        Variant value = elementOf(values, i);
-        const Variant given = value;
+        Variant value = given;
         if (!isOfKind(value, found->kind)) refuse("wants " + found->kind + " as \"" + name + "\".");
         if (!(value == given)) setProperty(arguments, name, value);
     }

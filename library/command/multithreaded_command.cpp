@@ -11,6 +11,7 @@
 #include "command/command_object.h"
 #include "command/new_command.h"
 #include "platform/core/path.h"
+#include "platform/core/properties_in.h"
 #include "platform/core/scratch.h"
 #include "platform/core/trace.h"
 #include "platform/raster_store/files.h"
@@ -72,14 +73,10 @@ private:
 Variant withoutSecrets(const Variant& value) {
     if (const auto set = value.object<IPropertySet>()) {
         const auto clean = newPropertySet();
-        Variant names, values;
-        check(set->GetAllProperties(names.out(), values.out()));
-        for (size_t i = 0; i < countOf(names); ++i) {
-            const std::string name = elementOf(names, i).text();
+        for (const auto& [name, own] : propertiesIn(set.get()))
             if (!equalNoCase(name, dataStoreInfos) && !equalNoCase(name, "OrgAndUserId") &&
                 !equalNoCase(name, "requestProperties"))
-                setProperty(clean.get(), name, withoutSecrets(elementOf(values, i)));
-        }
+                setProperty(clean.get(), name, withoutSecrets(own));
         return Variant(clean);
     }
     if (const auto array = value.object<IVariantArray>()) {

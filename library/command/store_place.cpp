@@ -5,6 +5,7 @@
 #include "command/new_command.h"
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
+#include "platform/core/properties_in.h"
 
 #include <algorithm>
 #include <initializer_list>
@@ -64,12 +65,10 @@ Variant withRealPaths(const VARIANT& argument) {
     const Variant whole(argument);
     const auto given = whole.object<IPropertySet>();
     Ref<IPropertySet> own;  // a copy, so that the caller's set isn't changed
-    Variant names, values;
-    if (given) check(given->GetAllProperties(names.out(), values.out()));
-    for (size_t i = 0; i < countOf(names); ++i)
-        if (const auto other = moved(elementOf(values, i))) {
+    for (const auto& [name, value] : propertiesIn(given.get()))
+        if (const auto other = moved(value)) {
             if (!own) own = copyOfValues(given.get());
-            setProperty(own.get(), elementOf(names, i).text(), *other);
+            setProperty(own.get(), name, *other);
         }
     return own ? Variant(own) : whole;
 }

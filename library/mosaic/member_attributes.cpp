@@ -9,6 +9,7 @@
 #include "platform/core/date.h"
 #include "platform/core/json.h"
 #include "platform/core/path.h"
+#include "platform/core/properties_in.h"
 #include "platform/raster_store/raster_input.h"
 
 #include <nlohmann/json.hpp>
@@ -56,12 +57,8 @@ Variant MemberAttribute::of(size_t member) const {
 
 std::vector<MemberAttribute> attributesIn(IPropertySet* set) {
     std::vector<MemberAttribute> all;
-    Variant names, values;
-    if (set) check(set->GetAllProperties(names.out(), values.out()));
-    for (size_t i = 0; i < countOf(names); ++i) {
-        std::string name = elementOf(names, i).text();
-        if (name.size() > 1 && !equalNoCase(name, "Variable")) all.push_back({std::move(name), elementOf(values, i)});
-    }
+    for (const auto& [name, value] : propertiesIn(set))
+        if (name.size() > 1 && !equalNoCase(name, "Variable")) all.push_back({name, value});
     return all;
 }
 

@@ -2,6 +2,7 @@
 #include "operation/framework/operation.h"
 
 #include "platform/com/numbers.h"
+#include "platform/core/properties_in.h"
 #include "platform/raster_store/raster_input.h"
 
 #include <algorithm>
@@ -126,13 +127,9 @@ std::string Operation::knownNames() const {
 
 // Raises an error for unknown arguments: a misspelt one would otherwise be ignored and change the result.
 void Operation::refuseUnknown() const {
-    Variant names, values;
-    check(arguments_->GetAllProperties(names.out(), values.out()));
-    for (size_t i = 0; i < countOf(names); ++i) {
-        const std::string name = elementOf(names, i).text();
+    for (const auto& [name, value] : propertiesIn(arguments_.get()))
         if (std::ranges::none_of(asked_, [&](const std::string& asked) { return equalNoCase(asked, name); }))
             fail(E_INVALIDARG, "The operation has no argument \"" + name + "\". It knows " + knownNames() + ".");
-    }
 }
 
 const OperationInput* Operation::optionalInput(const std::string& name, InputKind kind) {
@@ -157,10 +154,8 @@ const OperationInput* Operation::optionalInput(const std::string& name, InputKin
 
 const OperationInput& Operation::input(const std::string& name, InputKind kind) {
     if (const OperationInput* found = optionalInput(name, kind)) return *found;
-    Variant names, values;  // includes misspelt names
-    check(arguments_->GetAllProperties(names.out(), values.out()));
-    std::vector<std::string> given;
-    for (size_t i = 0; i < countOf(names); ++i) given.push_back(elementOf(names, i).text());
+    std::vector<std::string> given;  // includes misspelt names
+    for (const auto& [other, value] : propertiesIn(arguments_.get())) given.push_back(other);
     fail(withoutInput, "The operation needs \"" + name + "\"." +
                            (given.empty() ? "" : " It was given " + listOf(given, " and ") + "."));
 }
