@@ -3,7 +3,7 @@
 #include "platform/core/in_order.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/read_tiles.h"
 
 #include <vexa/pixel_filters.h>
@@ -39,10 +39,7 @@ public:
         }
         const int32_t from = isPart ? 1 : first, width = planes[0].width + reach_.left + reach_.right,
                       height = planes[0].height + reach_.top + reach_.bottom;
-        std::vector<OwnedPlane> own;
-        std::vector<Plane> wide;
-        for (size_t i = 0; i < (isPart ? static_cast<size_t>(count) : planes.size()); ++i)
-            wide.push_back(own.emplace_back(width, height, planes[0].type).plane());
+        const OwnedPlanes wide(width, height, isPart ? static_cast<size_t>(count) : planes.size(), planes[0].type);
         source_->readFrom(from, column - reach_.left, row - reach_.top, wide);
         work_(from, {column - reach_.left, row - reach_.top, width, height}, wide);
         for (size_t i = 0; i < planes.size(); ++i)
@@ -88,12 +85,8 @@ public:
             tiles.size(), std::clamp<size_t>(std::thread::hardware_concurrency(), 1, most),
             [&](size_t i) { return readBlock(tiles[i], type); },
             [&](size_t i, const Ref<IPixelBlock>& block) {
-                std::vector<OwnedPlane> own;
-                std::vector<Plane> planes;
-                for (size_t band = 0; band < shape->bands.size(); ++band)
-                    planes.push_back(own.emplace_back(static_cast<int32_t>(tiles[i].columns),
-                                                      static_cast<int32_t>(tiles[i].rows), type)
-                                         .plane());
+                const OwnedPlanes planes(static_cast<int32_t>(tiles[i].columns), static_cast<int32_t>(tiles[i].rows),
+                                         shape->bands.size(), type);
                 filter(tiles[i], block, 1, planes);
                 take(tiles[i], planes);
                 return true;

@@ -3,11 +3,14 @@
 #include "filter/filter_over.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "raster/raster_band.h"
 #include "raster/raster_view.h"
 
@@ -34,9 +37,7 @@ private:
         const Ref<IPixelBlock> block = newPixelBlock({image_.count, static_cast<int32_t>(window.columns),
                                                       static_cast<int32_t>(window.rows), shape_->bands[0].type});
         const std::vector<Plane> all = planesOf(block.get());
-        image_.read({static_cast<double>(window.column), static_cast<double>(window.row),
-                     static_cast<double>(window.columns), static_cast<double>(window.rows)},
-                    all);
+        image_.read(asArea(window), all);
         {
             const std::lock_guard lock(correction_->mutex);
             const Ref<IPnt> corner = newPnt(static_cast<double>(window.column), static_cast<double>(window.row));
@@ -127,21 +128,15 @@ public:
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
-        std::vector<OwnedPlane> own;
-        std::vector<Plane> all(planes.begin(), planes.end());
-        if (planes.size() < shape_->bands.size()) {
-            all.clear();
-            for (const SourceBand& band : shape_->bands)
-                all.push_back(own.emplace_back(planes[0].width, planes[0].height, band.type).plane());
-        }
+        std::optional<OwnedPlanes> own;
+        if (planes.size() < shape_->bands.size()) own.emplace(planes[0].width, planes[0].height, shape_->bands);
+        const std::span<const Plane> all = own ? *own : planes;
         image_.read(area, all, resampling);
-        std::vector<uint8_t> bits(BitMask::bytesFor(all[0].size()) + 8);
-        const BitMask any(bits.data(), all[0].size());
-        for (const Plane& plane : all) any.add(plane.valid);
+        const OwnedMask any = validInAny(all);
         for (size_t i = 0; i < planes.size(); ++i) {
             const Plane& plane = planes[i];
             const size_t band = static_cast<size_t>(first - 1) + i;
-            if (!own.empty()) copyPart(all[band], 0, 0, plane, 0, 0, plane.width, plane.height);
+            if (own) copyPart(all[band], 0, 0, plane, 0, 0, plane.width, plane.height);
             if (const auto& noData = shape_->bands[band].noData) fillInvalid(plane, *noData);
             plane.valid.copy(0, any, 0, any.size());
             fillInvalid(plane, 0);

@@ -9,7 +9,7 @@
 #include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/seen_cells.h"
 
 #include <gdal.h>
@@ -22,18 +22,6 @@ namespace {
 const SourceBand& bandOf(const SourceBands& image, const SourceShape& shape, int32_t band) {
     return shape.bands.at(static_cast<size_t>(image.first - 1 + band));
 }
-
-class Planes {
-public:
-    Planes(std::span<const Plane> like, int32_t width, int32_t height) {
-        for (const Plane& plane : like) views_.push_back(own_.emplace_back(width, height, plane.type).plane());
-    }
-    std::span<const Plane> all() const { return views_; }
-
-private:
-    std::vector<OwnedPlane> own_;
-    std::vector<Plane> views_;
-};
 
 // Gives the mosaic all pyramid levels, as each image is read at the resolution that is asked for, from its own pyramids
 // if it has some. A reader that shows the mosaic much smaller can then ask for fewer pixels.
@@ -230,14 +218,14 @@ void MosaicSource::readOnTop(int32_t first, const CellArea& area, std::span<cons
     } else
         for (const Plane& plane : planes) clearPlane(plane);
     const auto pixelsIn = [&](const Part& part) {
-        auto own = std::make_unique<const Planes>(planes, part.width, part.height);
-        part.read(first, area, width, height, own->all(), resampling);
+        auto own = std::make_unique<const OwnedPlanes>(part.width, part.height, planes);
+        part.read(first, area, width, height, *own, resampling);
         return own;
     };
-    const auto lay = [&](const Part& part, const Planes& own) {
+    const auto lay = [&](const Part& part, const OwnedPlanes& own) {
         for (size_t i = 0; i < planes.size(); ++i)
             visitPlane(planes[i], [&]<class T>(const PlaneView<T>& whole) {
-                mergePlane(own.all()[i].as<T>(), whole, part.x, part.y, [](size_t, T*, const T*, size_t) {});
+                mergePlane(own[i].as<T>(), whole, part.x, part.y, [](size_t, T*, const T*, size_t) {});
             });
     };
     const auto isHidden = [&](const Part& part) {
@@ -246,7 +234,7 @@ void MosaicSource::readOnTop(int32_t first, const CellArea& area, std::span<cons
     if (isSharedWork(parts, planes))
         return inOrder(
             parts.size(), std::thread::hardware_concurrency(),
-            [&](size_t i) -> std::unique_ptr<const Planes> {
+            [&](size_t i) -> std::unique_ptr<const OwnedPlanes> {
                 try {
                     return pixelsIn(parts[i]);
                 } catch (const Failure&) {
@@ -254,7 +242,7 @@ void MosaicSource::readOnTop(int32_t first, const CellArea& area, std::span<cons
                     return nullptr;
                 }
             },
-            [&](size_t i, const std::unique_ptr<const Planes>& own) {
+            [&](size_t i, const std::unique_ptr<const OwnedPlanes>& own) {
                 if (!isHidden(parts[i])) lay(parts[i], own ? *own : *pixelsIn(parts[i]));
             });
     for (const Part& part : parts)
@@ -284,11 +272,11 @@ void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<con
     std::vector<std::vector<uint8_t>> counts(planes.size());  // how many pixels each mean has so far
     std::vector<std::vector<int16_t>> rests(planes.size());
     for (const Part& part : partsIn(area, width, height)) {
-        const Planes own(planes, part.width, part.height);
-        part.read(first, area, width, height, own.all(), resampling);
+        const OwnedPlanes own(part.width, part.height, planes);
+        part.read(first, area, width, height, own, resampling);
         for (size_t i = 0; i < planes.size(); ++i)
             visitPlane(planes[i], [&]<class T>(const PlaneView<T>& whole) {
-                const auto merge = [&](auto&& both) { mergePlane(own.all()[i].as<T>(), whole, part.x, part.y, both); };
+                const auto merge = [&](auto&& both) { mergePlane(own[i].as<T>(), whole, part.x, part.y, both); };
                 const auto merged = [&](auto&& rule) {
                     merge([&](size_t, T* old, const T* next, size_t count) {
                         for (size_t k = 0; k < count; ++k) old[k] = rule(old[k], next[k]);
@@ -369,11 +357,11 @@ void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<co
     const SeenCells cells(shape_->grid, around, width, height);
     const std::vector<Part> parts = partsIn(around, width, height);
     if (parts.size() < 2) return readOnTop(first, area, planes, resampling);
-    const Planes all(planes, width, height);
-    for (const Plane& plane : all.all()) clearPlane(plane);
+    const OwnedPlanes all(width, height, planes);
+    for (const Plane& plane : all) clearPlane(plane);
     for (const Part& part : parts) {
-        const Planes own(planes, part.width, part.height);
-        part.read(first, around, width, height, own.all(), resampling);
+        const OwnedPlanes own(part.width, part.height, planes);
+        part.read(first, around, width, height, own, resampling);
         const Shape& footprint = part.image->footprint;
         const bool blends = !footprint.isEmpty() || hasSeams(*part.image);
         std::vector<double> weights;
@@ -382,7 +370,7 @@ void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<co
                 footprint, cells.grid,
                 {cells.window.column + part.x, cells.window.row + part.y, part.width, part.height}, zone);
         for (size_t i = 0; i < planes.size(); ++i) {
-            const Plane &image = own.all()[i], &whole = all.all()[i];
+            const Plane &image = own[i], &whole = all[i];
             if (blends && footprint.isEmpty()) weights = seamWeights(image, whole, part.x, part.y, zone);
             visitPlane(whole, [&]<class T>(const PlaneView<T>& target) {
                 const auto each = static_cast<size_t>(target.elements);
@@ -398,7 +386,7 @@ void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<co
         }
     }
     for (size_t i = 0; i < planes.size(); ++i)
-        copyPart(all.all()[i], marginX, marginY, planes[i], 0, 0, planes[i].width, planes[i].height);
+        copyPart(all[i], marginX, marginY, planes[i], 0, 0, planes[i].width, planes[i].height);
 }
 
 }  // namespace vexa

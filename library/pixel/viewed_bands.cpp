@@ -3,7 +3,7 @@
 #include "pixel/cell_places.h"
 #include "pixel/resample.h"
 #include "platform/raster_core/gaussian_blur.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 
 #include <cmath>
 #include <limits>
@@ -212,12 +212,7 @@ void ViewedBands::resampleAt(int32_t first, std::vector<Coord>& places, const Ce
         }
         return;
     }
-    std::vector<OwnedPlane> own;
-    std::vector<Plane> cells;
-    for (const Plane& plane : planes)
-        cells.push_back(
-            own.emplace_back(static_cast<int32_t>(window.columns), static_cast<int32_t>(window.rows), plane.type)
-                .plane());
+    const OwnedPlanes cells(static_cast<int32_t>(window.columns), static_cast<int32_t>(window.rows), planes);
     readAround(first, window, columns, steps, cells);
     for (Coord& place : places) place.y = -place.y;  // resamplers count rows upwards
     const bool reduces = mixes(steps.method) && std::max(steps.spread.x, steps.spread.y) > 1.05;
@@ -255,10 +250,7 @@ void ViewedBands::readAround(int32_t first, const CellWindow& window, int64_t co
     if (window.column >= 0 && end <= columns) return read(window.column, window.columns, planes);
     for (int64_t from = window.column; from < end;) {
         const int64_t there = (from % columns + columns) % columns, count = std::min(end - from, columns - there);
-        std::vector<OwnedPlane> own;
-        std::vector<Plane> part;
-        for (const Plane& plane : planes)
-            part.push_back(own.emplace_back(static_cast<int32_t>(count), plane.height, plane.type).plane());
+        const OwnedPlanes part(static_cast<int32_t>(count), planes[0].height, planes);
         read(there, count, part);
         for (size_t i = 0; i < planes.size(); ++i)
             copyPart(part[i], 0, 0, planes[i], static_cast<int32_t>(from - window.column), 0, part[i].width,

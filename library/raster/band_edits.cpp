@@ -4,9 +4,11 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/scratch.h"
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/path_tests.h"
@@ -132,6 +134,7 @@ constexpr int32_t tileSize = 1024;
 void writeEdits(const PixelSource& edited, int32_t first, size_t count, const std::vector<EditedArea>& areas,
                 RasterSource& target) {
     const auto info = target.info();
+    const auto bands = std::span(info->bands).subspan(static_cast<size_t>(first - 1), count);
     const std::vector<EditedArea> parts = apart(areas);
     int64_t pixels = 0;
     for (const EditedArea& area : parts) pixels += int64_t{area.right - area.left} * (area.bottom - area.top);
@@ -140,16 +143,10 @@ void writeEdits(const PixelSource& edited, int32_t first, size_t count, const st
     for (const EditedArea& area : parts) {
         const EditedArea part = area.common({0, 0, info->columns, info->rows});
         const auto writeTile = [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-            std::vector<OwnedPlane> owned;
-            std::vector<Plane> planes;
-            for (size_t band = static_cast<size_t>(first - 1); planes.size() < count; ++band)
-                planes.push_back(owned.emplace_back(width, height, info->bands.at(band).type).plane());
+            const OwnedPlanes planes(width, height, bands);
             x += part.left;
             y += part.top;
-            edited.read(first,
-                        {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
-                         static_cast<double>(height)},
-                        planes);
+            edited.read(first, asArea({x, y, width, height}), planes);
             checkHoles(target, first, x, y, planes);
             target.write(first, x, y, planes);
             status.FireSteps(int64_t{width} * height);

@@ -4,9 +4,11 @@
 #include "platform/core/containers.h"
 #include "platform/geometry/extent_through.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_mask.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/dataset_files.h"
@@ -71,15 +73,11 @@ void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t
         needsMask = needsMask || (!hasValue(info->bands[band]) && !planes[i].valid.allValid());
     if (!needsMask) return;
     if (std::ranges::any_of(info->bands, hasValue)) refuse();  // these bands would lose their NoData pixels
-    std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()));
-    const BitMask inAny(bits.data(), planes[0].size());
-    for (const Plane& plane : planes) inAny.add(plane.valid);
+    const OwnedMask inAny = validInAny(planes);
     const auto count = static_cast<int32_t>(planes.size());
     if (count < static_cast<int32_t>(info->bands.size())) {
         const OwnedPlane other(planes[0].width, planes[0].height, PT_U8);
-        file.read(first > 1 ? 1 : first + count,
-                  {static_cast<double>(column), static_cast<double>(row), static_cast<double>(planes[0].width),
-                   static_cast<double>(planes[0].height)},
+        file.read(first > 1 ? 1 : first + count, asArea({column, row, planes[0].width, planes[0].height}),
                   other.plane());
         inAny.add(other.plane().valid);
     }
@@ -105,15 +103,10 @@ void forPartInside(const RasterSource& file, double column, double row, std::spa
     if (inside.isEmpty()) fail(E_INVALIDARG, "The pixels to write lie outside of " + file.path() + ".");
     const auto left = static_cast<int32_t>(inside.column), top = static_cast<int32_t>(inside.row);
     if (inside == block) return work(left, top, planes);
-    std::vector<OwnedPlane> parts;
-    std::vector<Plane> cut;
-    for (const Plane& plane : planes) {
-        const auto columns = static_cast<int32_t>(inside.columns), rows = static_cast<int32_t>(inside.rows);
-        const Plane& part = parts.emplace_back(columns, rows, plane.type).plane();
-        copyPart(plane, static_cast<int32_t>(inside.column - block.column),
-                 static_cast<int32_t>(inside.row - block.row), part, 0, 0, columns, rows);
-        cut.push_back(part);
-    }
+    const OwnedPlanes cut(static_cast<int32_t>(inside.columns), static_cast<int32_t>(inside.rows), planes);
+    for (size_t i = 0; i < planes.size(); ++i)
+        copyPart(planes[i], static_cast<int32_t>(inside.column - block.column),
+                 static_cast<int32_t>(inside.row - block.row), cut[i], 0, 0, cut[i].width, cut[i].height);
     work(left, top, cut);
 }
 

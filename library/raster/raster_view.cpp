@@ -1,7 +1,9 @@
 #include "raster/raster_view.h"
 
 #include "pixel/masked_source.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/as_area.h"
+#include "platform/raster_core/owned_mask.h"
+#include "platform/raster_core/owned_planes.h"
 
 #include <gdal.h>
 
@@ -92,27 +94,19 @@ void RasterView::endWithColors(int32_t first, const CellArea& area, std::span<co
                                Resampling resampling) const {
     const Plane& opacity = planes.back();
     std::span<const Plane> colors = planes.first(planes.size() - 1);
-    std::vector<OwnedPlane> own;
-    std::vector<Plane> all;
+    std::optional<OwnedPlanes> all;
     if (first > 1) {
-        for (size_t i = 1; i < shape_->bands.size(); ++i)
-            all.push_back(own.emplace_back(opacity.width, opacity.height, opacity.type).plane());
-        readInside(1, area, all, resampling);
-        colors = all;
+        all.emplace(opacity.width, opacity.height, shape_->bands.size() - 1, opacity.type);
+        readInside(1, area, *all, resampling);
+        colors = *all;
     }
-    std::vector<uint8_t> bits(BitMask::bytesFor(opacity.size()) + 8);
-    Plane seen = opacity;
-    seen.valid = {bits.data(), opacity.size()};
-    for (const Plane& color : colors) seen.valid.add(color.valid);
-    fillInvalid(seen, 0);
+    const OwnedMask seen = validInAny(colors);
+    fillInvalid({opacity.pixels, seen, opacity.width, opacity.height, opacity.type}, 0);
 }
 
 void RasterView::readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const {
     if (planes.empty()) return;
-    readInside(first,
-               {static_cast<double>(column), static_cast<double>(row), static_cast<double>(planes[0].width),
-                static_cast<double>(planes[0].height)},
-               planes, Resampling::nearest);
+    readInside(first, asArea({column, row, planes[0].width, planes[0].height}), planes, Resampling::nearest);
     // Sets invalid pixels to the NoData value, as callers may know them by the value alone, and resampling leaves 0
     // there. Alpha bands keep the 0.
     for (const Plane& plane : planes) {

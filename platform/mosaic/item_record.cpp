@@ -18,7 +18,7 @@
 #include "platform/function_rasters/lost_ground.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_store.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/products/acquisition_date.h"
 #include "platform/raster_store/computed_raster.h"
@@ -196,10 +196,7 @@ std::vector<uint8_t> smallFile(const PixelSource& source) {
         return one.empty() && one.classNames.empty() && one.table.empty();
     };
     if (!colorsOf(source, 1).empty() || !std::ranges::all_of(descriptionsOf(source), isSilent)) return {};
-    std::vector<OwnedPlane> owned;
-    std::vector<Plane> planes;
-    for (size_t band = 0; band < shape->bands.size(); ++band)
-        planes.push_back(owned.emplace_back(grid.columns, grid.rows, type).plane());
+    const OwnedPlanes planes(grid.columns, grid.rows, shape->bands);
     source.read(1, {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, planes);
     if (!std::ranges::all_of(planes, [](const Plane& plane) { return plane.valid.allValid(); })) return {};
     const std::string bytes =

@@ -1,3 +1,4 @@
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_store/raster_source.h"
 
 #include "platform/core/coarse_time.h"
@@ -535,9 +536,7 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
             return;
         }
         const auto readTile = [&](const CellWindow& part, std::span<const Plane> into) {
-            readBands({static_cast<double>(part.column), static_cast<double>(part.row),
-                       static_cast<double>(part.columns), static_cast<double>(part.rows)},
-                      into);
+            readBands(asArea(part), into);
             forgetBlocks(dataset, first, planes.size());
         };
         readSharedTiles(

@@ -1,3 +1,4 @@
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_store/raster_writer.h"
 
 #include "platform/core/file.h"
@@ -226,10 +227,7 @@ bool RasterWriter::State::writeAgain() {
     const auto forEachPart = [&, type = type, takeHoles = holes.ofDraft()](auto&& work) {
         forEachTile(shape.columns, shape.rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
             const OwnedPlanes planes(width, height, static_cast<size_t>(shape.bands), type);
-            old->read(1,
-                      {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
-                       static_cast<double>(height)},
-                      planes);
+            old->read(1, asArea({x, y, width, height}), planes);
             takeHoles(x, y, planes);
             work(x, y, planes);
         });

@@ -1,3 +1,4 @@
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_store/written_file.h"
 
 #include <vexa/raster_dataset.h>
@@ -95,8 +96,7 @@ void addToCompanion(RasterSource& draft, const WantedFile& wanted) {
 void readWhole(const RasterSource& source, const RasterInfo& info) {
     const int32_t rows = std::max(1, (1 << 20) / info.columns);  // whole rows, which these formats store
     forEachTile(info.columns, info.rows, info.columns, rows, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-        const CellArea area{static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
-                            static_cast<double>(height)};
+        const CellArea area = asArea({x, y, width, height});
         for (size_t band = 0; band < info.bands.size(); ++band)
             source.read(static_cast<int32_t>(band + 1), area, OwnedPlane(width, height, info.bands[band].type).plane());
     });

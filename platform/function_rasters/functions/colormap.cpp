@@ -5,6 +5,8 @@
 
 #include "platform/function_rasters/palette_colors.h"
 #include "platform/function_rasters/raster_function.h"
+#include "platform/raster_core/as_area.h"
+#include "platform/raster_core/owned_planes.h"
 
 #include <algorithm>
 #include <array>
@@ -206,7 +208,7 @@ private:
         Counts counts;
         forEachTile(grid.columns, grid.rows, 1024, 256, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
             if (counts.size() > most) return;
-            count(source, {double(x), double(y), double(width), double(height)}, width, height, counts);
+            count(source, asArea({x, y, width, height}), width, height, counts);
         });
         if (counts.size() > most) {
             counts.clear();

@@ -1,3 +1,4 @@
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_store/holes/own_holes.h"
 
 #include "platform/core/file.h"
@@ -60,9 +61,7 @@ void OwnHoles::markInvalid(int32_t column, int32_t row, std::span<const Plane> p
     if (!source_) return;
     const OwnedPlane holes(planes[0].width, planes[0].height, PT_U1);
     for (size_t i = 0; i < planes.size(); ++i) {
-        source_->read(static_cast<int32_t>(i + 1),
-                      {static_cast<double>(column), static_cast<double>(row), static_cast<double>(planes[i].width),
-                       static_cast<double>(planes[i].height)},
+        source_->read(static_cast<int32_t>(i + 1), asArea({column, row, planes[i].width, planes[i].height}),
                       holes.plane());
         const auto* const pixels = static_cast<const uint8_t*>(holes.plane().pixels);
         for (size_t k = 0; k < planes[i].size(); ++k)
