@@ -1,39 +1,82 @@
 #include "registration/base/point_cloud.h"
 
 #include "platform/core/in_order.h"
-#include "platform/core/median.h"
-
-#include <boost/geometry.hpp>
-#include <boost/geometry/index/rtree.hpp>
 
 #include <algorithm>
 
 namespace vexa {
+namespace {
+
+struct Place {
+    std::array<double, 2> at;
+    uint32_t number;
+};
+
+// Orders places as a k-d tree: the middle one divides the west from the east, the middle one of either part divides its
+// south from its north, and so on. The trees of Boost take twice the time.
+void intoTree(std::span<Place> places, size_t axis = 0) {
+    if (places.size() < 2) return;
+    const size_t middle = places.size() / 2;
+    std::ranges::nth_element(places, places.begin() + static_cast<ptrdiff_t>(middle), {},
+                             [&](const Place& place) { return place.at[axis]; });
+    intoTree(places.first(middle), 1 - axis);
+    intoTree(places.subspan(middle + 1), 1 - axis);
+}
+
+// The nearest others of one point, the farthest of them last.
+class Search {
+public:
+    explicit Search(const Place& centre) : centre_(centre) { squares_.fill(INFINITY); }
+    void within(std::span<const Place> places, size_t axis = 0) {
+        if (places.size() <= 8) {
+            for (const Place& place : places) consider(place);
+            return;
+        }
+        const size_t middle = places.size() / 2;
+        const double off = centre_.at[axis] - places[middle].at[axis];
+        const auto before = places.first(middle), after = places.subspan(middle + 1);
+        within(off < 0 ? before : after, 1 - axis);
+        if (off * off >= squares_.back()) return;
+        consider(places[middle]);
+        within(off < 0 ? after : before, 1 - axis);
+    }
+    const PointsAround& found() const { return found_; }
+
+private:
+    void consider(const Place& place) {
+        const double x = place.at[0] - centre_.at[0], y = place.at[1] - centre_.at[1], square = x * x + y * y;
+        if (square >= squares_.back() || place.number == centre_.number) return;
+        size_t k = squares_.size() - 1;
+        for (; k > 0 && squares_[k - 1] > square; --k) {
+            squares_[k] = squares_[k - 1];
+            found_[k] = found_[k - 1];
+        }
+        squares_[k] = square;
+        found_[k] = place.number;
+    }
+    const Place centre_;
+    std::array<double, std::tuple_size_v<PointsAround>> squares_;
+    PointsAround found_{};
+};
+
+}  // namespace
 
 std::vector<PointsAround> pointsAroundEach(std::span<const WKSPointZ> points) {
-    namespace bg = boost::geometry;
-    using Place = std::pair<bg::model::point<double, 2, bg::cs::cartesian>, uint32_t>;
     std::vector<Place> places;
     for (const WKSPointZ& p : points) places.push_back({{p.x, p.y}, static_cast<uint32_t>(places.size())});
-    const bg::index::rtree<Place, bg::index::rstar<16>> tree(places);
+    intoTree(places);
 
     constexpr size_t part = 4096;
-    const auto search = [&](size_t number) {
-        std::vector<PointsAround> around;
-        std::vector<Place> found;
-        for (size_t i = number * part; i < std::min(points.size(), (number + 1) * part); ++i) {
-            PointsAround& others = around.emplace_back();
-            found.clear();
-            tree.query(bg::index::nearest(places[i].first, others.size() + 1), std::back_inserter(found));
-            std::erase_if(found, [&](const Place& one) { return one.second == i; });
-            for (size_t k = 0; k < others.size(); ++k) others[k] = found[k].second;
+    std::vector<PointsAround> all(places.size());
+    const auto searchPart = [&](size_t number) {
+        for (size_t i = number * part; i < std::min(places.size(), (number + 1) * part); ++i) {
+            Search search(places[i]);
+            search.within(places);
+            all[places[i].number] = search.found();
         }
-        return around;
+        return true;
     };
-    std::vector<PointsAround> all;
-    inOrder(
-        (points.size() + part - 1) / part, std::thread::hardware_concurrency(), search,
-        [&](size_t, const std::vector<PointsAround>& around) { all.insert(all.end(), around.begin(), around.end()); });
+    inOrder((places.size() + part - 1) / part, std::thread::hardware_concurrency(), searchPart, [](size_t, bool) {});
     return all;
 }
 
@@ -47,25 +90,27 @@ std::vector<char> farOffPoints(std::span<const WKSPointZ> points) {
         }
     if (places.size() <= std::tuple_size_v<PointsAround>) return std::vector<char>(points.size());
 
-    // The distance to the second nearest point, since two wrong ones may lie together. Heights differ less than places
-    // do, and count more.
+    // The square of the distance to the second nearest point, since two wrong ones may lie together. Heights differ less
+    // than places do, and count more.
     const std::vector<PointsAround> around = pointsAroundEach(places);
-    std::vector<double> distances, some;
+    std::vector<double> squares;
     for (size_t i = 0; i < places.size(); ++i) {
         constexpr double steepness = 4;
-        some.clear();
-        for (const size_t other : around[i])
-            some.push_back(std::hypot(places[other].x - places[i].x, places[other].y - places[i].y,
-                                      steepness * (places[other].z - places[i].z)));
-        std::ranges::nth_element(some, some.begin() + 1);
-        distances.push_back(some[1]);
+        double nearest = INFINITY, second = INFINITY;
+        for (const size_t other : around[i]) {
+            const double x = places[other].x - places[i].x, y = places[other].y - places[i].y,
+                         z = steepness * (places[other].z - places[i].z), square = x * x + y * y + z * z;
+            second = std::min(second, std::max(nearest, square));
+            nearest = std::min(nearest, square);
+        }
+        squares.push_back(second);
     }
     std::vector<char> marks(points.size(), 1);
     for (size_t i = 0; i < places.size(); ++i) {
         constexpr double farOff = 8;
-        some.clear();
-        for (const size_t other : around[i]) some.push_back(distances[other]);
-        marks[numbers[i]] = distances[i] > farOff * upperMedian(some);
+        const double usual = squares[i] / (farOff * farOff);
+        const auto closer = std::ranges::count_if(around[i], [&](size_t other) { return squares[other] < usual; });
+        marks[numbers[i]] = closer > std::ssize(around[i]) / 2;
     }
     return marks;
 }
