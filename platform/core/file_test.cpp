@@ -74,10 +74,12 @@ TEST_F(Files, LeaveNothingOfAKilledWriter) {
     size_t left = 0;
     for (int turn = 0; turn < 10; ++turn) {
         replaceFile(path, "old");
+        const size_t before = names().size();
         const pid_t child = ::fork();
         if (!child)
             for (;;) replaceFile(path, large);
-        ::usleep(4000);
+        while (names().size() == before) ::usleep(100);  // a busy machine starts the child late
+        ::usleep(static_cast<useconds_t>(400 * turn));
         replaceFile(at("b"), "");  // must not remove drafts that are still in use
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
