@@ -15,7 +15,6 @@
 #include "platform/com/object.h"
 #include "platform/core/containers.h"
 #include "platform/raster_core/block_planes.h"
-#include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/tables/objects.h"
 

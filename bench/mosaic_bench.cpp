@@ -5,10 +5,7 @@
 
 #include "bench/stopwatch.h"
 #include "platform/com/activation.h"
-#include "platform/com/text.h"
-#include "platform/geometry/objects.h"
 #include "platform/mosaic/mosaic_store.h"
-#include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/gdal.h"

@@ -7,7 +7,6 @@
 #include "bench/stopwatch.h"
 #include "platform/com/activation.h"
 #include "platform/com/new_guid.h"
-#include "platform/com/text.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
 

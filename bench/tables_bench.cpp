@@ -4,10 +4,8 @@
 
 #include <ogrsf_frmts.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <filesystem>
-#include <functional>
 #include <random>
 
 using namespace vexa;

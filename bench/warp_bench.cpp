@@ -5,8 +5,6 @@
 
 #include "bench/stopwatch.h"
 #include "platform/com/activation.h"
-#include "platform/com/numbers.h"
-#include "platform/com/text.h"
 #include "platform/geometry/objects.h"
 #include "xform/control_points.h"
 

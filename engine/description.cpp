@@ -7,7 +7,6 @@
 
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
-#include "platform/com/text.h"
 #include "platform/com/variant.h"
 #include "platform/core/file.h"
 #include "platform/core/json.h"

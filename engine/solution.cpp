@@ -4,8 +4,6 @@
 #include "platform/core/file.h"
 #include "platform/core/median.h"
 
-#include <algorithm>
-
 namespace vexa {
 namespace {
 

@@ -14,7 +14,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <span>
-#include <thread>
 
 namespace host {
 namespace {

@@ -1,5 +1,4 @@
 // The command `vexa chips`: cuts an image into chips with labels, for training detectors and classifiers.
-#include <vexa/mosaic.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/table.h>
 #include <vexa/training_data.h>
@@ -16,9 +15,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 #include <set>
-#include <thread>
 
 namespace host {
 namespace {

@@ -7,7 +7,6 @@
 
 #include <cstdio>
 #include <filesystem>
-#include <thread>
 
 namespace host {
 

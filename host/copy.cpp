@@ -8,7 +8,6 @@
 #include <vexa/packings.h>
 #include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
-#include <vexa/raster_geometry.h>
 #include <vexa/satellite.h>
 #include <vexa/spatial_reference.h>
 #include <vexa/statistics.h>

@@ -7,8 +7,6 @@
 
 #include <vexa/generation.h>
 
-#include <thread>
-
 namespace host {
 
 using namespace vexa;

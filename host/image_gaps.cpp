@@ -4,7 +4,6 @@
 #include "host/values.h"
 
 #include <vexa/function_raster.h>
-#include <vexa/raster_dataset.h>
 
 #include <algorithm>
 #include <cmath>

@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <cctype>
 #include <set>
-#include <thread>
 
 namespace host {
 namespace {

@@ -15,7 +15,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <set>
-#include <thread>
 
 namespace host {
 namespace {

@@ -18,7 +18,6 @@
 #include "platform/com/numbers.h"
 #include "platform/core/containers.h"
 #include "platform/core/messages.h"
-#include "platform/core/progress.h"
 #include "platform/core/settings.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/mosaic_store.h"

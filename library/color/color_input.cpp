@@ -11,7 +11,6 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/tables/objects.h"
 
-#include <algorithm>
 #include <filesystem>
 
 namespace vexa {

@@ -1,6 +1,5 @@
 #include <vexa/color_correction.h>
 
-#include "platform/core/containers.h"
 #include "platform/core/test_persisted.h"
 
 #include <cstring>

@@ -2,7 +2,6 @@
 
 #include "command/commander.h"
 #include "platform/com/numbers.h"
-#include "platform/core/messages.h"
 #include "platform/core/path.h"
 #include "platform/core/properties_in.h"
 

@@ -4,7 +4,6 @@
 #include <vexa/mosaic_commands.h>
 
 #include "platform/com/activation.h"
-#include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/core/test_persisted.h"
 #include "command/commander.h"

@@ -1,7 +1,5 @@
 // The command "GenerateRaster": writes a tile into an existing dataset, or returns it as a block. On request it returns
 // statistics or unique values of the tile, which the caller merges with those of other tiles.
-#include <vexa/pixel_filter.h>
-#include <vexa/pixel_filters.h>
 #include <vexa/statistics.h>
 
 #include "command/commander.h"
@@ -14,7 +12,6 @@
 #include "platform/raster_core/scoped_settings.h"
 #include "platform/raster_store/value_scale.h"
 #include "platform/raster_store/write_claim.h"
-#include "raster/raster_band.h"
 
 #include <algorithm>
 

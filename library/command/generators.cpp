@@ -3,7 +3,6 @@
 #include <vexa/command_generators.h>
 #include <vexa/dataset.h>
 #include <vexa/mosaic.h>
-#include <vexa/raster.h>
 
 #include "platform/commands/argument_builders.h"
 #include "command/batcher.h"
@@ -12,8 +11,6 @@
 #include "platform/com/numbers.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
-
-#include <sstream>
 
 namespace vexa {
 namespace {

@@ -4,7 +4,6 @@
 #include <vexa/function_raster.h>
 #include <vexa/job_listeners.h>
 #include <vexa/raster_dataset.h>
-#include <vexa/statistics.h>
 
 #include "command/new_command.h"
 #include "command/open_input.h"

@@ -2,7 +2,6 @@
 
 #include "command/status_listener.h"
 #include "platform/com/activation.h"
-#include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/core/pack.h"
 

@@ -12,7 +12,6 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/value_scale.h"
 #include "platform/raster_store/write_claim.h"
-#include "raster/raster_band.h"
 
 #include <algorithm>
 #include <optional>

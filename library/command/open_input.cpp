@@ -10,14 +10,11 @@
 #include "dataset/raster_dataset.h"
 #include "platform/com/activation.h"
 #include "platform/com/numbers.h"
-#include "platform/core/file.h"
 #include "platform/core/file_stamp.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_input.h"
-
-#include <filesystem>
 
 namespace vexa {
 namespace {

@@ -9,7 +9,6 @@
 #include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
-#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/slices/slices.h"
 

@@ -3,7 +3,6 @@
 #include <vexa/pixel_filter.h>
 
 #include "command/commander.h"
-#include "command/open_input.h"
 #include "command/pyramids_statistics.h"
 #include "command/tile_job.h"
 #include "platform/com/activation.h"

@@ -6,7 +6,6 @@
 #include "command/open_input.h"
 #include "command/raster_sources.h"
 #include "platform/com/activation.h"
-#include "platform/core/path.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"

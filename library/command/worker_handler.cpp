@@ -7,7 +7,6 @@
 #include "command/gpu_claims.h"
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
-#include "platform/com/give.h"
 #include "platform/core/containers.h"
 #include "platform/core/pack.h"
 #include "platform/core/server_site.h"

@@ -1,5 +1,4 @@
 #include "platform/com/activation.h"
-#include "platform/com/class_entry.h"
 #include "platform/com/text.h"
 #include "platform/core/progress.h"
 #include "common/connection_points.h"

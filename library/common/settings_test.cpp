@@ -1,6 +1,5 @@
 // Settings, keys and log files that outlast the process, in a folder of the test.
 #include "platform/com/activation.h"
-#include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
 #include "platform/core/file.h"
 #include "platform/core/settings.h"
@@ -13,7 +12,6 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>

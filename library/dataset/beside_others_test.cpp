@@ -1,5 +1,4 @@
 // Writes are kept and reads are correct while other threads and processes work on the same rasters.
-#include <vexa/dataset_edit.h>
 #include <vexa/function_raster.h>
 #include <vexa/raster_edit.h>
 

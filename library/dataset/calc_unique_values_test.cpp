@@ -2,7 +2,6 @@
 #include <vexa/statistics.h>
 
 #include "dataset/test_ramps.h"
-#include "platform/core/test_persisted.h"
 #include "statistics/unique_values.h"
 
 #include <map>

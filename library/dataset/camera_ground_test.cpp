@@ -7,7 +7,6 @@
 #include "dataset/test_ramps.h"
 #include "platform/core/containers.h"
 #include "platform/core/record.h"
-#include "platform/core/stream.h"
 #include "platform/core/xml.h"
 #include "platform/function_rasters/function_file.h"
 #include "platform/geometry/projection.h"

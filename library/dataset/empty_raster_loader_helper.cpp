@@ -5,7 +5,6 @@
 #include <vexa/table.h>
 
 #include "dataset/empty_raster.h"
-#include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/com/variant.h"

@@ -8,7 +8,6 @@
 #include "platform/core/containers.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
-#include "platform/raster_store/path_tests.h"
 
 namespace vexa {
 namespace {

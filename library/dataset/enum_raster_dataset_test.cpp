@@ -3,7 +3,6 @@
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/activation.h"
-#include "platform/com/text.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/raster_writer.h"

@@ -7,11 +7,9 @@
 #include "filter/test_kernel.h"
 #include "platform/com/object.h"
 #include "platform/com/variant.h"
-#include "platform/com/safe_array.h"
 #include "platform/core/containers.h"
 
 #include <functional>
-#include <tuple>
 
 namespace vexa {
 namespace {

@@ -5,7 +5,6 @@
 
 #include "dataset/test_ramps.h"
 #include "platform/com/numbers.h"
-#include "platform/geometry/projection.h"
 #include "platform/raster_core/raster_grid.h"
 #include "xform/control_points.h"
 

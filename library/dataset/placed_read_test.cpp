@@ -3,7 +3,6 @@
 #include <vexa/raster_geometry.h>
 #include <vexa/raster_xformer.h>
 #include <vexa/satellite.h>
-#include <vexa/xforms.h>
 
 #include "dataset/test_ramps.h"
 #include "platform/com/numbers.h"

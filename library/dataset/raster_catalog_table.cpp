@@ -1,6 +1,5 @@
 #include <vexa/catalog_table.h>
 
-#include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/core/path.h"

@@ -9,7 +9,6 @@
 #include "platform/core/record.h"
 #include "platform/geometry/extent_through.h"
 #include "platform/geometry/objects.h"
-#include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/georeference/georeference_files.h"

@@ -5,7 +5,6 @@
 #include "dataset/raster_dataset.h"
 #include "platform/com/activation.h"
 #include "platform/core/path.h"
-#include "platform/geometry/objects.h"
 
 namespace vexa {
 namespace {

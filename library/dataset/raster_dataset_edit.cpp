@@ -1,7 +1,6 @@
 // Edits of the statistics, colours and attribute table of a dataset.
 #include "dataset/raster_dataset.h"
 #include "platform/core/messages.h"
-#include "platform/tables/objects.h"
 #include "raster/value_table.h"
 
 namespace vexa {

@@ -4,7 +4,6 @@
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/messages.h"
-#include "platform/com/numbers.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/formats.h"

@@ -15,7 +15,6 @@
 
 #include <csignal>
 #include <sys/resource.h>
-#include <sys/wait.h>
 
 namespace vexa {
 namespace {

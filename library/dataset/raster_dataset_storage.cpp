@@ -10,8 +10,6 @@
 #include "platform/raster_store/georeference/world_file.h"
 #include "raster/value_table.h"
 
-#include <vexa/statistics.h>
-
 namespace vexa {
 
 HRESULT RasterDataset::get_StorageDef(IRasterStorageDef** definition) {

@@ -8,7 +8,6 @@
 #include "platform/com/variant.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
-#include "platform/core/record.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_store/test_store.h"
 

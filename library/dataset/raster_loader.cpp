@@ -10,11 +10,8 @@
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
-#include "platform/com/text.h"
 #include "platform/com/variant.h"
-#include "platform/core/clone.h"
 #include "platform/core/messages.h"
-#include "platform/raster_core/convert.h"
 #include "raster/band_place.h"
 
 namespace vexa {

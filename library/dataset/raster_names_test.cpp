@@ -1,6 +1,5 @@
 #include <vexa/mosaic.h>
 
-#include "dataset/basic_raster_name.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
 #include "platform/core/test_persisted.h"

@@ -1,6 +1,5 @@
 // The result of a raster's settings doesn't depend on the order in which they are made, and edits of the georeference
 // lose no pixels.
-#include <vexa/mosaic_raster.h>
 #include <vexa/persist.h>
 #include <vexa/pixel_filter.h>
 #include <vexa/raster_geometry.h>
@@ -10,7 +9,6 @@
 #include "dataset/test_ramps.h"
 #include "pixel/coordinate_chain.h"
 #include "platform/com/object.h"
-#include "platform/core/containers.h"
 #include "platform/core/json.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/raster_grid.h"

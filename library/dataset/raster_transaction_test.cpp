@@ -5,7 +5,6 @@
 #include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_source.h"
 #include "platform/raster_store/raster_writer.h"

@@ -1,8 +1,6 @@
 // A folder as a workspace of rasters: it finds, opens and creates datasets and stores their descriptions. A dataset is
 // opened once: further callers get the same object as long as it lives.
-#include <vexa/function_raster.h>
 #include <vexa/globe_raster.h>
-#include <vexa/mosaic.h>
 #include <vexa/pixel_access.h>
 #include <vexa/raster_dataset.h>
 
@@ -14,7 +12,6 @@
 #include "dataset/workspace_parts.h"
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
-#include "platform/com/text.h"
 #include "platform/core/containers.h"
 #include "platform/core/enumerator.h"
 #include "platform/core/file.h"

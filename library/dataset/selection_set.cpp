@@ -1,7 +1,6 @@
 // Selected rows of a raster's attribute table. The selection itself is delegated to another selection set; this class
 // saves the cells with the selected values as a new raster, with the selected rows as its attribute table.
 #include <vexa/dataset_edit.h>
-#include <vexa/persist.h>
 #include <vexa/pixel_filters.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/selection_set.h>

@@ -1,10 +1,7 @@
 // Sensor products with the folders that their suppliers specify and the least that the files must contain.
 #include <vexa/raster_dataset.h>
 
-#include "dataset/dataset_entries.h"
-#include "dataset/enum_raster_dataset.h"
 #include "platform/com/activation.h"
-#include "platform/com/text.h"
 #include "platform/core/date.h"
 #include "platform/core/file.h"
 #include "platform/mosaic/mosaic_store.h"

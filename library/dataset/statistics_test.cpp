@@ -6,7 +6,6 @@
 #include "dataset/test_ramps.h"
 #include "filter/test_block.h"
 #include "filter/test_kernel.h"
-#include "platform/com/safe_array.h"
 #include "platform/core/containers.h"
 #include "platform/raster_store/raster_source.h"
 #include "statistics/stats_histogram.h"

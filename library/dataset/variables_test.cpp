@@ -7,7 +7,6 @@
 #include "platform/com/activation.h"
 #include "platform/com/variant.h"
 #include "platform/core/containers.h"
-#include "platform/com/give.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal.h"

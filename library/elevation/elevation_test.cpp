@@ -2,8 +2,6 @@
 
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
-#include "platform/com/object.h"
-#include "platform/core/settings.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/test_folder.h"
 

@@ -4,7 +4,6 @@
 #include "filter/basic_filter.h"
 #include "filter/pansharpening.h"
 
-#include "platform/core/clone.h"
 #include "platform/core/persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"

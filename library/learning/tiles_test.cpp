@@ -1,7 +1,6 @@
 // Checks that no tile is lost, and that rotated tiles show exactly what lies below their footprint.
 #include "learning/tile_frame.h"
 #include "learning/tile_grid.h"
-#include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"

@@ -1,6 +1,5 @@
 #include "matching/correlation.h"
 
-#include "platform/com/error.h"
 #include "platform/raster_core/vectorized.h"
 
 #include <algorithm>

@@ -11,7 +11,6 @@
 #include "platform/mosaic/item_record.h"
 #include "platform/mosaic/item_place.h"
 #include "platform/mosaic/item_source.h"
-#include "platform/tables/connection.h"
 #include "platform/tables/objects.h"
 #include "platform/tables/raster_field.h"
 #include "raster/raster_place.h"

@@ -4,7 +4,6 @@
 
 #include "platform/core/clone.h"
 #include "platform/core/persisted.h"
-#include "platform/raster_store/slices/slices.h"
 
 namespace vexa {
 namespace {

@@ -1,8 +1,5 @@
 #include "mosaic/member_attributes.h"
 
-#include <vexa/raster_dataset.h>
-
-#include "platform/com/activation.h"
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
 #include "platform/core/containers.h"

@@ -1,7 +1,6 @@
 #include "mosaic/member_filters.h"
 
 #include "filter/filter_over.h"
-#include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/raster_core/as_area.h"
 #include "platform/raster_core/bands_in.h"

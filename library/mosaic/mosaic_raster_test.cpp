@@ -4,7 +4,6 @@
 #include <vexa/persist.h>
 #include <vexa/pixel_filters.h>
 
-#include "mosaic/mosaic_source.h"
 #include "mosaic/test_mosaic.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/com/give.h"
@@ -12,7 +11,6 @@
 #include "platform/core/containers.h"
 #include "platform/core/stream.h"
 #include "platform/core/json.h"
-#include "platform/core/xml.h"
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"

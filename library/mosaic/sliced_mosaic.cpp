@@ -7,9 +7,6 @@
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
 #include "platform/core/containers.h"
-#include "platform/geometry/objects.h"
-#include "platform/raster_core/block_planes.h"
-#include "platform/raster_core/nodata.h"
 
 #include <algorithm>
 

@@ -1,6 +1,5 @@
 #include <vexa/function_raster.h>
 #include <vexa/multidimensional.h>
-#include <vexa/persist.h>
 #include <vexa/statistics.h>
 #include <vexa/table.h>
 #include <vexa/text_forms.h>

@@ -3,7 +3,6 @@
 #include <vexa/mosaic.h>
 #include <vexa/raster_edit.h>
 
-#include "command/new_command.h"
 #include "operation/test_operation.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"

@@ -1,9 +1,7 @@
 #include "raster/edit_journal.h"
 
 #include "platform/core/file.h"
-#include "platform/core/file_stamp.h"
 #include "platform/core/path.h"
-#include "platform/core/scratch.h"
 #include "platform/core/trace.h"
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/pixel_source.h"
@@ -12,7 +10,6 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
-#include <filesystem>
 #include <memory>
 #include <mutex>
 #include <sys/file.h>

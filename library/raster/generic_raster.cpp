@@ -6,7 +6,6 @@
 #include "platform/core/containers.h"
 #include "platform/core/persisted.h"
 #include "platform/raster_core/block_planes.h"
-#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/slices/band_slices.h"
 #include "raster/basic_raster.h"
 #include "raster/key_properties.h"

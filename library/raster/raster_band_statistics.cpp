@@ -9,7 +9,6 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
-#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/tables/patience.h"
 #include "raster/raster_band.h"

@@ -5,7 +5,6 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/function_rasters/palette_colors.h"
-#include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/computed_raster.h"

@@ -7,7 +7,6 @@
 #include "platform/com/object.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
-#include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/gdal.h"

@@ -1,6 +1,5 @@
 #include "statistics/accumulate.h"
 
-#include "platform/raster_core/convert.h"
 #include "platform/raster_core/vectorized.h"
 
 #include <array>

@@ -4,7 +4,6 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/com/safe_array.h"
-#include "platform/com/text.h"
 
 namespace vexa {
 namespace {

@@ -7,7 +7,6 @@
 
 #include <vexa/raster_dataset.h>
 
-#include <algorithm>
 #include <cmath>
 
 namespace vexa {

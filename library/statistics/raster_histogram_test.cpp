@@ -2,8 +2,6 @@
 
 #include "platform/core/test_persisted.h"
 
-#include <array>
-
 namespace vexa {
 namespace {
 

@@ -8,8 +8,6 @@
 #include "platform/raster_core/convert.h"
 #include "statistics/band_statistics.h"
 
-#include <algorithm>
-#include <bit>
 #include <cmath>
 
 namespace vexa {

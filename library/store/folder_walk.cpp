@@ -4,7 +4,6 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
 #include "store/copy_file.h"
-#include "store/url_prefix.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -9,7 +9,6 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/core/server_site.h"
-#include "platform/core/trace.h"
 #include "platform/raster_store/files.h"
 
 #include <algorithm>

@@ -4,9 +4,7 @@
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
-#include "platform/core/trace.h"
 #include "common/module.h"
-#include "store/store_registry.h"
 #include "store/url_prefix.h"
 #include "store/store_log.h"
 

@@ -1,11 +1,9 @@
 #include "store/site_stores.h"
 #include "store/store_log.h"
 
-#include "platform/com/activation.h"
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
 #include "platform/core/containers.h"
-#include "platform/core/trace.h"
 
 #include <algorithm>
 #include <functional>

@@ -2,7 +2,6 @@
 #include <vexa/camera.h>
 #include <vexa/satellite.h>
 
-#include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/core/containers.h"

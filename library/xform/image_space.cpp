@@ -10,7 +10,6 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/block_planes.h"
-#include "platform/raster_core/grid_geometry.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
 

@@ -3,7 +3,6 @@
 #include <vexa/image_space.h>
 #include <vexa/mosaic.h>
 #include <vexa/multidimensional.h>
-#include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/xforms.h>
 

@@ -1,7 +1,6 @@
 #include <vexa/xforms.h>
 
 #include "platform/core/test_persisted.h"
-#include "platform/geometry/geodesy.h"
 #include "platform/geometry/objects.h"
 #include "xform/control_points.h"
 

@@ -7,7 +7,6 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/geometry/projection.h"
-#include "xform/control_points.h"
 #include "xform/forward_refine.h"
 #include "xform/poly2.h"
 

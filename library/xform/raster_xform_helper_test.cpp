@@ -1,7 +1,6 @@
 #include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
-#include "xform/control_points.h"
 #include "xform/forward_refine.h"
 #include "xform/xform_class.h"
 

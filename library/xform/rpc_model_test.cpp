@@ -1,7 +1,6 @@
 #include "xform/rpc_model.h"
 
 #include "platform/com/error.h"
-#include "platform/geometry/geodesy.h"
 
 #include <gdal_alg.h>
 #include <gtest/gtest.h>

@@ -1,6 +1,5 @@
 #include <vexa/xforms.h>
 
-#include "platform/com/activation.h"
 #include "platform/core/clone.h"
 #include "platform/raster_core/block_planes.h"
 #include "xform/xform_class.h"

@@ -6,7 +6,6 @@
 #include "platform/geometry/extent_through.h"
 #include "platform/raster_core/raster_settings.h"
 #include "xform/control_points.h"
-#include "xform/poly2.h"
 
 namespace vexa {
 namespace {

@@ -4,7 +4,6 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/commands/worker_pool.h"
-#include "platform/core/containers.h"
 #include "platform/core/pack.h"
 #include "platform/core/progress.h"
 #include "platform/core/record.h"

@@ -1,6 +1,5 @@
 #include "platform/core/depth.h"
 
-#include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/json.h"
 #include "platform/core/test_persisted.h"

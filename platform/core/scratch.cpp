@@ -1,11 +1,9 @@
 #include "platform/core/scratch.h"
 
-#include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/core/trace.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <sys/random.h>
 

@@ -1,7 +1,6 @@
 #include "platform/core/settings.h"
 
 #include "platform/com/error.h"
-#include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/json.h"
 #include "platform/com/numbers.h"

@@ -1,7 +1,5 @@
 #include "platform/core/shown_text.h"
 
-#include "platform/com/attach.h"
-
 #include <gtest/gtest.h>
 
 namespace vexa {

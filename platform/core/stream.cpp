@@ -1,6 +1,5 @@
 #include "platform/core/stream.h"
 
-#include "platform/com/text.h"
 #include "platform/core/depth.h"
 
 #include <algorithm>

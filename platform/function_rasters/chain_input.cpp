@@ -2,18 +2,13 @@
 
 #include <vexa/table_function.h>
 
-#include "platform/com/activation.h"
-#include "platform/core/containers.h"
 #include "platform/core/depth.h"
-#include "platform/core/path.h"
 #include "platform/core/record.h"
 #include "platform/function_rasters/chosen_slices.h"
 #include "platform/function_rasters/derived_source.h"
-#include "platform/function_rasters/function_file.h"
 #include "platform/function_rasters/function_template.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/slices/band_slices.h"
-#include "platform/raster_store/path_tests.h"
 
 namespace vexa {
 namespace {

@@ -2,7 +2,6 @@
 
 #include <vexa/pixel_filter.h>
 
-#include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/depth.h"
 #include "platform/function_rasters/lost_ground.h"

@@ -12,7 +12,6 @@
 #include "platform/function_rasters/function_file.h"
 #include "platform/geometry/extent_through.h"
 #include "platform/geometry/objects.h"
-#include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/computed_raster.h"

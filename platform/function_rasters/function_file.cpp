@@ -1,13 +1,11 @@
 #include "platform/function_rasters/function_file.h"
 
 #include "platform/com/activation.h"
-#include "platform/com/text.h"
 #include "platform/core/containers.h"
 #include "platform/core/json.h"
 #include "platform/core/path.h"
 #include "platform/raster_core/stored_raster.h"
 #include "platform/raster_store/files.h"
-#include "platform/raster_store/path_tests.h"
 
 #include <nlohmann/json.hpp>
 

@@ -1,9 +1,7 @@
 #include "platform/function_rasters/palette_colors.h"
 
 #include <vexa/colormap.h>
-#include <vexa/raster_dataset.h>
 
-#include "platform/com/activation.h"
 #include "platform/raster_store/raster_input.h"
 
 #include <gdal.h>

@@ -3,7 +3,6 @@
 #include <vexa/raster.h>
 #include <vexa/table.h>
 
-#include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
 #include "platform/geometry/objects.h"

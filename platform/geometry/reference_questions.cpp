@@ -1,7 +1,6 @@
 #include "platform/geometry/reference_questions.h"
 
 #include "platform/com/error.h"
-#include "platform/geometry/geodesy.h"
 
 #include <vexa/persist.h>
 

@@ -1,6 +1,5 @@
 #include "platform/geometry/shape_json.h"
 
-#include "platform/com/activation.h"
 #include "platform/core/persisted.h"
 #include "platform/geometry/objects.h"
 

@@ -1,7 +1,6 @@
 #include "platform/geometry/spatial_reference.h"
 
 #include "platform/com/numbers.h"
-#include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/geometry/proj_context.h"
 
@@ -11,7 +10,6 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
-#include <map>
 #include <mutex>
 #include <numbers>
 #include <pthread.h>

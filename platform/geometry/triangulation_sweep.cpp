@@ -3,7 +3,6 @@
 #include "platform/geometry/triangle_geometry.h"
 
 #include <algorithm>
-#include <array>
 
 namespace vexa {
 

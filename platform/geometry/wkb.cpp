@@ -3,7 +3,6 @@
 #include "platform/com/error.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 namespace vexa {

@@ -8,7 +8,6 @@
 #include <vexa/xform.h>
 
 #include "platform/com/activation.h"
-#include "platform/core/pack.h"
 #include "platform/function_rasters/palette_colors.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/common_colors.h"

@@ -9,7 +9,6 @@
 #include "platform/core/enumerator.h"
 #include "platform/core/file.h"
 #include "platform/core/pack.h"
-#include "platform/geometry/objects.h"
 #include "platform/core/path.h"
 #include "platform/core/record.h"
 #include "platform/function_rasters/foreach_dataset.h"

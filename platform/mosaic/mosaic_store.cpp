@@ -15,7 +15,6 @@
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
-#include "platform/function_rasters/chain_input.h"
 #include "platform/function_rasters/function_template.h"
 #include "platform/function_rasters/lost_ground.h"
 #include "platform/geometry/objects.h"

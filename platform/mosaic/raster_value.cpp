@@ -2,7 +2,6 @@
 #include <vexa/empty_raster.h>
 #include <vexa/mosaic.h>
 
-#include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/geometry/objects.h"

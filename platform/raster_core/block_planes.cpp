@@ -1,7 +1,6 @@
 #include "platform/raster_core/block_planes.h"
 
 #include "platform/com/activation.h"
-#include "platform/com/variant.h"
 
 namespace vexa {
 namespace {

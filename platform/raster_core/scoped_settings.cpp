@@ -2,7 +2,6 @@
 
 #include "platform/com/activation.h"
 #include "platform/core/trace.h"
-#include "platform/geometry/objects.h"
 
 namespace vexa {
 

@@ -2,7 +2,6 @@
 
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
-#include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/file_rights.h"
 #include "platform/core/file_stamp.h"

@@ -5,17 +5,14 @@
 #include "platform/core/path.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_store/write_claim.h"
 
 #include <cpl_compressor.h>
 #include <cpl_conv.h>
-#include <cpl_string.h>
 #include <nlohmann/json.hpp>
 
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 namespace vexa {
 namespace {

@@ -7,7 +7,6 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <numeric>
 #include <signal.h>
 #include <sys/stat.h>
 #include <sys/wait.h>

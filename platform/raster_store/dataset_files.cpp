@@ -34,7 +34,6 @@
 #include <chrono>
 #include <filesystem>
 #include <ranges>
-#include <unistd.h>
 
 namespace vexa {
 namespace fs = std::filesystem;

@@ -6,8 +6,6 @@
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/raster_source.h"
 
-#include <cpl_string.h>
-
 #include <algorithm>
 #include <cmath>
 

@@ -1,6 +1,5 @@
 #include "platform/raster_store/handle_pool.h"
 
-#include "platform/com/text.h"
 #include "platform/core/coarse_time.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
@@ -14,9 +13,7 @@
 #include <array>
 #include <atomic>
 #include <cmath>
-#include <filesystem>
 #include <iterator>
-#include <optional>
 #include <set>
 #include <span>
 #include <sys/resource.h>

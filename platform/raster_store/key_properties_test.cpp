@@ -1,6 +1,5 @@
 #include "platform/raster_store/key_properties.h"
 
-#include "platform/com/error.h"
 #include "platform/core/json.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/raster_writer.h"

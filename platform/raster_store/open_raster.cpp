@@ -17,7 +17,6 @@
 #include <cpl_string.h>
 
 #include <algorithm>
-#include <array>
 #include <filesystem>
 #include <map>
 #include <mutex>

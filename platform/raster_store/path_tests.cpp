@@ -15,7 +15,6 @@
 #include <cpl_string.h>
 
 #include <algorithm>
-#include <array>
 #include <filesystem>
 
 namespace vexa {

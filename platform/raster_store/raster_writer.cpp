@@ -3,7 +3,6 @@
 
 #include "platform/core/file.h"
 #include "platform/core/path.h"
-#include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/gdal.h"

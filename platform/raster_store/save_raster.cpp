@@ -1,7 +1,5 @@
 #include "platform/raster_store/save_raster.h"
 
-#include <vexa/raster_dataset.h>
-
 #include "platform/core/file.h"
 #include "platform/core/trace.h"
 #include "platform/raster_store/aux_file.h"
@@ -12,7 +10,6 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/key_properties.h"
-#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_folder.h"

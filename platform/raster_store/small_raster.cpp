@@ -6,7 +6,6 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/raster_describe.h"
-#include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 
 #include <cpl_vsi.h>

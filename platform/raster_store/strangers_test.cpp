@@ -6,8 +6,6 @@
 #include "platform/core/test_service.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/block_store.h"
-#include "platform/raster_store/derived_data.h"
-#include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/raster_writer.h"

@@ -4,7 +4,6 @@
 #include <vexa/raster.h>
 
 #include "platform/raster_store/computed_raster.h"
-#include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_source.h"
 

@@ -2,7 +2,6 @@
 
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
-#include "platform/com/text.h"
 #include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/progress.h"

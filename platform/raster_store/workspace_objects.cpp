@@ -5,7 +5,6 @@
 
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
-#include "platform/core/path.h"
 #include "platform/core/persisted.h"
 #include "platform/tables/objects.h"
 

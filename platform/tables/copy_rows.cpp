@@ -3,7 +3,6 @@
 #include "platform/core/containers.h"
 #include "platform/core/pack.h"
 #include "platform/core/record.h"
-#include "platform/geometry/objects.h"
 #include "platform/tables/objects.h"
 #include "platform/tables/together.h"
 

@@ -1,7 +1,6 @@
 // Query filters and sets of row ids.
 #include "platform/core/persisted.h"
 #include "platform/geometry/objects.h"
-#include "platform/tables/clause.h"
 #include "platform/tables/objects.h"
 
 #include <algorithm>

@@ -2,7 +2,6 @@
 #include <vexa/raster.h>
 
 #include "platform/com/activation.h"
-#include "platform/com/class_entry.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
 #include "platform/core/test_persisted.h"

@@ -1,6 +1,5 @@
 #include "platform/tables/value.h"
 
-#include "platform/com/error.h"
 #include "platform/com/numbers.h"
 
 #include <algorithm>

@@ -1,7 +1,6 @@
 #include "color/balance/mosaic_target.h"
 
 #include "color/balance/grid_holes.h"
-#include "color/survey.h"
 #include "platform/core/least_squares.h"
 
 #include <algorithm>

@@ -10,7 +10,6 @@
 #include "platform/core/median.h"
 #include "platform/core/pack.h"
 #include "platform/core/progress.h"
-#include "platform/mosaic/mosaic_store.h"
 
 #include <algorithm>
 #include <array>

@@ -4,11 +4,8 @@
 #include "platform/core/containers.h"
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
-#include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
-
-#include <gdal_priv.h>
 
 namespace vexa {
 namespace {

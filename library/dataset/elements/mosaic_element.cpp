@@ -7,7 +7,6 @@
 
 #include <vexa/mosaic.h>
 
-#include "platform/core/stream.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/core/messages.h"
 #include "platform/core/pack.h"

@@ -10,7 +10,6 @@
 #include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/raster_info_object.h"
 
-#include <algorithm>
 #include <numeric>
 
 namespace vexa {

@@ -1,6 +1,5 @@
 #include "distance_engine/frame/factor_builder.h"
 #include "distance_engine/frame/memory_run.h"
-#include "distance_engine/network/move_cost.h"
 
 #include <gtest/gtest.h>
 

@@ -8,7 +8,6 @@
 #include "command/new_command.h"
 #include "command/open_input.h"
 #include "command/raster_sources.h"
-#include "learning/classify/output_table.h"
 #include "learning/classify/prepared_function.h"
 #include "learning/tile_frame.h"
 #include "platform/com/class_entry.h"

@@ -10,7 +10,6 @@
 #include "platform/com/numbers.h"
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
-#include "platform/core/record.h"
 #include "platform/tables/objects.h"
 #include "platform/tables/together.h"
 

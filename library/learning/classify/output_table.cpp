@@ -3,7 +3,6 @@
 #include <vexa/dataset.h>
 
 #include "platform/com/activation.h"
-#include "platform/com/text.h"
 #include "platform/core/containers.h"
 #include "platform/tables/objects.h"
 

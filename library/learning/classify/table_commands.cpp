@@ -2,12 +2,10 @@
 
 #include "command/new_command.h"
 #include "command/raster_sources.h"
-#include "learning/classify/output_table.h"
 #include "learning/tile_frame.h"
 #include "platform/com/give.h"
 #include "platform/com/numbers.h"
 #include "platform/core/messages.h"
-#include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/reference_questions.h"
 #include "platform/geometry/shape_algebra.h"

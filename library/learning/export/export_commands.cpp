@@ -8,7 +8,6 @@
 #include "learning/tile_grid.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
-#include "platform/raster_core/raster_grid.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,5 +1,4 @@
 // Exports the chips and labels of one block of tiles, and returns statistics of them.
-#include <vexa/raster_dataset.h>
 #include <vexa/training_data.h>
 
 #include "learning/export/chip_labels.h"
@@ -11,7 +10,6 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/com/numbers.h"
-#include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
 #include "platform/core/progress.h"
@@ -20,7 +18,6 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/shape_algebra.h"
 #include "platform/raster_core/block_planes.h"
-#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/files.h"

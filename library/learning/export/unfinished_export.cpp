@@ -1,7 +1,6 @@
 #include "learning/export/unfinished_export.h"
 
 #include "platform/com/error.h"
-#include "platform/core/containers.h"
 #include "platform/core/file.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"

@@ -2,7 +2,6 @@
 
 #include <vexa/empty_raster.h>
 #include <vexa/mosaic.h>
-#include <vexa/raster_edit.h>
 
 #include "command/dataset_lock.h"
 #include "command/images_below.h"
@@ -10,7 +9,6 @@
 #include "learning/generate/measure_tiles.h"
 #include "platform/com/numbers.h"
 #include "platform/core/messages.h"
-#include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/block_planes.h"

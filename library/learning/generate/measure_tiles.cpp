@@ -3,8 +3,6 @@
 #include "command/pyramids_statistics.h"
 #include "platform/core/containers.h"
 #include "platform/core/messages.h"
-#include "platform/geometry/objects.h"
-#include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/raster_input.h"
 #include "raster/value_table.h"
 #include "statistics/pixel_counts.h"

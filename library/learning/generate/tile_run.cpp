@@ -1,7 +1,5 @@
 #include "learning/generate/tile_run.h"
 
-#include <vexa/raster_edit.h>
-
 #include "command/new_command.h"
 #include "command/pyramids_statistics.h"
 #include "platform/com/give.h"

@@ -5,7 +5,6 @@
 #include "operation/distance/source_table.h"
 #include "operation/framework/operation_object.h"
 #include "operation/generalization/nearest_source.h"
-#include "platform/geometry/horizon.h"
 #include "platform/core/messages.h"
 
 #include <array>

@@ -1,7 +1,6 @@
 #include "operation/distance/factor_arguments.h"
 
 #include <algorithm>
-#include <array>
 
 namespace vexa {
 namespace {

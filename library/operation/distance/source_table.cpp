@@ -2,7 +2,6 @@
 
 #include "platform/com/text.h"
 #include "platform/raster_core/read_tiles.h"
-#include "platform/raster_store/raster_source.h"
 #include "platform/tables/objects.h"
 #include "raster/value_table.h"
 

@@ -3,7 +3,6 @@
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
-#include "platform/com/variant.h"
 #include "platform/core/progress.h"
 #include "platform/core/still_wanted.h"
 #include "platform/core/usable_memory.h"

@@ -4,11 +4,8 @@
 #include "registration/adjustment/rig.h"
 #include "registration/base/turn.h"
 
-#include <vexa/satellite.h>
-
 #include "platform/com/attach.h"
 #include "platform/core/file.h"
-#include "platform/core/messages.h"
 #include "platform/core/pack.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/tables/objects.h"

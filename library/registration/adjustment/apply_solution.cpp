@@ -1,12 +1,10 @@
 // Applies an adjustment to the images of a catalog, and takes it back.
 #include <vexa/camera.h>
-#include <vexa/mosaic.h>
 
 #include "platform/core/containers.h"
 #include "platform/core/pack.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
-#include "platform/geometry/shape_algebra.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/tables/objects.h"
 #include "registration/adjustment/operations.h"

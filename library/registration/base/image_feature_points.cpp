@@ -9,7 +9,6 @@
 #include "pixel/sensor_heights.h"
 #include "platform/core/collection.h"
 #include "platform/geometry/objects.h"
-#include "platform/geometry/reference_questions.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/grid_geometry.h"
 #include "xform/through.h"

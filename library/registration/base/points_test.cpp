@@ -1,5 +1,4 @@
 #include <vexa/image_points.h>
-#include <vexa/text_forms.h>
 
 #include "matching/feature_set.h"
 #include "platform/core/containers.h"

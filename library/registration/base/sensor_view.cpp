@@ -1,6 +1,5 @@
 #include "registration/base/sensor_view.h"
 
-#include <vexa/raster_dataset.h>
 #include <vexa/xforms.h>
 
 #include "platform/com/error.h"

@@ -1,4 +1,3 @@
-#include "adjustment_engine/blunders.h"
 #include "platform/core/progress.h"
 #include "registration/orientation/free_network.h"
 #include "registration/orientation/operations.h"

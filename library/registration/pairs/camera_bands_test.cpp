@@ -1,6 +1,5 @@
 #include "matching/band_shift.h"
 #include "platform/com/attach.h"
-#include "platform/com/object.h"
 #include "platform/function_rasters/chain_input.h"
 #include "platform/raster_store/test_folder.h"
 #include "registration/base/catalog_images.h"

@@ -11,8 +11,6 @@
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
-#include "platform/tables/gpkg.h"
-#include "platform/tables/objects.h"
 #include "registration/tie_points/matched_image.h"
 #include "xform/control_points.h"
 

@@ -3,7 +3,6 @@
 #include "platform/core/file.h"
 #include "platform/core/progress.h"
 #include "platform/function_rasters/chain_input.h"
-#include "platform/geometry/projection.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_writer.h"
 #include "registration/base/catalog_images.h"

@@ -1,6 +1,5 @@
 #include "matching/feature_stream.h"
 #include "platform/com/attach.h"
-#include "platform/com/object.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/tables/objects.h"
 #include "registration/base/catalog_images.h"

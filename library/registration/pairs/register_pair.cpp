@@ -12,7 +12,6 @@
 #include "platform/core/progress.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
-#include "platform/geometry/projection.h"
 #include "registration/base/gray_band.h"
 #include "registration/base/ground_units.h"
 

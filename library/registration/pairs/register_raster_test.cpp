@@ -1,5 +1,4 @@
 #include "platform/com/attach.h"
-#include "platform/com/object.h"
 #include "platform/core/file.h"
 #include "platform/function_rasters/function_template.h"
 #include "platform/raster_store/test_folder.h"

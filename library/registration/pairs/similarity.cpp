@@ -1,6 +1,5 @@
 // Computes how much images have in common.
 #include "command/commander.h"
-#include "command/new_command.h"
 #include "matching/feature_stream.h"
 #include "matching/match_features.h"
 #include "platform/com/text.h"

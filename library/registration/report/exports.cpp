@@ -1,5 +1,3 @@
-#include <vexa/raster_dataset.h>
-#include <vexa/xforms.h>
 
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
@@ -8,7 +6,6 @@
 #include "platform/core/json_text.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
-#include "platform/core/record.h"
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/ground_units.h"

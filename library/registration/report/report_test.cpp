@@ -4,7 +4,6 @@
 #include "platform/com/attach.h"
 #include "platform/core/file.h"
 #include "platform/core/json.h"
-#include "platform/core/settings.h"
 #include "platform/raster_store/test_folder.h"
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/catalog_images.h"

@@ -1,7 +1,6 @@
 #include "registration/surfaces/las_file.h"
 
 #include "platform/com/error.h"
-#include "platform/com/numbers.h"
 #include "platform/raster_store/files.h"
 
 #include <algorithm>

@@ -5,7 +5,6 @@
 #include "platform/raster_store/raster_input.h"
 #include "spectral/wavelengths.h"
 
-#include <algorithm>
 #include <cmath>
 #include <vector>
 

@@ -9,7 +9,6 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
-#include "platform/geometry/spatial_reference.h"
 #include "raster/shared_objects.h"
 #include "registration/surfaces/reconstruction_engine.h"
 

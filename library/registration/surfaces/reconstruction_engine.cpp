@@ -1,6 +1,5 @@
 #include "registration/surfaces/reconstruction_engine.h"
 
-#include "platform/com/text.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/files.h"

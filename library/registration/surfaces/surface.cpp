@@ -22,7 +22,6 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/save_raster.h"
-#include "platform/raster_store/value_scale.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/ground_units.h"
 #include "registration/base/point_surface.h"

@@ -7,7 +7,6 @@
 #include "platform/core/path.h"
 #include "platform/core/trace.h"
 #include "platform/raster_store/files.h"
-#include "platform/tables/objects.h"
 #include "registration/surfaces/operations.h"
 
 #include <algorithm>

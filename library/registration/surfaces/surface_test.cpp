@@ -1,5 +1,4 @@
 // Compares surfaces with what is known of their points, and with those of GDAL.
-#include "platform/com/attach.h"
 #include "platform/core/file.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"

@@ -5,8 +5,6 @@
 #include <vexa/mosaic_raster.h>
 #include <vexa/stores.h>
 
-#include "command/new_command.h"
-#include "platform/com/attach.h"
 #include "platform/com/object.h"
 #include "platform/core/file.h"
 #include "platform/core/json.h"

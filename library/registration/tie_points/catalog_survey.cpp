@@ -2,14 +2,12 @@
 
 #include <vexa/camera.h>
 #include <vexa/dataset.h>
-#include <vexa/raster_dataset.h>
 
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
 #include "platform/core/containers.h"
 #include "platform/core/date.h"
 #include "platform/core/progress.h"
-#include "platform/geometry/projection.h"
 #include "platform/geometry/shape_algebra.h"
 #include "platform/raster_store/products/acquisition_date.h"
 #include "registration/base/apply_adjustment.h"

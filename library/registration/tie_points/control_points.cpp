@@ -1,5 +1,4 @@
 #include "platform/com/activation.h"
-#include "registration/base/point_table.h"
 #include "registration/base/turn.h"
 #include "registration/tie_points/operations.h"
 

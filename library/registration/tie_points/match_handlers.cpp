@@ -4,7 +4,6 @@
 
 #include "command/commander.h"
 #include "command/open_input.h"
-#include "platform/geometry/objects.h"
 #include "registration/tie_points/harris_correlator.h"
 #include "registration/tie_points/operations.h"
 

@@ -1,19 +1,16 @@
 // Finds and matches features, for a raster, a pair of images or a block.
 #include <vexa/raster.h>
-#include <vexa/raster_dataset.h>
 
 #include "matching/feature_stream.h"
 #include "matching/gray_image.h"
 #include "matching/sift.h"
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
-#include "platform/core/messages.h"
 #include "platform/core/pack.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
-#include "platform/raster_core/block_planes.h"
 #include "registration/base/gray_band.h"
 #include "registration/base/registration_tables.h"
 #include "registration/tie_points/harris_correlator.h"

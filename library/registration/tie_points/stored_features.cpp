@@ -1,6 +1,5 @@
 #include "registration/tie_points/stored_features.h"
 
-#include "platform/com/activation.h"
 #include "platform/core/pack.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"

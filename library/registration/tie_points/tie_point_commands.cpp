@@ -13,7 +13,6 @@
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
 #include "platform/geometry/objects.h"
-#include "platform/geometry/projection.h"
 #include "platform/tables/objects.h"
 #include "registration/base/records.h"
 #include "registration/tie_points/catalog_survey.h"

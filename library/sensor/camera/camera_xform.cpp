@@ -1,6 +1,5 @@
 // CameraXform: the camera on a platform (PlatformCamera) as a transform for hosts.
 #include <vexa/camera.h>
-#include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
 #include "platform/com/variant.h"

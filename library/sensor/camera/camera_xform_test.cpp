@@ -1,9 +1,7 @@
 #include <vexa/camera.h>
-#include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
 #include "platform/com/variant.h"
-#include "platform/core/containers.h"
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/geodesy.h"
 #include "platform/geometry/objects.h"

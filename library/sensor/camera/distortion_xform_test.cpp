@@ -4,8 +4,6 @@
 #include "platform/com/variant.h"
 #include "platform/core/containers.h"
 #include "platform/core/test_persisted.h"
-#include "platform/geometry/objects.h"
-#include "platform/geometry/shape.h"
 
 #include <gtest/gtest.h>
 

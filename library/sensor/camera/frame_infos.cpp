@@ -2,7 +2,6 @@
 // measuring in images read.
 #include <vexa/camera.h>
 
-#include "platform/com/activation.h"
 #include "platform/core/collection.h"
 #include "platform/geometry/objects.h"
 

@@ -1,7 +1,6 @@
 // FrameXform: a frame camera as a transform for hosts, with its properties, its stored forms and the depths of
 // terrestrial images. PreparedCamera moves the points.
 #include <vexa/camera.h>
-#include <vexa/raster_dataset.h>
 #include <vexa/statistics.h>
 
 #include "platform/com/activation.h"

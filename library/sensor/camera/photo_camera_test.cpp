@@ -1,7 +1,6 @@
 #include "sensor/camera/photo_camera.h"
 
 #include "platform/com/activation.h"
-#include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 
 #include <gtest/gtest.h>

@@ -2,7 +2,6 @@
 
 #include <vexa/camera.h>
 
-#include "platform/com/error.h"
 #include "platform/geometry/earth_ray.h"
 #include "xform/through.h"
 

@@ -5,7 +5,6 @@
 #include "platform/geometry/geodesy.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
-#include "platform/geometry/vector3.h"
 #include "sensor/camera/video_state.h"
 #include "xform/rpc_model.h"
 

@@ -5,7 +5,6 @@
 #include "platform/com/variant.h"
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
-#include "platform/geometry/projection.h"
 #include "sensor/satellite/frame_matrix.h"
 #include "sensor/satellite/test_flight.h"
 #include "xform/through.h"

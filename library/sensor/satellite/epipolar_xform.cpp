@@ -3,10 +3,8 @@
 #include <vexa/camera.h>
 #include <vexa/satellite.h>
 #include <vexa/statistics.h>
-#include <vexa/xforms.h>
 
 #include "pixel/sensor_heights.h"
-#include "platform/com/activation.h"
 #include "platform/com/variant.h"
 #include "platform/core/record.h"
 #include "platform/geometry/projection.h"

@@ -1,7 +1,5 @@
 #include "sensor/satellite/line_scanner.h"
 
-#include <algorithm>
-
 namespace vexa {
 
 double valueAt(std::span<const double> times, std::span<const double> values, double time) {

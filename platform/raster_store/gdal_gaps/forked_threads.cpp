@@ -2,8 +2,6 @@
 
 #include <cpl_port.h>
 
-#include <new>
-
 // GDAL exports these symbols, but has no public header for them.
 class CPL_DLL CPLWorkerThreadPool {
 public:

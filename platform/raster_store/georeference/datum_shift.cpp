@@ -1,6 +1,5 @@
 #include "platform/raster_store/georeference/datum_shift.h"
 
-#include "platform/geometry/basic_geometry.h"
 #include "platform/geometry/proj_context.h"
 #include "platform/geometry/projection.h"
 #include "platform/geometry/shape.h"

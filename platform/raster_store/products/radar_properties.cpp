@@ -7,7 +7,6 @@
 #include "platform/core/path.h"
 #include "platform/core/trace.h"
 #include "platform/raster_store/files.h"
-#include "platform/raster_store/gdal.h"
 
 #include <cpl_string.h>
 #include <gdal_priv.h>

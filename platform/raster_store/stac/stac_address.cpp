@@ -10,7 +10,6 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/web_request.h"
 
-#include <cpl_conv.h>
 #include <cpl_string.h>
 #include <nlohmann/json.hpp>
 

@@ -4,10 +4,8 @@
 #include "platform/core/path.h"
 #include "platform/core/test_service.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/key_properties.h"
-#include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 
 #include <gdal_utils.h>
