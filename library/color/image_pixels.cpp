@@ -23,10 +23,9 @@ Plane rowsOf(const Plane& plane, int32_t first, int32_t count) {
 
 }  // namespace
 
-std::vector<OwnedPlane> readOnto(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
-                                 const std::function<void()>& goesOn) {
-    std::vector<OwnedPlane> owned;
-    for (int32_t band = 0; band < mosaic.bands(); ++band) owned.emplace_back(cells.columns, cells.rows, mosaic.type);
+OwnedPlanes readOnto(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
+                     const std::function<void()>& goesOn) {
+    OwnedPlanes owned(cells.columns, cells.rows, static_cast<size_t>(mosaic.bands()), mosaic.type);
     const ViewedBands view(image, {.grid = cells, .reference = mosaic.reference, .xform = {}, .transformations = {}});
     const GridGeometry& own = image.shape().grid;
     const double parts = std::ceil(static_cast<double>(own.cellCount()) / mostAtOnce);
@@ -35,21 +34,18 @@ std::vector<OwnedPlane> readOnto(const GridGeometry& cells, const SourceBands& i
         if (goesOn) goesOn();
         const int32_t rows = std::min(together, cells.rows - row);
         std::vector<Plane> planes;
-        for (const OwnedPlane& band : owned) planes.push_back(rowsOf(band.plane(), row, rows));
+        for (const Plane& band : owned) planes.push_back(rowsOf(band, row, rows));
         view.read(1, {0, static_cast<double>(row), static_cast<double>(cells.columns), static_cast<double>(rows)},
                   planes);
     }
     return owned;
 }
 
-std::vector<OwnedPlane> readShown(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
-                                  const PlaneCorrection* correction, const std::function<void()>& goesOn) {
-    std::vector<OwnedPlane> owned = readOnto(cells, image, mosaic, goesOn);
-    if (!correction) return owned;
-    std::vector<Plane> planes;
-    for (const OwnedPlane& band : owned) planes.push_back(band.plane());
-    correction->apply(1, cells, mosaic.reference, planes);
-    return owned;
+OwnedPlanes readShown(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
+                      const PlaneCorrection* correction, const std::function<void()>& goesOn) {
+    OwnedPlanes planes = readOnto(cells, image, mosaic, goesOn);
+    if (correction) correction->apply(1, cells, mosaic.reference, planes);
+    return planes;
 }
 
 }  // namespace vexa

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "color/image_colors.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/plane_correction.h"
 #include "platform/raster_core/pixel_source_object.h"
 
@@ -13,10 +13,10 @@
 namespace vexa {
 
 // Large images are read in parts: `goesOn` is called before each, and may throw to cancel.
-std::vector<OwnedPlane> readOnto(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
-                                 const std::function<void()>& goesOn = {});
+OwnedPlanes readOnto(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
+                     const std::function<void()>& goesOn = {});
 // The same pixels with `correction` applied, unless it is null.
-std::vector<OwnedPlane> readShown(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
-                                  const PlaneCorrection* correction, const std::function<void()>& goesOn);
+OwnedPlanes readShown(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
+                      const PlaneCorrection* correction, const std::function<void()>& goesOn);
 
 }  // namespace vexa

@@ -1,7 +1,7 @@
 #include "color/level_counts.h"
 
 #include "color/level_map.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -44,10 +44,7 @@ void countLevels(std::span<BandStatistics> levels, const SourceBands& pixels, co
     for (int32_t row = 0; row < height; row += together) {
         goesOn();
         const int32_t rows = std::min(together, height - row);
-        std::vector<OwnedPlane> owned;
-        std::vector<Plane> planes;
-        for (size_t band = 0; band < levels.size(); ++band)
-            planes.push_back(owned.emplace_back(width, rows, shape.type()).plane());
+        const OwnedPlanes planes(width, rows, levels.size(), shape.type());
         pixels.read({0, row * down, static_cast<double>(grid.columns), rows * down}, planes);
         for (size_t band = 0; band < levels.size(); ++band)
             visitPlane(planes[band], [&](auto view) {

@@ -3,6 +3,8 @@
 #include "color/balance/grid_holes.h"
 #include "color/image_pixels.h"
 #include "pixel/viewed_bands.h"
+#include "platform/raster_core/as_area.h"
+#include "platform/raster_core/owned_planes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -133,7 +135,7 @@ void addToMosaic(const View& view, const GridGeometry& cells, const GridGeometry
 
 // Invalidates the pixels that the mask excludes. Pixels beyond the mask's extent stay valid.
 void leaveOut(const SourceBands& mask, const GridGeometry& cells, const SpatialReference& reference,
-              std::span<const OwnedPlane> planes) {
+              std::span<const Plane> planes) {
     const SourceShape shape = mask.shape();
     const Box2 covered = MapWay(shape.reference, nullptr, reference).toMap(shape.grid.extent());
     const CellWindow part = cells.window(covered).common({0, 0, cells.columns, cells.rows});
@@ -141,17 +143,14 @@ void leaveOut(const SourceBands& mask, const GridGeometry& cells, const SpatialR
     const OwnedPlane own(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), shape.type());
     ViewedBands({mask.source, mask.first, 1},
                 {.grid = cells, .reference = reference, .xform = {}, .transformations = {}})
-        .read(1,
-              {static_cast<double>(part.column), static_cast<double>(part.row), static_cast<double>(part.columns),
-               static_cast<double>(part.rows)},
-              {&own.plane(), 1});
+        .read(1, asArea(part), {&own.plane(), 1});
     const auto width = static_cast<size_t>(part.columns);
     for (int64_t row = 0; row < part.rows; ++row) {
         const size_t first = static_cast<size_t>(row) * width,
                      to = static_cast<size_t>((part.row + row) * cells.columns + part.column);
         own.plane().valid.forEachRun(false, first, first + width, [&](size_t begin, size_t end) {
-            for (const OwnedPlane& plane : planes)
-                for (size_t i = begin - first; i < end - first; ++i) plane.plane().valid.clear(to + i);
+            for (const Plane& plane : planes)
+                for (size_t i = begin - first; i < end - first; ++i) plane.valid.clear(to + i);
         });
     }
 }
@@ -233,7 +232,8 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
                            const GridGeometry& grid, const ColorSettings& settings, const SourceBands& mask,
                            const std::function<void()>& goesOn) {
     const GridGeometry cells = GridGeometry::fitted(image.extent, mosaic.cellSize, mosaic.cellSize);
-    const std::vector<OwnedPlane> planes = readOnto(cells, pixels, mosaic, goesOn);
+    const OwnedPlanes owned = readOnto(cells, pixels, mosaic, goesOn);
+    const std::span<const Plane> planes = owned;
     if (mask.source) leaveOut(mask, cells, mosaic.reference, planes);
 
     ImageMeasures measures{
@@ -267,10 +267,10 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
         if (mosaic.tellsOpacity[place]) continue;
         double usual = image.bands[place].mean;
         if (measures.preStretch) {
-            measures.preStretch->apply(band, planes[place].plane(), {});
-            usual = (measures.stretched[place] = colorsOf(planes[place].plane())).mean;
+            measures.preStretch->apply(band, planes[place], {});
+            usual = (measures.stretched[place] = colorsOf(planes[place])).mean;
         }
-        visitPlane(planes[place].plane(), [&](auto view) {
+        visitPlane(planes[place], [&](auto view) {
             isKnown = measureAround(view, band, width, height, usual, range, local) || isKnown;
             if (touched > 0)
                 addToMosaic(view, cells, grid, range, measures.touched, measures.parts.data() + place * touched);
@@ -287,9 +287,7 @@ double surroundingsOf(const Box2& extent, double cellSize) {
 std::vector<BandColors> shownColors(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,
                                     const PlaneCorrection& correction) {
     const GridGeometry cells = GridGeometry::fitted(image.extent, mosaic.cellSize, mosaic.cellSize);
-    const std::vector<OwnedPlane> owned = readOnto(cells, pixels, mosaic);
-    std::vector<Plane> planes;
-    for (const OwnedPlane& band : owned) planes.push_back(band.plane());
+    const OwnedPlanes planes = readOnto(cells, pixels, mosaic);
     correction.apply(1, cells, mosaic.reference, planes);
     std::vector<BandColors> colors;
     for (const Plane& plane : planes) colors.push_back(colorsOf(plane));

@@ -11,6 +11,7 @@
 #include "command/open_input.h"
 #include "platform/com/activation.h"
 #include "platform/mosaic/item_dataset.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/raster_source.h"
 #include "raster/raster_band.h"
@@ -57,13 +58,8 @@ template<class Work> bool forEachBelow(const Ref<IRasterDataset>& dataset, Work&
 constexpr int32_t leastSize = 1024;  // columns or rows; smaller rasters are read as fast without pyramids
 
 std::vector<Ref<IRasterBand>> bandsOf(const Ref<IRasterDataset>& dataset) {
-    const auto all = dataset.query<IRasterBandCollection>();
-    if (!all) fail(E_NOTIMPL, "This kind of dataset doesn't show its bands.");
-    int32_t count = 0;
-    check(all->get_Count(&count));
-    std::vector<Ref<IRasterBand>> bands(static_cast<size_t>(count));
-    for (int32_t i = 0; i < count; ++i) check(all->Item(i, bands[static_cast<size_t>(i)].out()));
-    return bands;
+    if (!dataset.query<IRasterBandCollection>()) fail(E_NOTIMPL, "This kind of dataset doesn't show its bands.");
+    return bandsIn(dataset.get());
 }
 
 bool hasPyramids(const Ref<IRasterDataset>& dataset) {

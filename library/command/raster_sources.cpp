@@ -6,6 +6,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/function_rasters/chosen_slices.h"
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
@@ -26,10 +27,7 @@ public:
 
 private:
     void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {
-        pixels_.source->read(first,
-                             {static_cast<double>(window.column), static_cast<double>(window.row),
-                              static_cast<double>(window.columns), static_cast<double>(window.rows)},
-                             planes);
+        pixels_.source->read(first, asArea(window), planes);
     }
     const SourceBands pixels_;
 };

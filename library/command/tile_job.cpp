@@ -7,6 +7,7 @@
 #include "command/raster_sources.h"
 #include "platform/com/activation.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/slices/band_slices.h"
@@ -117,8 +118,7 @@ Ref<IPixelBlock> OutputTile::read(const CellWindow& part) const {
         newPixelBlock({static_cast<int32_t>(bands.size()), static_cast<int32_t>(part.columns),
                        static_cast<int32_t>(part.rows), type});
     const std::vector<Plane> planes = planesOf(block.get());
-    const CellArea area{static_cast<double>(part.column), static_cast<double>(part.row),
-                        static_cast<double>(part.columns), static_cast<double>(part.rows)};
+    const CellArea area = asArea(part);
     forEachRun(bands, [&](size_t i, size_t count) { file->read(bands[i], area, std::span(planes).subspan(i, count)); });
     return block;
 }
@@ -177,9 +177,7 @@ void OutputTile::fillHoles(std::span<const Plane> planes, const CellWindow& part
 Ref<IPixelBlock> readBlock(const SourceBands& pixels, const CellWindow& cells, rstPixelType type) {
     const Ref<IPixelBlock> block =
         newPixelBlock({pixels.count, static_cast<int32_t>(cells.columns), static_cast<int32_t>(cells.rows), type});
-    pixels.read({static_cast<double>(cells.column), static_cast<double>(cells.row), static_cast<double>(cells.columns),
-                 static_cast<double>(cells.rows)},
-                planesOf(block.get()));
+    pixels.read(asArea(cells), planesOf(block.get()));
     return block;
 }
 

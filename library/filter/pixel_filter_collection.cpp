@@ -1,7 +1,7 @@
 // PixelFilterCollection: a chain of filters. Each one works on the result of the one before it.
 #include "filter/filter_list.h"
 
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 
 #include <vexa/focal_filters.h>
 
@@ -15,14 +15,12 @@ public:
         : OpenOver(std::move(source)), counts_(std::move(counts)) {}
     bool isSerial() const override { return true; }
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
+        if (planes.empty()) return;
         source_->readFrom(first, column, row, planes);
-        for (const OpenPixels& counted : counts_) {
-            std::vector<OwnedPlane> own;
-            std::vector<Plane> same;
-            for (const Plane& plane : planes)
-                same.push_back(own.emplace_back(plane.width, plane.height, counted->shape()->bands.at(0).type).plane());
-            counted->readFrom(first, column, row, same);
-        }
+        for (const OpenPixels& counted : counts_)
+            counted->readFrom(
+                first, column, row,
+                OwnedPlanes(planes[0].width, planes[0].height, planes.size(), counted->shape()->bands.at(0).type));
     }
 
 private:

@@ -1,6 +1,7 @@
 #include "matching/gray_image.h"
 
 #include "platform/com/numbers.h"
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/owned_plane.h"
 
 #include <algorithm>
@@ -30,9 +31,7 @@ GrayImage readGray(const PixelSource& source, int32_t band, const CellArea& area
 }
 
 GrayImage readGray(const PixelSource& source, int32_t band, const CellWindow& window) {
-    return readGray(source, band,
-                    {double(window.column), double(window.row), double(window.columns), double(window.rows)},
-                    in32Bits(window.columns), in32Bits(window.rows), Resampling::nearest);
+    return readGray(source, band, asArea(window), in32Bits(window.columns), in32Bits(window.rows), Resampling::nearest);
 }
 
 }  // namespace vexa

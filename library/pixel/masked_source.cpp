@@ -1,5 +1,6 @@
 #include "pixel/masked_source.h"
 
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/nodata.h"
 
 #include <cmath>
@@ -26,10 +27,7 @@ void MaskedSource::readMasked(int32_t first, const CellArea& area, std::span<con
 }
 
 void MaskedSource::readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const {
-    readMasked(first,
-               {static_cast<double>(window.column), static_cast<double>(window.row),
-                static_cast<double>(window.columns), static_cast<double>(window.rows)},
-               planes);
+    readMasked(first, asArea(window), planes);
 }
 
 void MaskedSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,

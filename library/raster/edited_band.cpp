@@ -1,5 +1,6 @@
 #include "raster/edited_band.h"
 
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/owned_plane.h"
 
@@ -67,10 +68,7 @@ void EditedBand::readOnce(int32_t first, const CellArea& area, std::span<const P
                              (bottom - top) * stepY};
         sampleCells(grid.columns, grid.rows, cells, {&part.plane(), 1}, resampling,
                     [&](const CellWindow& window, std::span<const Plane> own) {
-                        source_->read(band_,
-                                      {static_cast<double>(window.column), static_cast<double>(window.row),
-                                       static_cast<double>(window.columns), static_cast<double>(window.rows)},
-                                      own);
+                        source_->read(band_, asArea(window), own);
                         edits_->apply(static_cast<int32_t>(window.column), static_cast<int32_t>(window.row), own[0]);
                     });
         copyPart(part.plane(), 0, 0, plane, left, top, right - left, bottom - top);

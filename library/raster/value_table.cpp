@@ -8,6 +8,7 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/slices/band_slices.h"
@@ -156,9 +157,7 @@ AttributeTable countValues(const SourceBands& band) {
                 [&](int32_t x, int32_t y, int32_t width, int32_t height) {
                     if (pixels.isFull()) return;
                     const OwnedPlane tile(width, height, type);
-                    band.read({static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
-                               static_cast<double>(height)},
-                              {&tile.plane(), 1});
+                    band.read(asArea({x, y, width, height}), {&tile.plane(), 1});
                     pixels.add(tile.plane());
                     status.FireSteps(int64_t{width} * height);
                 });

@@ -5,6 +5,7 @@
 
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_mask.h"
 #include "platform/raster_store/raster_input.h"
 
 namespace vexa {
@@ -46,8 +47,7 @@ BandMoments momentsOf(IUnknown* rasterOrDataset, ITrackCancel* cancel) {
     if (shape.planes < 1) fail(E_FAIL, "The raster has no bands.");
 
     BandMoments moments(noDataOf(*properties, shape.planes, shape.type));
-    std::vector<uint8_t> bits(BitMask::bytesFor(blockSize * blockSize));
-    const BitMask inside(bits.data(), blockSize * blockSize);
+    const OwnedMask inside(blockSize * blockSize, false);
     forEachTile(width, height, blockSize, blockSize, [&](int32_t x, int32_t y, int32_t columns, int32_t rows) {
         VARIANT_BOOL goOn = VARIANT_TRUE;
         if (cancel && (failed(cancel->Continue(&goOn)) || !goOn)) fail(E_ABORT, "Somebody stopped it.");

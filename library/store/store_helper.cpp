@@ -8,6 +8,7 @@
 #include "platform/core/file.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
+#include "platform/core/properties_in.h"
 #include "platform/core/scratch.h"
 #include "store/known_stores.h"
 #include "store/url_prefix.h"
@@ -231,10 +232,9 @@ public:
     HRESULT GetProviderOptionNames(BSTR provider, BSTR* names) override {
         if (!provider) return E_INVALIDARG;
         return answer(names, [&] {
-            Variant all, values;
-            check(optionsOf(bstrToUtf8(provider))->GetAllProperties(all.out(), values.out()));
             std::string joined;
-            for (size_t i = 0; i < countOf(all); ++i) joined += (i ? "," : "") + elementOf(all, i).text();
+            for (const auto& [name, value] : propertiesIn(optionsOf(bstrToUtf8(provider)).get()))
+                joined += (joined.empty() ? "" : ",") + name;
             return joined;
         });
     }

@@ -9,6 +9,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/convert.h"
@@ -195,7 +196,6 @@ private:
     }
     void refresh(IRaster& raster) {
         const auto props = queryAs<IRasterProps>(&raster);
-        const auto collection = queryAs<IRasterBandCollection>(&raster);
         Ref<ISpatialReference> reference;
         Ref<IEnvelope> extent;
         Ref<IPnt> cell;
@@ -213,17 +213,11 @@ private:
         if (const auto told = resampler_.query<IPixelResampler2>()) check(told->put_ResamplingMethod(method));
         hint_ = 0;
         if (const auto control = queryAs<IRasterResamplingControl>(&raster)) check(control->get_ResamplingHint(&hint_));
-        int32_t count = 0;
-        check(collection->get_Count(&count));
         bands_.clear();
-        given_.clear();
         reader_ = nullptr;
-        for (int32_t i = 0; i < count; ++i) {
-            Ref<IRasterBand> band;
-            check(collection->Item(i, band.out()));
-            given_.push_back(band);
-            bands_.push_back(withNoData(pixelsOf(band.get()), noDataOf(noData, i)));
-        }
+        given_ = bandsIn(&raster);
+        for (int32_t i = 0; const Ref<IRasterBand>& band : given_)
+            bands_.push_back(withNoData(pixelsOf(band.get()), noDataOf(noData, i++)));
         forget();
     }
 

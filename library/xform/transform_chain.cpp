@@ -4,6 +4,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/geometry/extent_through.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/raster_settings.h"
 #include "xform/control_points.h"
 
@@ -12,20 +13,17 @@ namespace {
 
 // Tells whether all bands come to the map in the same way.
 bool haveOneTransform(const Ref<IRaster2>& raster) {
-    const auto bands = raster.query<IRasterBandCollection>();
     const auto place = raster.query<IRasterSettings>();
     RasterSettings said;
-    int32_t count = 0;
     if (place) check(place->GetSettings(&said));
-    if (!said.xform && bands) check(bands->get_Count(&count));
+    if (said.xform) return true;
+    const std::vector<Ref<IRasterBand>> bands = bandsIn(raster.get());
     Ref<IGeodataXform> first;
     SpatialReference system;
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IRasterBand> band;
+    for (size_t i = 0; i < bands.size(); ++i) {
         Ref<IGeodataXform> own;
         Ref<ISpatialReference> reference;
-        check(bands->Item(i, band.out()));
-        const auto placed = band.query<IGeoDataset2>();
+        const auto placed = bands[i].query<IGeoDataset2>();
         if (!placed) continue;
         check(placed->get_GeodataXform(own.out()));
         check(placed->get_SpatialReference(reference.out()));

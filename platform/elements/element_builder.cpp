@@ -12,6 +12,7 @@
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/core/stream.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/pixel_type.h"
 #include "platform/raster_store/path_tests.h"
 
@@ -123,14 +124,9 @@ void describeMosaic(const Ref<IMosaicDataset>& dataset, const std::string& path,
 Ref<IArray> bandElements(const Ref<IUnknown>& dataset, const Ref<IWorkspaceDataElementsExtension>& maker,
                          const std::string& path) {
     const Ref<IArray> children = newArray();
-    const auto bands = dataset.query<IRasterBandCollection>();
-    int32_t count = 0;
-    if (bands) check(bands->get_Count(&count));
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IRasterBand> band;
+    for (const Ref<IRasterBand>& band : bandsIn(dataset.get())) {
         Ref<IDataElement> element;
         Bstr name, category;
-        check(bands->Item(i, band.out()));
         check(maker->CreateDataElement(DatasetRasterBand, element.out()));
         check(band.query<IDataset>()->get_Name(name.out()));
         check(band.query<IDataset>()->get_Category(category.out()));

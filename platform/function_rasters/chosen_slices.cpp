@@ -10,6 +10,7 @@
 #include "platform/function_rasters/chain_input.h"
 #include "platform/function_rasters/derived_source.h"
 #include "platform/function_rasters/foreach_dataset.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_store/slices/band_slices.h"
 
 #include <numeric>
@@ -119,15 +120,10 @@ std::vector<std::string> bandNamesOf(const Ref<IUnknown>& input) {
     if (const auto known = input.query<IBandNames>()) return known->bandNames();
     const Ref<IUnknown> raster =
         input.query<IFunctionTemplate>() ? newFunctionRaster(input.query<IFunctionTemplate>().get()) : input;
-    const auto bands = raster.query<IRasterBandCollection>();
-    if (!bands) fail(E_INVALIDARG, "The bands of this raster have no names.");
-    int32_t count = 0;
+    if (!raster.query<IRasterBandCollection>()) fail(E_INVALIDARG, "The bands of this raster have no names.");
     std::vector<std::string> names;
-    check(bands->get_Count(&count));
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IRasterBand> band;
+    for (const Ref<IRasterBand>& band : bandsIn(raster.get())) {
         Bstr name;
-        check(bands->Item(i, band.out()));
         check(band->get_BandName(name.out()));
         names.push_back(name.str());
     }

@@ -1,3 +1,4 @@
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_store/raster_input.h"
 
 #include <vexa/function_raster.h>
@@ -17,13 +18,8 @@ class EditedFile final : public PixelSource {
 public:
     EditedFile(std::shared_ptr<const RasterSource> file, const Ref<IUnknown>& dataset)
         : file_(std::move(file)), bands_(file_->shape()->bands.size()) {
-        const auto all = dataset.query<IRasterBandCollection>();
-        int32_t count = 0;
-        check(all->get_Count(&count));
-        for (int32_t i = 0; i < count; ++i) {
-            Ref<IRasterBand> band;
+        for (const Ref<IRasterBand>& band : bandsIn(dataset.get())) {
             Ref<IRasterDataset> owner;
-            check(all->Item(i, band.out()));
             check(band->get_RasterDataset(owner.out()));
             if (!sameObject(owner.get(), dataset.get())) continue;  // callers may have added bands of other datasets
             bands_.at(static_cast<size_t>(pixelsOf(band.get()).first - 1)) = band.query<IPixelSource>();

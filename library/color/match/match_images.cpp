@@ -9,6 +9,7 @@
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
 #include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_core/owned_planes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -98,12 +99,12 @@ public:
     Overlap overlapOf(size_t image, size_t neighbour) const {
         const GridGeometry cells = GridGeometry::fitted(images_[image].extent.common(images_[neighbour].extent),
                                                         mosaic_.cellSize, mosaic_.cellSize);
-        const std::vector<OwnedPlane> own = read(image, cells), other = read(neighbour, cells);
+        const OwnedPlanes own = read(image, cells), other = read(neighbour, cells);
         Overlap overlap{neighbour, {}};
-        for (size_t band = 0; band < own.size(); ++band)
-            overlap.bands.push_back(mosaic_.tellsOpacity[band] ? SharedPixels()
-                                                               : shared(own[band].plane(), other[band].plane(),
-                                                                        unchanged_, method_ == MatchLevels));
+        for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band)
+            overlap.bands.push_back(mosaic_.tellsOpacity[band]
+                                        ? SharedPixels()
+                                        : shared(own[band], other[band], unchanged_, method_ == MatchLevels));
         return overlap;
     }
 
@@ -133,7 +134,7 @@ private:
     std::shared_ptr<const Correction> correctionOf(const ImageColors& image) const {
         return options_.corrections ? options_.corrections->of(image.id) : nullptr;
     }
-    std::vector<OwnedPlane> read(size_t image, const GridGeometry& cells) const {
+    OwnedPlanes read(size_t image, const GridGeometry& cells) const {
         const auto pixels = pixels_.find(images_[image].id);
         if (pixels == pixels_.end()) throw NotCorrected(message::rasterNotRead, images_[image].id);
         return readShown(cells, pixels->second, mosaic_, correctionOf(images_[image]).get(), goesOn_);

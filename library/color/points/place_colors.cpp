@@ -83,8 +83,8 @@ std::vector<PlaceSample> PlaceColors::sample(size_t image, const SourceBands& pi
     for (const GroundPlaces::Place& place : places) shown.push_back(place.at);
     if (choice_.looksAgain) raise(view, higher = shown, 10);
     toShown(view, shown);
-    const std::vector<OwnedPlane> planes = read(image, pixels, goesOn);
-    const GrayImage gray = choice_.looksAgain ? grayOf(planes[0].plane()) : GrayImage();
+    const OwnedPlanes planes = read(image, pixels, goesOn);
+    const GrayImage gray = choice_.looksAgain ? grayOf(planes[0]) : GrayImage();
     std::vector<PlaceSample> samples;
     for (size_t i = 0; i < places.size(); ++i) {
         const Coord at = cells.cellsAt({shown[i].x, shown[i].y});
@@ -123,8 +123,8 @@ std::vector<PlaceSample> PlaceColors::lookAgain(size_t image, const SourceBands&
     if (found.empty()) return found;
     toShown(view, ground);
     toShown(view, higher);
-    const std::vector<OwnedPlane> planes = read(image, pixels, goesOn);
-    const GrayImage gray = grayOf(planes[0].plane());
+    const OwnedPlanes planes = read(image, pixels, goesOn);
+    const GrayImage gray = grayOf(planes[0]);
     std::vector<PlaceSample> moved;
     for (size_t i = 0; i < found.size(); ++i) {
         PlaceSample& sample = found[i];
@@ -172,20 +172,20 @@ std::vector<int64_t> PlaceColors::leaveOut() {
 }
 
 // Reads the image with its earlier correction, if there is one.
-std::vector<OwnedPlane> PlaceColors::read(size_t image, const SourceBands& pixels, const GoesOn& goesOn) const {
+OwnedPlanes PlaceColors::read(size_t image, const SourceBands& pixels, const GoesOn& goesOn) const {
     const auto correction = terms_.corrections ? terms_.corrections->of(images_[image].id) : nullptr;
     return readShown(cells_[image], pixels, mosaic_, correction.get(), goesOn);
 }
 
 // Reads the colours of the image at a place. Returns false for an invalid or excluded place.
-bool PlaceColors::take(PlaceSample& sample, Coord at, const std::vector<OwnedPlane>& planes) const {
+bool PlaceColors::take(PlaceSample& sample, Coord at, std::span<const Plane> planes) const {
     const auto image = static_cast<size_t>(sample.image);
     if (!(at.x >= 1 && at.y >= 1 && at.x < cells_[image].columns - 1 && at.y < cells_[image].rows - 1)) return false;
     sample.column = static_cast<int32_t>(at.x);
     sample.row = static_cast<int32_t>(at.y);
     sample.values.resize(planes.size());
     for (size_t band = 0; band < planes.size(); ++band)
-        if (!visitPlane(planes[band].plane(),
+        if (!visitPlane(planes[band],
                         [&](auto view) {
                             return meanAround(view, sample.column, sample.row, std::max(spacing_ / 4, 1),
                                               sample.values[band]);

@@ -11,6 +11,7 @@
 #include "color/match/match_images.h"
 #include "color/points/ground_places.h"
 #include "matching/gray_image.h"
+#include "platform/raster_core/owned_planes.h"
 #include "registration/base/overlaps.h"
 #include "registration/base/sensor_view.h"
 
@@ -62,8 +63,8 @@ public:
 
 private:
     int32_t widthOfOverlaps() const;  // in cells
-    std::vector<OwnedPlane> read(size_t image, const SourceBands& pixels, const GoesOn& goesOn) const;
-    bool take(PlaceSample& sample, Coord at, const std::vector<OwnedPlane>& planes) const;
+    OwnedPlanes read(size_t image, const SourceBands& pixels, const GoesOn& goesOn) const;
+    bool take(PlaceSample& sample, Coord at, std::span<const Plane> planes) const;
     bool isTooDifferent(const std::vector<PlaceSample>& samples) const;
     bool counts(const BandColors& band, double value) const;
 

@@ -7,7 +7,7 @@
 #include "command/open_input.h"
 #include "platform/com/activation.h"
 #include "platform/geometry/objects.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/pixel_source_object.h"
 
 #include <bit>
@@ -98,16 +98,13 @@ struct ImageOfRequest {
     }
     float& value(int32_t band, size_t point) { return values[static_cast<size_t>(band) * points.size() + point]; }
 
-    std::vector<OwnedPlane> read(const CellArea& area, int32_t width, int32_t height) const {
+    OwnedPlanes read(const CellArea& area, int32_t width, int32_t height) const {
         const SourceShape shape = pixels.shape();
-        std::vector<OwnedPlane> owned;
-        std::vector<Plane> planes;
-        for (const SourceBand& band : shape.bands)
-            planes.push_back(owned.emplace_back(width, height, band.type).plane());
+        OwnedPlanes planes(width, height, shape.bands);
         pixels.read(area, planes, scale() > 1 && width > 1 ? Resampling::bilinear : Resampling::nearest);
-        return owned;
+        return planes;
     }
-    std::vector<OwnedPlane> readWhole() const {
+    OwnedPlanes readWhole() const {
         const auto small = [&](int32_t side) { return std::max(static_cast<int32_t>(std::lround(side / scale())), 1); };
         return read({0, 0, static_cast<double>(columns()), static_cast<double>(rows())}, small(columns()),
                     small(rows()));
@@ -151,22 +148,23 @@ bool mixedAt(const Plane& plane, double x, double y, float& value) {
 
 void readPoints(ImageOfRequest& image) {
     const auto bands = image.pixels.count;
-    const std::vector<OwnedPlane> whole = image.isReadWhole() ? image.readWhole() : std::vector<OwnedPlane>();
+    std::optional<OwnedPlanes> whole;
+    if (image.isReadWhole()) whole = image.readWhole();
     for (size_t i = 0; i < image.points.size(); ++i) {
         Point& point = image.points[i];
         if (point.ground < 1) continue;
         bool isThere =
             point.column >= 0 && point.row >= 0 && point.column < image.columns() && point.row < image.rows();
-        if (isThere && image.isReadWhole()) {
+        if (isThere && whole) {
             for (int32_t band = 0; isThere && band < bands; ++band)
-                isThere = mixedAt(whole[static_cast<size_t>(band)].plane(), (point.column + 0.5) / image.scale() - 0.5,
+                isThere = mixedAt((*whole)[static_cast<size_t>(band)], (point.column + 0.5) / image.scale() - 0.5,
                                   (point.row + 0.5) / image.scale() - 0.5, image.value(band, i));
         } else if (isThere) {
-            const std::vector<OwnedPlane> one =
+            const OwnedPlanes one =
                 image.read({static_cast<double>(point.column), static_cast<double>(point.row), 1, 1}, 1, 1);
-            isThere = one[0].plane().valid.isValid(0);
+            isThere = one[0].valid.isValid(0);
             for (int32_t band = 0; isThere && band < bands; ++band)
-                visitPlane(one[static_cast<size_t>(band)].plane(),
+                visitPlane(one[static_cast<size_t>(band)],
                            [&](auto view) { image.value(band, i) = static_cast<float>(view.pixels[0]); });
         }
         if (!isThere) point.ground = -point.ground;
@@ -209,11 +207,10 @@ struct Sights {
 
 struct SmallImage {
     ImageOfRequest& image;
-    const std::vector<OwnedPlane> planes;
+    const OwnedPlanes planes;
     const GrayImage gray;
 
-    explicit SmallImage(ImageOfRequest& image)
-        : image(image), planes(image.readWhole()), gray(grayOf(planes[0].plane())) {}
+    explicit SmallImage(ImageOfRequest& image) : image(image), planes(image.readWhole()), gray(grayOf(planes[0])) {}
 
     // Converts a point's position to the reduced image. Returns false at the edge and at invalid pixels.
     bool find(const Point& point, int32_t& column, int32_t& row) const {
@@ -225,7 +222,7 @@ struct SmallImage {
     bool take(size_t point, int32_t column, int32_t row) {
         bool isWhole = true;
         for (int32_t band = 0; band < image.pixels.count; ++band)
-            visitPlane(planes[static_cast<size_t>(band)].plane(), [&](auto view) {
+            visitPlane(planes[static_cast<size_t>(band)], [&](auto view) {
                 isWhole = isWhole && view.isValid(column, row);
                 if (isWhole) image.value(band, point) = static_cast<float>(view.at(column, row));
             });

@@ -4,6 +4,7 @@
 #include "platform/com/text.h"
 #include "platform/core/in_order.h"
 #include "platform/core/path.h"
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/vectorized.h"
 
 #include <algorithm>
@@ -151,10 +152,7 @@ void PixelSearch::searchBlock(size_t index, CellBlock& block) const {
     }
     std::vector<Plane> planes;
     for (const OwnedPlane& plane : block.planes) planes.push_back(plane.plane());
-    pixels_.source->read(pixels_.first + firstBand_ - 1,
-                         {static_cast<double>(window.column), static_cast<double>(window.row),
-                          static_cast<double>(columns), static_cast<double>(rows)},
-                         planes);
+    pixels_.source->read(pixels_.first + firstBand_ - 1, asArea(window), planes);
     clause_.unmark(window, firstBand_, planes, block.marks.data());
 }
 

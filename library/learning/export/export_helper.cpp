@@ -18,6 +18,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/shape_algebra.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/files.h"
@@ -265,9 +266,7 @@ private:
             for (const auto& block : blocks)
                 hideAround(chip.inPixels(polygonOf(cells_.extent())), planesOf(block.get()));
         const Plane first = planeOf(blocks[0].get(), 0);
-        std::vector<uint8_t> bits(first.valid.data(), first.valid.data() + BitMask::bytesFor(first.size()));
-        bits.resize(bits.size() + 8);
-        const BitMask valid(bits.data(), first.size());
+        const OwnedMask valid(first.valid);
         for (const auto& block : blocks) valid.keepCommon(planeOf(block.get(), 0).valid);
         if (!valid.anyValid()) return;
         if (features && labels.empty() && !hasContent(planesOf(blocks[0].get()))) return;

@@ -7,6 +7,7 @@
 #include "platform/com/object.h"
 #include "platform/core/server_site.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_core/bands_in.h"
 #include "platform/raster_core/window_around.h"
 #include "platform/tables/objects.h"
 #include "raster/raster_band.h"
@@ -39,12 +40,7 @@ private:
 };
 
 bool isAsStored(const Ref<IRasterDataset>& dataset) {
-    const auto bands = dataset.query<IRasterBandCollection>();
-    int32_t count = 0;
-    if (bands) check(bands->get_Count(&count));
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IRasterBand> band;
-        check(bands->Item(i, band.out()));
+    for (const Ref<IRasterBand>& band : bandsIn(dataset.get())) {
         const Ref<RasterBand> own = implementation<RasterBand>(band.get());
         if (own && !own->isAsStored()) return false;
     }

@@ -11,6 +11,7 @@
 #include "platform/core/messages.h"
 #include "platform/geometry/horizon.h"
 #include "platform/geometry/projection.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/read_tiles.h"
 
 #include <cmath>
@@ -343,12 +344,10 @@ private:
         static constexpr const char* names[] = {"Distance",        "LocalDirection", "Allocation",
                                                 "GlobalDirection", "SourceLocation", "Backlink"};
         stopIfCancelled();
-        std::vector<OwnedPlane> owned;
-        std::vector<Plane> bands;
-        for (const auto& band : pixels.bands) {
-            bands.push_back(owned.emplace_back(box.width, box.height, PT_F64).plane());
-            const PlaneView<double> cells = bands.back().as<double>();
-            std::visit([&](const auto& values) { std::ranges::copy(values, cells.pixels); }, band);
+        const OwnedPlanes bands(box.width, box.height, pixels.bands.size(), PT_F64);
+        for (size_t band = 0; band < pixels.bands.size(); ++band) {
+            const PlaneView<double> cells = bands[band].as<double>();
+            std::visit([&](const auto& values) { std::ranges::copy(values, cells.pixels); }, pixels.bands[band]);
             for (size_t i = 0; i < cells.size(); ++i) cells.valid.put(i, pixels.valid[i]);
         }
         write(names[static_cast<size_t>(output)], box, box, bands);

@@ -4,6 +4,7 @@
 #include "pixel/cell_places.h"
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
@@ -303,8 +304,7 @@ void clearOutside(const Box& box, const Box& inside, const BitMask& valid) {
 
 void Operation::read(const OperationInput& input, const Box& box, const Plane& target) const {
     const GridGeometry &ours = shape_.grid, &theirs = input.shape->grid;
-    CellArea area{static_cast<double>(box.column), static_cast<double>(box.row), static_cast<double>(box.width),
-                  static_cast<double>(box.height)};
+    CellArea area = asArea({box.column, box.row, box.width, box.height});
     if (!(ours == theirs)) {
         const Coord corner =
             theirs.cellsAt({ours.left + box.column * ours.cellWidth, ours.top - box.row * ours.cellHeight});

@@ -1,6 +1,7 @@
 #include "operation/framework/places_in_cells.h"
 
 #include "pixel/cell_places.h"
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/owned_plane.h"
 
 #include <algorithm>
@@ -87,10 +88,7 @@ void PlacesInCells::mark(const CellWindow& window, std::span<Mark> marks) const 
         for (int64_t left = area.column; left < area.column + area.columns; left += most) {
             const CellWindow part = CellWindow{left, top, most, most}.common(area);
             const OwnedPlane owned(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), PT_F64);
-            places_->read(band_,
-                          {static_cast<double>(part.column), static_cast<double>(part.row),
-                           static_cast<double>(part.columns), static_cast<double>(part.rows)},
-                          owned.plane());
+            places_->read(band_, asArea(part), owned.plane());
             const PlaneView<double> there = owned.plane().as<double>();
             for (size_t i = there.valid.nextValid(0); i < there.size(); i = there.valid.nextValid(i + 1))
                 if (std::isnan(there.pixels[i])) there.valid.clear(i);
@@ -158,8 +156,7 @@ ChosenPlaces::ChosenPlaces(std::shared_ptr<const PixelSource> places, int32_t ba
 
 void ChosenPlaces::readCells(int32_t, const CellWindow& window, std::span<const Plane> planes) const {
     const Plane& target = planes[0];
-    const CellArea area{static_cast<double>(window.column), static_cast<double>(window.row),
-                        static_cast<double>(window.columns), static_cast<double>(window.rows)};
+    const CellArea area = asArea(window);
     const OwnedPlane owned(target.width, target.height, PT_F64);
     const PlaneView<double> places = owned.plane().as<double>();
     places_->read(band_, area, owned.plane());

@@ -5,6 +5,7 @@
 #include "platform/function_rasters/chosen_slices.h"
 #include "platform/function_rasters/derived_source.h"
 #include "platform/function_rasters/palette_colors.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_core/vectorized.h"
 #include "platform/raster_store/raster_input.h"
 #include "registration/base/sharpened_parts.h"
@@ -23,9 +24,7 @@ void mix(const PixelSource& source, const CellArea& area, const Plane& plane, Re
     float* const sum = static_cast<float*>(plane.pixels);
     const size_t count = plane.size();
     if (isColored) {
-        std::vector<OwnedPlane> others;
-        for (int band = 0; band < 2; ++band) others.emplace_back(plane.width, plane.height, PT_F32);
-        const std::array<Plane, 2> planes{others[0].plane(), others[1].plane()};
+        const OwnedPlanes planes(plane.width, plane.height, 2, PT_F32);
         source.read(2, area, planes, resampling);
         const float *green = static_cast<const float*>(planes[0].pixels),
                     *blue = static_cast<const float*>(planes[1].pixels);

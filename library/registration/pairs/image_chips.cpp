@@ -3,7 +3,8 @@
 #include "platform/core/file.h"
 #include "platform/core/progress.h"
 #include "platform/function_rasters/chain_input.h"
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/as_area.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/raster_writer.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/gray_band.h"
@@ -18,20 +19,13 @@ void writeChip(const std::string& path, const Ref<IRasterDataset>& dataset, cons
     std::shared_ptr<const PixelSource> source = pixelsBehind(Variant(dataset));
     if (source->shape()->type() != PT_U8 || source->shape()->bands.size() < 3)
         source = grayBand(Variant(dataset), {.bytes = true});
-    std::vector<OwnedPlane> owned;
-    std::vector<Plane> planes;
     const auto columns = static_cast<int32_t>(window.columns), rows = static_cast<int32_t>(window.rows);
-    for (size_t band = 0; band < (source->shape()->bands.size() < 3 ? 1 : 3); ++band)
-        owned.emplace_back(columns, rows, PT_U8);
-    for (const OwnedPlane& one : owned) planes.push_back(one.plane());
-    source->read(1, {double(window.column), double(window.row), double(columns), double(rows)}, planes);
-    RasterWriter writer(path, formatNamed("JPEG"),
-                        {.columns = columns,
-                         .rows = rows,
-                         .bands = static_cast<int32_t>(planes.size()),
-                         .hasHoles = false,
-                         .options = {"QUALITY=100"}},
-                        true);
+    const int32_t bands = source->shape()->bands.size() < 3 ? 1 : 3;
+    const OwnedPlanes planes(columns, rows, static_cast<size_t>(bands), PT_U8);
+    source->read(1, asArea(window), planes);
+    RasterWriter writer(
+        path, formatNamed("JPEG"),
+        {.columns = columns, .rows = rows, .bands = bands, .hasHoles = false, .options = {"QUALITY=100"}}, true);
     writer.write(0, 0, planes);
     writer.finish();
 }

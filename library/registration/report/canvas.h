@@ -1,7 +1,7 @@
 // A small picture with smooth lines and dots, north up, saved as a PNG file.
 #pragma once
 
-#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/owned_planes.h"
 #include "platform/raster_store/raster_writer.h"
 
 #include <algorithm>
@@ -13,11 +13,11 @@ class Canvas {
 public:
     using Colour = std::array<uint8_t, 3>;  // red, green, blue
 
-    Canvas(int32_t width, int32_t height, Colour background) : width_(width), height_(height) {
-        for (const uint8_t value : background) {
-            const Plane& plane = planes_.emplace_back(width, height, PT_U8).plane();
-            std::memset(plane.pixels, value, plane.size());
-            plane.valid.fill(0, plane.size(), true);
+    Canvas(int32_t width, int32_t height, Colour background)
+        : width_(width), height_(height), planes_(width, height, 3, PT_U8) {
+        for (size_t band = 0; band < 3; ++band) {
+            std::memset(planes_[band].pixels, background[band], planes_[band].size());
+            planes_[band].valid.setAll();
         }
     }
 
@@ -31,7 +31,7 @@ public:
     void put(int32_t column, int32_t row, Colour colour, double share = 1) {
         const size_t at = static_cast<size_t>(row) * static_cast<size_t>(width_) + static_cast<size_t>(column);
         for (size_t band = 0; band < 3; ++band) {
-            uint8_t& pixel = static_cast<uint8_t*>(planes_[band].plane().pixels)[at];
+            uint8_t& pixel = static_cast<uint8_t*>(planes_[band].pixels)[at];
             pixel = static_cast<uint8_t>(std::lround(pixel + share * (colour[band] - pixel)));
         }
     }
@@ -60,11 +60,9 @@ public:
     }
 
     void save(const std::string& path) const {
-        std::vector<Plane> planes;
-        for (const OwnedPlane& one : planes_) planes.push_back(one.plane());
         RasterWriter writer(path, formatNamed("PNG"),
                             {.columns = width_, .rows = height_, .bands = 3, .type = PT_U8, .hasHoles = false}, true);
-        writer.write(0, 0, planes);
+        writer.write(0, 0, planes_);
         writer.finish();
     }
 
@@ -86,7 +84,7 @@ private:
     }
 
     const int32_t width_, height_;
-    std::vector<OwnedPlane> planes_;
+    OwnedPlanes planes_;
     double scale_ = 1;
     Coord middle_;
 };

@@ -2,6 +2,7 @@
 
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
+#include "platform/core/properties_in.h"
 #include "platform/raster_store/files.h"
 #include "common/module.h"
 
@@ -137,21 +138,13 @@ void Engine::SetVsiPathOptions(const VsiPath& place, const std::map<std::string,
 
 HRESULT Engine::ApplyVsiCredentials(IPropertySet* credentials) {
     if (!credentials) return E_INVALIDARG;
-    const auto forEach = [](IPropertySet* set, auto&& take) {
-        Variant names, values;
-        check(set->GetAllProperties(names.out(), values.out()));
-        for (size_t i = 0; i < countOf(names); ++i)
-            if (const std::string name = elementOf(names, i).text(); !name.empty()) take(name, elementOf(values, i));
-    };
-    forEach(credentials, [&](const std::string& place, const Variant& value) {
-        const auto set = value.object<IPropertySet>();
+    for (const auto& [place, set] : propertiesIn(credentials)) {
+        if (place.empty()) continue;
         std::map<std::string, std::string> options;
-        if (set)
-            forEach(set.get(), [&](const std::string& key, const Variant& option) {
-                if (option.type() == VT_BSTR) options.emplace(key, option.text());
-            });
+        for (const auto& [key, option] : propertiesIn(set.object<IPropertySet>().get()))
+            if (!key.empty() && option.type() == VT_BSTR) options.emplace(key, option.text());
         SetVsiPathOptions(ParseVsiPath(place), options);
-    });
+    }
     return S_OK;
 }
 

@@ -16,6 +16,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/geometry/shape_algebra.h"
+#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/computed_raster.h"
@@ -300,10 +301,7 @@ private:
 
     void readCells(int32_t, const CellWindow& window, std::span<const Plane> planes) const override {
         const auto heights = planes[0].as<float>();
-        surface_->read(
-            1,
-            {double(window.column - left_), double(window.row - above_), double(window.columns), double(window.rows)},
-            planes[0]);
+        surface_->read(1, asArea({window.column - left_, window.row - above_, window.columns, window.rows}), planes[0]);
         for (int32_t y = 0; y < heights.height; ++y)
             for (int32_t x = 0; x < heights.width; ++x) {
                 if (heights.valid.isValid(heights.index(x, y))) continue;

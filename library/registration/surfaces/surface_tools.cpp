@@ -22,6 +22,7 @@
 #include "platform/core/path.h"
 #include "platform/core/process.h"
 #include "platform/core/progress.h"
+#include "platform/core/properties_in.h"
 #include "platform/core/scratch.h"
 #include "platform/core/trace.h"
 #include "platform/geometry/objects.h"
@@ -263,17 +264,12 @@ std::vector<MatchedRaster> rastersToMatch(const Args& args) {
 class StoreConnections {
 public:
     void add(IDataset* dataset) {
-        Variant names, values;
-        check(cloudStoresBelow(dataset)->GetAllProperties(names.out(), values.out()));
-        for (size_t i = 0; i < countOf(names); ++i)
-            setProperty(stores_.get(), elementOf(names, i).text(),
-                        jsonOf(elementOf(values, i).object<IJSONObject>().get()).dump());
+        for (const auto& [name, store] : propertiesIn(cloudStoresBelow(dataset).get()))
+            setProperty(stores_.get(), name, jsonOf(store.object<IJSONObject>().get()).dump());
     }
     // The file holds keys: only this user can read it, and it only exists while the program runs.
     void write(const std::string& path) const {
-        Variant names, values;
-        check(stores_->GetAllProperties(names.out(), values.out()));
-        if (countOf(names) == 0) return;
+        if (propertiesIn(stores_.get()).empty()) return;
         const Ref<IBlobStream> stream = newMemoryStream();
         check(stores_.query<IPersistStream>()->Save(stream.get(), 1));
         const std::span<const uint8_t> bytes = bytesIn(*stream);

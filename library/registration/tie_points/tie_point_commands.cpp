@@ -11,6 +11,7 @@
 #include "platform/com/text.h"
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
+#include "platform/core/properties_in.h"
 #include "platform/core/trace.h"
 #include "platform/geometry/objects.h"
 #include "platform/tables/objects.h"
@@ -167,20 +168,13 @@ private:
         const HRESULT result = registration->ComputeAllImageSimilarity(catalog, filter, nullptr, found.out());
         if (result == E_NOTIMPL) return;
         check(result, messageText(message::similarityFailed));
-        forEachProperty(found.get(), [&](int32_t from, const Variant& value) {
-            forEachProperty(value.object<IPropertySet>().get(), [&](int32_t to, const Variant& likeness) {
+        const auto idOf = [](const std::string& name) { return in32Bits(parseInteger(name), "image id"); };
+        for (const auto& [from, others] : propertiesIn(found.get()))
+            for (const auto& [to, likeness] : propertiesIn(others.object<IPropertySet>().get())) {
                 const double weight = likeness.as<double>();
-                const auto [pair, isNew] = options.likeness.try_emplace(std::minmax(from, to), weight);
+                const auto [pair, isNew] = options.likeness.try_emplace(std::minmax({idOf(from), idOf(to)}), weight);
                 if (!isNew) pair->second = std::min(pair->second, weight);
-            });
-        });
-    }
-    template<class Work> static void forEachProperty(IPropertySet* set, Work&& work) {
-        if (!set) return;
-        Variant names, values;
-        check(set->GetAllProperties(names.out(), values.out()));
-        for (size_t i = 0; i < countOf(names); ++i)
-            work(in32Bits(parseInteger(elementOf(names, i).text()), "image id"), elementOf(values, i));
+            }
     }
 
     bool nextBlock(Batcher::Item& item) {
