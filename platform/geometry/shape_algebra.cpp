@@ -348,6 +348,7 @@ Shape unionOf(std::span<const Shape> shapes) {
 }
 
 Shape bufferOf(const Shape& shape, double distance) {
+    if (!std::isfinite(distance)) fail(E_INVALIDARG, "A buffer needs a finite width.");  // GEOS would crash
     return fromGeos(Geometry(required(GEOSBuffer_r(context().handle, toGeos(shape).get(), distance, 16))).get(),
                     ShapeKind::polygon);
 }

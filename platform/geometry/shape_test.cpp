@@ -160,6 +160,7 @@ TEST(Shape, LeavesEndlessPointsOut) {
         EXPECT_EQ(intersectionOf({.kind = ShapeKind::multipoint, .points = {{3, 3}, {wrong, 3}}}, box).points,
                   (std::vector<Coord>{{3, 3}}));
         EXPECT_TRUE(isSimple(polygonOf({0, 0, 1, 1})) && !isSimple(ring));
+        EXPECT_THROW(bufferOf(box, wrong), Failure);
     }
 }
 
