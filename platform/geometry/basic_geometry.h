@@ -79,15 +79,13 @@ struct BasicGeometry : Lead,
         });
     }
     HRESULT SnapToSpatialReference() override {
-        return guarded([&] {
-            if (!reference()) return;
+        if (!reference()) return S_OK;
+        return change([&](Shape& shape) {
             double step = 0, left = 0, right = 0, low = 0, high = 0;
             check(reference()->get_Resolution(&step));
             (void)reference()->GetDomain(&left, &right, &low, &high);  // without a domain the grid starts at 0
-            Shape snapped = shape();
-            for (Coord& p : snapped.points)
+            for (Coord& p : shape.points)
                 p = {left + std::round((p.x - left) / step) * step, low + std::round((p.y - low) / step) * step};
-            take(std::move(snapped));
         });
     }
 
@@ -110,41 +108,35 @@ struct BasicGeometry : Lead,
 
     HRESULT Transform(vexaTransformDirection direction, ITransformation* transformation) override {
         if (!transformation) return E_POINTER;
-        return guarded([&] {
-            Shape moved = shape();
-            auto* points = reinterpret_cast<WKSPoint*>(moved.points.data());
-            check(transformation->TransformPointsFF(direction, static_cast<int32_t>(moved.points.size()), points,
+        return change([&](Shape& shape) {
+            auto* points = reinterpret_cast<WKSPoint*>(shape.points.data());
+            check(transformation->TransformPointsFF(direction, static_cast<int32_t>(shape.points.size()), points,
                                                     points));
-            take(std::move(moved));
         });
     }
     HRESULT Rotate(IPoint* centre, double radians) override {
         if (!centre) return E_POINTER;
-        return guarded([&] {
+        return change([&](Shape& shape) {
             Coord about;
             check(centre->QueryCoords(&about.x, &about.y));
             const Affine turn = Affine::turn(about, radians * 180 / std::numbers::pi);
-            Shape moved = shape();
-            for (Coord& p : moved.points) p = turn(p);
-            take(std::move(moved));
+            for (Coord& p : shape.points) p = turn(p);
         });
     }
     HRESULT Transform3D(vexaTransformDirection direction, ITransformation3D* transformation) override {
         if (!transformation) return E_POINTER;
-        return guarded([&] {
-            Shape moved = shape();
+        return change([&](Shape& shape) {
             std::vector<WKSPointZ> points;
-            for (size_t i = 0; i < moved.points.size(); ++i)
-                points.push_back({moved.points[i].x, moved.points[i].y,
-                                  moved.hasZ() ? moved.z[i] : std::numeric_limits<double>::quiet_NaN()});
+            for (size_t i = 0; i < shape.points.size(); ++i)
+                points.push_back({shape.points[i].x, shape.points[i].y,
+                                  shape.hasZ() ? shape.z[i] : std::numeric_limits<double>::quiet_NaN()});
             check(transformation->TransformPoints3D(direction, static_cast<int32_t>(points.size()), points.data(),
                                                     points.data()));
-            moved.z.clear();
+            shape.z.clear();
             for (size_t i = 0; i < points.size(); ++i) {
-                moved.points[i] = {points[i].x, points[i].y};
-                moved.z.push_back(points[i].z);
+                shape.points[i] = {points[i].x, points[i].y};
+                shape.z.push_back(points[i].z);
             }
-            take(std::move(moved));
         });
     }
 
@@ -187,10 +179,10 @@ struct BasicGeometry : Lead,
     }
     HRESULT Clip(IEnvelope* envelope) override {
         if (!envelope) return E_POINTER;
-        return guarded([&] { take(intersectionOf(shape(), projectedShapeOf(envelope))); });
+        return change([&](Shape& shape) { shape = intersectionOf(shape, projectedShapeOf(envelope)); });
     }
     HRESULT Simplify() override {
-        return guarded([&] { take(madeSimple(shape())); });
+        return change([](Shape& shape) { shape = madeSimple(shape); });
     }
     HRESULT get_IsSimple(VARIANT_BOOL* simple) override {
         return guarded([&] { return give(simple, isSimple(shape())); });
@@ -211,6 +203,23 @@ protected:
     }
 
 private:
+    template<class Change> HRESULT change(Change&& change) {
+        return guarded([&] {
+            if constexpr (requires { self().state.items; }) {  // the members of a bag stay apart
+                std::vector<Ref<IGeometry>> changed;
+                for (const auto& item : self().state.items) {
+                    Shape shape = shapeIn(item.get(), reference());
+                    change(shape);
+                    if (!shape.isEmpty()) changed.push_back(newGeometry(shape, reference()));
+                }
+                self().state.items = std::move(changed);
+            } else {
+                Shape changed = shape();
+                change(changed);
+                take(std::move(changed));
+            }
+        });
+    }
     void projectTo(const ReferenceState& from, const ReferenceState& to) {
         const Projection projection(from.system, to.system);
         const bool sameTurn = !to.system.isGeographic() || from.leftLongitude == to.leftLongitude;

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <numbers>
 
 namespace vexa {
 namespace {
@@ -183,7 +184,7 @@ TEST(GeometryObjects, TellOfBagsThatCannotBePutTogether) {
     EXPECT_EQ(geometry->get_IsEmpty(&empty), E_FAIL);
 }
 
-TEST(GeometryObjects, BagsKeepTheirLinesWhenProjected) {
+TEST(GeometryObjects, BagsKeepTheirLinesWhenMoved) {
     const Ref<ISpatialReference> utm = newReference(SpatialReference::fromCode(32633));
     const auto bag = create<IGeometryCollection>(classes::GeometryBag);
     bag.query<IGeometry>()->putref_SpatialReference(utm.get());
@@ -195,6 +196,9 @@ TEST(GeometryObjects, BagsKeepTheirLinesWhenProjected) {
     Ref<IEnvelope> around;
     ASSERT_EQ(bag.query<IGeometry>()->get_Envelope(around.out()), S_OK);
     EXPECT_EQ(boxOf(around.get()), (Box2{500000, 5600000, 500030, 5600030}));
+    ASSERT_EQ(bag.query<ITransform2D>()->Rotate(newPoint({500000, 5600000}).get(), std::numbers::pi / 2), S_OK);
+    ASSERT_EQ(bag.query<IGeometry>()->get_Envelope(around.out()), S_OK);
+    EXPECT_NEAR(boxOf(around.get()).xMin, 499970, 1e-6);
     ASSERT_EQ(bag.query<IGeometry>()->Project(newReference(SpatialReference::fromCode(32632)).get()), S_OK);
     int32_t count = 0;
     EXPECT_EQ(bag->get_GeometryCount(&count), S_OK);
