@@ -1,8 +1,6 @@
-// A point of an image has two places: on the map, and in the image's own coordinates. Which one is known depends on how
-// the image is shown. The sensor's model leads to the other.
+// A point of an image has two places: on the map, and in the image's own coordinates, which follow from the first by the
+// image's transform.
 #include <vexa/image_points.h>
-#include <vexa/image_space.h>
-#include <vexa/satellite.h>
 #include <vexa/xforms.h>
 
 #include "matching/feature_set.h"
@@ -38,21 +36,13 @@ struct ImageFrame {
     }
 };
 
-// The model of an image's sensor, and the correction that an adjustment put in front of it. The correction moves image
-// coordinates before a rational model gets them.
-struct SensorParts {
-    Ref<IGeodataXform> model, adjustment;  // null when the image has none
-
-    SensorParts() = default;
-    explicit SensorParts(IGeodataXform* xform) {
-        const TransformChain chain = TransformChain::of(xform);
-        for (size_t i = chain.steps.size(); i-- > 0 && !model;) {
-            model = innerXform(chain.steps[i].get(), ISensorXform::iid);
-            if (i > 0 && model.query<IRPCXform>())
-                adjustment = TransformChain{{chain.steps.begin(), chain.steps.begin() + i}, {}}.whole();
-        }
-    }
-};
+// The model of an image's sensor; null when it has none.
+Ref<IGeodataXform> sensorIn(IGeodataXform* xform) {
+    const TransformChain chain = TransformChain::of(xform);
+    Ref<IGeodataXform> model;
+    for (size_t i = chain.steps.size(); i-- > 0 && !model;) model = innerXform(chain.steps[i].get(), ISensorXform::iid);
+    return model;
+}
 
 Ref<ISpatialReference> referenceOfShape(IGeometry* shape) {
     Ref<ISpatialReference> reference;
@@ -108,7 +98,6 @@ public:
     }
 
     HRESULT ToPixel(IImageFeaturePoint* point, double* column, double* row) override {
-        if (space_) return E_NOTIMPL;
         if (!point) return E_INVALIDARG;
         if (!column || !row) return E_POINTER;
         return guarded([&] {
@@ -154,15 +143,13 @@ public:
         return guarded([&] {
             completeState();
             native_.reset();
-            space_ = {};
-            sensor_ = {};
-            whole_ = heights_ = {};
+            whole_ = sensor_ = heights_ = {};
         });
     }
     HRESULT Init(IUnknown* raster) override;
     HRESULT PrepareSensorXform() override;
     HRESULT FinishSensorXform() override {
-        const auto prepared = sensor_.model.query<IRasterXform2>();
+        const auto prepared = sensor_.query<IRasterXform2>();
         return prepared ? prepared->Finish() : S_OK;
     }
     HRESULT get_ElevationXform(IGeodataXform** xform) override { return give(xform, heights_); }
@@ -216,14 +203,11 @@ private:
             check(point.putref_Location(location.get()));
         }
         check(location->putref_SpatialReference(reference.get()));
-        if (space_)
-            check(point.PutImageCoords(spaceGrid_.left + (column + 0.5) * spaceGrid_.cellWidth,
-                                       spaceGrid_.top - (row + 0.5) * spaceGrid_.cellHeight));
-        else check(location->PutCoords(at.x, at.y));
+        check(location->PutCoords(at.x, at.y));
         return completePoint(point);
     }
 
-    // Finds the place that a point lacks, and its height.
+    // Finds the image coordinates of a point, and its height.
     HRESULT completePoint(IImageFeaturePoint2& point) {
         const Ref<IPoint> location = locationOf(point);
         const Ref<ISpatialReference> reference = referenceOfShape(location.get());
@@ -231,7 +215,7 @@ private:
         makeZAware(location.get(), nan);
         double z = nan;
         // The image's own coordinates stay the same when an adjustment moves it, whatever sensor it has.
-        if (whole_ && !space_) {
+        if (whole_) {
             WKSPoint image{};
             check(location->QueryCoords(&image.x, &image.y));
             const Ref<ISpatialReference> own = referenceBehind(*whole_, TransformForward);
@@ -241,20 +225,8 @@ private:
             }
             check(whole_->Transform(TransformReverse, 1, &image));
             check(point.PutImageCoords(image.x, image.y));
-        } else if (sensor_.model) {
-            WKSPoint image{};
-            check(point.QueryImageCoords(&image.x, &image.y));
-            if (sensor_.adjustment) check(sensor_.adjustment->Transform(TransformForward, 1, &image));
-            WKSPointZ ground{image.x, image.y, nan};
-            check(sensor_.model.query<IGeodataXform2>()->Transform3D(TransformForward, 1, &ground));
-            if (std::isnan(ground.x)) fail(E_FAIL, "The image doesn't see the ground there.");
-            Coord there{ground.x, ground.y};
-            const Ref<ISpatialReference> own = referenceBehind(*sensor_.model, TransformForward);
-            if (own && reference) Projection(systemOf(own.get()), system).apply({&there, 1}, &ground.z);
-            check(location->PutCoords(there.x, there.y));
-            z = ground.z;
         }
-        if (const auto heights = heights_.query<IGeodataXform2>(); heights && !isHeight(z)) {
+        if (const auto heights = heights_.query<IGeodataXform2>(); heights) {
             const Ref<ISpatialReference> own = referenceBehind(*heights_, TransformForward);
             Coord place{};
             check(location->QueryCoords(&place.x, &place.y));
@@ -267,11 +239,8 @@ private:
     }
 
     std::unique_ptr<FeatureSet> native_;
-    bool complete_ = false;              // whether the elements exist
-    Ref<IImageCoordinateSystem> space_;  // the image coordinates in which the image is shown; null: on the map
-    GridGeometry spaceGrid_;
-    SensorParts sensor_;
-    Ref<IGeodataXform> whole_, heights_;  // the transform from the image to the map, and the one for heights
+    bool complete_ = false;                        // whether the elements exist
+    Ref<IGeodataXform> whole_, sensor_, heights_;  // from the image to the map; the sensor in it; the one for heights
 };
 REGISTER_CLASS(ImageFeaturePoints);
 
@@ -281,51 +250,28 @@ HRESULT ImageFeaturePoints::Init(IUnknown* source) {
     if (!raster || !props) return E_INVALIDARG;
     return guarded([&] {
         Ref<IGeodataXform> xform;
-        Ref<ISpatialReference> reference;
         Ref<IEnvelope> extent;
         Ref<IPnt> cell;
         check(raster->get_GeodataXform(xform.out()));
         check(props->get_Extent(extent.out()));
         check(props->MeanCellSize(cell.out()));
-        if (xform.query<IIdentityXform>()) check(xform->get_SpatialReference(reference.out()));
-
-        state.extent = {};
-        state.cellWidth = state.cellHeight = 1;
-        space_ = reference.query<IImageCoordinateSystem>();
-        if (space_) {
-            // Image coordinates count from the centre of the first pixel. The raster may show a part of the image, in
-            // other cells.
-            Ref<IEnvelope> whole;
-            Ref<IPnt> native;
-            check(space_->get_NativeExtent(whole.out()));
-            check(space_->get_CellSize(native.out()));
-            const Box2 shown = boxOf(extent.get()), all = boxOf(whole.get());
-            const auto [width, height] = coordsOf(native.get());
-            const auto [cellWidth, cellHeight] = coordsOf(cell.get());
-            spaceGrid_ = {.left = (shown.xMin - all.xMin) / width - 0.5,
-                          .top = 0.5 - (all.yMax - shown.yMax) / height,
-                          .cellWidth = cellWidth / width,
-                          .cellHeight = cellHeight / height};
-        } else {
-            check(putref_Extent(extent.get()));
-            check(put_CellSize(cell.get()));
-        }
-        sensor_ = SensorParts(xform.get());
-        heights_ = sensor_.model;
+        check(putref_Extent(extent.get()));
+        check(put_CellSize(cell.get()));
+        sensor_ = heights_ = sensorIn(xform.get());
         whole_ = xform;
     });
 }
 
 HRESULT ImageFeaturePoints::PrepareSensorXform() {
-    const auto prepared = sensor_.model.query<IRasterXform>();
-    if (!prepared || !state.extent) return S_OK;
+    const auto prepared = sensor_.query<IRasterXform>();
+    if (!prepared) return S_OK;
     return guarded([&] {
-        const Ref<ISpatialReference> own = referenceBehind(*sensor_.model, TransformForward);
+        const Ref<ISpatialReference> own = referenceBehind(*sensor_, TransformForward);
         const SpatialReference shown = systemOf(referenceOfShape(state.extent.get()).get()),
                                system = systemOf(own.get());
         double width = state.cellWidth, height = state.cellHeight;
         ProjectCellSize(width, height, shown, system, boxOf(state.extent.get()));
-        if (const auto props = elevationOf(sensor_.model.get()).query<IRasterProps>()) {
+        if (const auto props = elevationOf(sensor_.get()).query<IRasterProps>()) {
             // Cells finer than those of the elevation raster gain nothing.
             Ref<IPnt> cell;
             Ref<ISpatialReference> reference;
