@@ -81,7 +81,6 @@ struct Member {
     bool isFarOff = false;            // the map of the other images would stretch what this one shows
     Ref<IFrameXform5> camera, first;  // `first` is the camera before any adjustment; null when there was none
     Ref<IGeodataXform> xformBefore;   // the transform to the map with the first camera, and an alignment behind it
-    int32_t columns = 0, rows = 0;
 };
 
 template<class T, class Getter> T valueOf(IFrameXform5& camera, Getter getter) {
@@ -224,12 +223,6 @@ private:
             } else if (const char* why = findSensor(member, dataset)) {
                 leaveOut(why, image.id);
                 continue;
-            }
-            member.columns = member.view.columns();
-            member.rows = member.view.rows();
-            if (member.columns == 0 && member.camera) {
-                member.columns = valueOf<int32_t>(*member.camera, &IFrameXform5::get_ImageWidth);
-                member.rows = valueOf<int32_t>(*member.camera, &IFrameXform5::get_ImageHeight);
             }
             members.push_back(std::move(member));
         }
@@ -397,9 +390,9 @@ private:
             number(names::meanZ, z);
         }
         if (member.strip) out_.put(names::stripId, *member.strip);
-        if (member.columns > 0) {
-            out_.put(names::columns, member.columns);
-            out_.put(names::rows, member.rows);
+        if (member.view.columns() > 0) {
+            out_.put(names::columns, member.view.columns());
+            out_.put(names::rows, member.view.rows());
         }
         if (!isFlat_) {
             out_.start('{', names::model);

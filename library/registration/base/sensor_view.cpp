@@ -65,17 +65,6 @@ SensorView::SensorView(IUnknown* image, const SpatialReference& map) {
     if (const auto camera = frame(); camera && grid_.columns == 0) {
         check(camera->get_ImageWidth(&grid_.columns));
         check(camera->get_ImageHeight(&grid_.rows));
-        Ref<IGeodataXform> interior;
-        check(camera->get_InteriorOrientation(interior.out()));
-        if (grid_.columns <= 1 && interior) {  // the middle of the film is that of the image
-            Coord middle{0, 0};
-            moveThrough(*interior, TransformReverse, {&middle, 1});
-            const auto count = [](double half) {
-                return half > 0 && half < 1e9 ? static_cast<int32_t>(2 * half + 1.5) : 0;
-            };
-            grid_.columns = count(middle.x);
-            grid_.rows = count(-middle.y);
-        }
     }
 }
 
