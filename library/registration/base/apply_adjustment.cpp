@@ -6,6 +6,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/record.h"
+#include "platform/function_rasters/chain_input.h"
 #include "platform/function_rasters/foreach_dataset.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/path_tests.h"
@@ -87,14 +88,8 @@ void restore(const Arguments& arguments, const Ref<IGeodataXform>& given) {
 // The raster's own transform to the map, which a function may replace or continue; null when the raster lies in the map
 // already.
 Ref<IGeodataXform> placeOfInput(const Arguments& arguments) {
-    Ref<IUnknown> input = valueOf(arguments, "Raster").object();
-    if (const auto variable = input.query<IRasterFunctionVariable>()) {
-        Variant value;
-        check(variable->get_Value(value.out()));
-        input = value.object();
-    }
-    if (const auto name = input.query<IName>(); name && !input.query<IGeoDataset2>()) check(name->Open(input.out()));
-    const auto dataset = datasetBehind(input).query<IGeoDataset2>();
+    const Variant input = FunctionInputs(arguments.get()).value("Raster");
+    const auto dataset = datasetBehind(openedInput(input)).query<IGeoDataset2>();
     if (!dataset) fail(E_FAIL, "The function's raster doesn't tell where it lies.");
     Ref<IGeodataXform> xform;
     check(dataset->get_GeodataXform(xform.out()));

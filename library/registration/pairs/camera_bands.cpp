@@ -91,14 +91,8 @@ Ref<IPropertySet> computeBandAlignment(const Ref<IUnknown>& dataset, std::string
 bool applyBandAlignment(const Ref<IRasterDataset>& dataset, IPropertySet* alignment) {
     const Variant coefficients = property(alignment, alignmentOfBands);
     const FunctionChain place = functionOf(dataset.get());
-    Variant input;
-    if (!coefficients.object() || !place.arguments || failed(place.arguments->GetValue(Bstr("Raster"), input.out())))
-        return false;
-    if (const auto variable = input.object<IRasterFunctionVariable>()) {
-        Variant value;
-        check(variable->get_Value(value.out()));
-        input = value;
-    }
+    const Variant input = FunctionInputs(place.arguments.get()).value("Raster");
+    if (!coefficients.object() || input.empty()) return false;
     const auto arguments = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
     check(arguments->PutValue(Bstr("Raster"), input));
     check(arguments->PutValue(Bstr(alignmentOfBands), coefficients));
