@@ -14,8 +14,9 @@ HeightsOf heightsOf(const SourceBands& raster) {
     };
 }
 
-CutFill cutAndFill(const GridGeometry& grid, const HeightsOf& surface, const HeightsOf& reference, int32_t rowsAtOnce,
+CutFill cutAndFill(const GridGeometry& grid, const HeightsOf& surface, const HeightsOf& reference,
                    const std::function<void(int32_t row, const Plane& differences)>& take) {
+    constexpr int32_t rowsAtOnce = 128;
     struct Part {
         OwnedPlane differences;
         CutFill sums;
@@ -61,20 +62,12 @@ CutFill cutAndFill(const GridGeometry& grid, const HeightsOf& surface, const Hei
     return all;
 }
 
-GridGeometry cellsOver(const Box2& area, double cellWidth, double cellHeight, const StorageBlocks& blocks) {
+GridGeometry cellsOver(const Box2& area, double cellWidth, double cellHeight, const std::optional<Coord>& corner) {
     if (!(cellWidth > 0) || !(cellHeight > 0)) fail(E_INVALIDARG, "The cells have no size.");
     Box2 box = area;
-    if (blocks.width > 0 && blocks.height > 0) {
-        // Extends the area to whole blocks. A side within half a cell of a block's edge counts as lying on it.
-        const auto [left, right] =
-            std::pair{(area.xMin - blocks.corner.x) / cellWidth, (area.xMax - blocks.corner.x) / cellWidth};
-        const auto [top, bottom] =
-            std::pair{(blocks.corner.y - area.yMax) / cellHeight, (blocks.corner.y - area.yMin) / cellHeight};
-        const auto blockOf = [](double cell, int32_t size) { return std::floor(std::floor(cell) / size); };
-        box.xMin = blocks.corner.x + blockOf(left + 0.5, blocks.width) * blocks.width * cellWidth;
-        box.xMax = blocks.corner.x + (blockOf(right - 0.5, blocks.width) + 1) * blocks.width * cellWidth;
-        box.yMax = blocks.corner.y - blockOf(top + 0.5, blocks.height) * blocks.height * cellHeight;
-        box.yMin = blocks.corner.y - (blockOf(bottom - 0.5, blocks.height) + 1) * blocks.height * cellHeight;
+    if (corner) {
+        const GridGeometry cells{corner->x, corner->y, cellWidth, cellHeight};
+        box = cells.extentOf(cells.window(area));
     }
     const double columns = std::floor(box.width() / cellWidth + 0.8),
                  rows = std::floor(box.height() / cellHeight + 0.8);

@@ -5,6 +5,7 @@
 #include "platform/raster_core/pixel_source_object.h"
 
 #include <functional>
+#include <optional>
 
 namespace vexa {
 
@@ -17,20 +18,13 @@ struct CutFill {
 using HeightsOf = std::function<void(const GridGeometry& grid, const Plane& heights)>;
 HeightsOf heightsOf(const SourceBands& raster);  // interpolated bilinearly between the raster's cells
 
-// Processes blocks of `rowsAtOnce` rows on several threads. `take` receives the differences in order of the rows, as
+// Processes blocks of rows on several threads. `take` receives the differences in order of the rows, as
 // planes of floats.
 CutFill cutAndFill(const GridGeometry& grid, const HeightsOf& surface, const HeightsOf& reference,
-                   int32_t rowsAtOnce = 128,
                    const std::function<void(int32_t row, const Plane& differences)>& take = {});
 
-// The block layout of an output file that is written in whole blocks. A width of 0 means that any cells can be written.
-struct StorageBlocks {
-    Coord corner;  // upper left
-    int32_t width = 0, height = 0;
-};
-inline int32_t rowsFor(const StorageBlocks& blocks) { return blocks.height > 0 ? std::max(blocks.height, 512) : 128; }
-// A grid over the area, in whole cells or whole blocks. A remainder of less than a fifth of a cell at the right or
-// lower edge is dropped.
-GridGeometry cellsOver(const Box2& area, double cellWidth, double cellHeight, const StorageBlocks& blocks = {});
+// A grid of whole cells over the area; with a `corner`, its cells are aligned with those of a grid that begins there. A
+// remainder of less than a fifth of a cell at the right or lower edge is dropped.
+GridGeometry cellsOver(const Box2& area, double cellWidth, double cellHeight, const std::optional<Coord>& corner = {});
 
 }  // namespace vexa

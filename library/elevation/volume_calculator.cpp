@@ -10,7 +10,6 @@
 #include "platform/geometry/projection.h"
 #include "platform/geometry/reference_questions.h"
 #include "platform/raster_core/block_planes.h"
-#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/value_scale.h"
 
@@ -52,36 +51,16 @@ public:
         const auto full = queryAs<IRasterDataset2>(dataset);
         if (!full) fail(E_INVALIDARG, "The differences can't be written into this dataset.");
         check(full->CreateFullRaster(raster_.out()));
-        Ref<IEnvelope> extent;
-        Ref<IPnt> size;
-        check(raster_.query<IRasterProps>()->get_Extent(extent.out()));
-        check(raster_.query<IRasterProps>()->MeanCellSize(size.out()));
-        const Box2 box = boxOf(extent.get());
-        corner_ = {box.xMin, box.yMax};
-        std::tie(cellWidth_, cellHeight_) = coordsOf(size.get());
-
-        Bstr format;
-        check(dataset->get_Format(format.out()));
-        if (!IsCRF(format.str()) && !equalNoCase(format.str(), "FGDBR")) return;
-        const auto stored = queryAs<IRawBlocks>(dataset);
-        Ref<IRasterInfo> info;
-        Ref<IPnt> origin;
-        if (stored) check(stored->get_RasterInfo(info.out()));
-        if (info) {
-            check(info->get_BlockWidth(&blocks_.width));
-            check(info->get_BlockHeight(&blocks_.height));
-            check(info->get_Origin(origin.out()));
-            std::tie(blocks_.corner.x, blocks_.corner.y) = coordsOf(origin.get());
-        }
-        if (blocks_.width < 1 || blocks_.height < 1) fail(E_INVALIDARG, "The dataset doesn't tell its blocks.");
+        own_ = pixelsOf(raster_.get()).source->shape()->grid;
     }
-    const StorageBlocks& blocks() const { return blocks_; }
+    Coord corner() const { return {own_.left, own_.top}; }
 
     void write(const GridGeometry& grid, int32_t row, const Plane& differences) const {
-        if (std::abs(grid.cellWidth / cellWidth_ - 1) > 1e-6 || std::abs(grid.cellHeight / cellHeight_ - 1) > 1e-6)
+        if (std::abs(grid.cellWidth / own_.cellWidth - 1) > 1e-6 ||
+            std::abs(grid.cellHeight / own_.cellHeight - 1) > 1e-6)
             fail(E_INVALIDARG, "The dataset for the differences has cells of another size.");
-        const Ref<IPnt> corner = newPnt(std::round((grid.left - corner_.x) / cellWidth_),
-                                        std::round((corner_.y - grid.top) / cellHeight_) + row);
+        const Coord first = own_.cellsAt({grid.left, grid.top});
+        const Ref<IPnt> corner = newPnt(std::round(first.x), std::round(first.y) + row);
         const Ref<IPixelBlock> block = newPixelBlock({1, differences.width, differences.height, PT_F32});
         check(raster_->Read(corner.get(), block.get()));
         const auto merged = planeOf(block.get(), 0).as<float>(), made = differences.as<float>();
@@ -94,9 +73,7 @@ public:
 
 private:
     Ref<IRaster> raster_;
-    Coord corner_;
-    double cellWidth_ = 0, cellHeight_ = 0;
-    StorageBlocks blocks_;
+    GridGeometry own_;
 };
 
 Json resultOf(const Surface& surface, const GridGeometry& grid, double area, const CutFill& sums, double lowest,
@@ -142,7 +119,7 @@ Json zoneResult(const Surface& surface, IUnknown* given, const Request& request,
                           {}};
     TakeDifferences take;
     if (output) {
-        options.blocks = output->blocks();
+        options.corner = output->corner();
         take = [&](const GridGeometry& grid, int32_t row, const Plane& differences) {
             output->write(grid, row, differences);
         };
@@ -181,11 +158,10 @@ Json differenceOf(const Surface& surface, const Surface& other, const Request& r
     if (common.isEmpty()) fail(E_INVALIDARG, "The surfaces don't overlap.");
     const GridGeometry grid =
         cellsOver(common, sized ? request.cellWidth : own.cellWidth, sized ? request.cellHeight : own.cellHeight,
-                  output ? output->blocks() : StorageBlocks());
+                  output ? std::optional(output->corner()) : std::nullopt);
     std::function<void(int32_t, const Plane&)> take;
     if (output) take = [&](int32_t row, const Plane& differences) { output->write(grid, row, differences); };
-    const CutFill sums = cutAndFill(grid, heightsOf(surface.pixels), heightsOf(other.pixels),
-                                    rowsFor(output ? output->blocks() : StorageBlocks()), take);
+    const CutFill sums = cutAndFill(grid, heightsOf(surface.pixels), heightsOf(other.pixels), take);
     const double area =
         static_cast<double>(sums.cells) * surface.unit * surface.unit * grid.cellWidth * grid.cellHeight;
     return resultOf(surface, grid, area, sums, request.height, request.height, request.height);

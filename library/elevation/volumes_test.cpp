@@ -146,6 +146,11 @@ TEST(ZoneVolume, KnowsSolidsByTheirFormulas) {
     EXPECT_NEAR(middle.mean, 111, 0.2);
     EXPECT_NEAR(middle.differences.cut, -middle.differences.fill, 0.04 * middle.differences.cut)
         << "the corner where the ring closes counts twice";
+    volumeOf(tilted, square, {.reference = 0, .corner = Coord{0.2, 0.1}},
+             [](const GridGeometry& grid, int32_t, const Plane&) {
+                 EXPECT_NEAR(std::remainder(grid.left - 0.2, grid.cellWidth), 0, 1e-9);
+                 EXPECT_NEAR(std::remainder(grid.top - 0.1, grid.cellHeight), 0, 1e-9);
+             });
 }
 
 // A zone whose sides follow cell edges contains exactly these cells, also after it was projected from another
@@ -176,10 +181,10 @@ TEST(ZoneVolume, BridgesHolesBelowTheBoundary) {
     EXPECT_EQ(none.differences.cells, 0);
 }
 
-TEST(CutFill, CellsLieOverWholeBlocks) {
+TEST(CutFill, CellsAreWholeAndAligned) {
     EXPECT_EQ(cellsOver({0, 0, 10.25, 10.125}, 1, 1), (GridGeometry{0, 10.125, 1, 1, 11, 10}));
-    EXPECT_EQ(cellsOver({130, -300, 300, -130}, 1, 1, {{0, 0}, 128, 128}), (GridGeometry{128, -128, 1, 1, 256, 256}));
-    EXPECT_EQ(cellsOver({128, -256, 256, -128}, 1, 1, {{0, 0}, 128, 128}), (GridGeometry{128, -128, 1, 1, 128, 128}));
+    EXPECT_EQ(cellsOver({130.2, -300, 300, -130.4}, 1, 1, Coord{0.5, 0.5}),
+              (GridGeometry{129.5, -129.5, 1, 1, 171, 171}));
     EXPECT_THROW(cellsOver({0, 0, 0.1, 0.1}, 1, 1), Failure);
 }
 

@@ -117,10 +117,10 @@ ZoneVolume volumeOf(const SourceBands& surface, const Shape& given, const Volume
     const GridGeometry cells{own.left, own.top, cellWidth, cellHeight};
     const CellWindow covered = cells.window(extentOf(zone).common(own.extent()));
     if (covered.columns < 1 || covered.rows < 1) return volume;  // zone and surface don't overlap
-    const GridGeometry grid = cellsOver(cells.extentOf(covered), cellWidth, cellHeight, options.blocks);
+    const GridGeometry grid = cellsOver(cells.extentOf(covered), cellWidth, cellHeight, options.corner);
     std::function<void(int32_t, const Plane&)> takeRows;
     if (take) takeRows = [&](int32_t row, const Plane& differences) { take(grid, row, differences); };
-    volume.differences = cutAndFill(grid, heightsOf(surface), reference, rowsFor(options.blocks), takeRows);
+    volume.differences = cutAndFill(grid, heightsOf(surface), reference, takeRows);
     return volume;
 }
 

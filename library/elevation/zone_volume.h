@@ -18,7 +18,7 @@ struct VolumeOptions {
     double cellWidth = 0, cellHeight = 0;   // 0: the surface's own
     int32_t reference = VolumeLowestPlane;  // a vexaVolumeReference
     double height = 0;                      // height of the reference plane, if the caller defines it
-    StorageBlocks blocks;                   // block layout of the file for the differences
+    std::optional<Coord> corner;            // of the raster for the differences, whose cells are then used
 };
 
 // Receives the differences in blocks of rows, in order.
