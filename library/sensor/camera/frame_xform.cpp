@@ -308,10 +308,8 @@ public:
     HRESULT get_Approximation(VARIANT_BOOL* approximation) override { return give(approximation, false); }
 
     // ---- the camera
-    HRESULT get_InteriorOrientation(IGeodataXform** xform) override { return give(xform, state.interior); }
-    HRESULT putref_InteriorOrientation(IGeodataXform* xform) override { return put(state.interior, xform); }
-    HRESULT get_Konrady(VARIANT_BOOL* applied) override { return give(applied, state.konrady); }
-    HRESULT put_Konrady(VARIANT_BOOL applied) override { return put(state.konrady, applied != VARIANT_FALSE); }
+    PROPERTY_OBJECT(IGeodataXform, InteriorOrientation, state.interior);
+    PROPERTY(VARIANT_BOOL, Konrady, state.konrady);
     HRESULT get_KonradyParameters(VARIANT* six) override { return giveNumbers(six, state.terms); }
     HRESULT put_KonradyParameters(VARIANT numbers) override {
         // Only the first six values are used. Shorter arrays leave the other terms unchanged.
@@ -323,20 +321,14 @@ public:
             afterStateChange();
         });
     }
-    HRESULT get_KonradyType(int32_t* type) override { return give(type, state.konradyType); }
-    HRESULT put_KonradyType(int32_t type) override { return put(state.konradyType, type); }
+    PROPERTY(int32_t, KonradyType, state.konradyType);
     HRESULT QueryKonradyParameters(double* six) override { return copyNumbers(six, state.terms); }
-    HRESULT get_CurvatureAndRefraction(VARIANT_BOOL* corrected) override { return give(corrected, state.curvature); }
-    HRESULT put_CurvatureAndRefraction(VARIANT_BOOL corrected) override {
-        return put(state.curvature, corrected != VARIANT_FALSE);
-    }
-    HRESULT get_EarthRadius(double* radius) override { return give(radius, state.earthRadius); }
-    HRESULT put_EarthRadius(double radius) override { return put(state.earthRadius, radius); }
+    PROPERTY(VARIANT_BOOL, CurvatureAndRefraction, state.curvature);
+    PROPERTY(double, EarthRadius, state.earthRadius);
     HRESULT get_AverageZ(double* z) override { return give(z, state.constantZ); }
     HRESULT put_AverageZ(double z) override { return put_ConstantZ(z); }
     HRESULT put_ConstantZ(double z) override { return SensorXform::put_ConstantZ(z), afterStateChange(), S_OK; }
-    HRESULT get_PrincipalPoint(IPoint** point) override { return give(point, state.principalPoint); }
-    HRESULT putref_PrincipalPoint(IPoint* point) override { return put(state.principalPoint, point); }
+    PROPERTY_OBJECT(IPoint, PrincipalPoint, state.principalPoint);
     HRESULT get_ExteriorOrientation(VARIANT* nine) override { return giveNumbers(nine, state.rotation); }
     HRESULT put_ExteriorOrientation(VARIANT nine) override { return putNumbers(state.rotation, nine); }
     HRESULT QueryExteriorOrientation(double* nine) override { return copyNumbers(nine, state.rotation); }
@@ -345,15 +337,14 @@ public:
         if (!position) return E_INVALIDARG;
         return guarded([&] {
             check(queryAs<IZAware>(position)->put_ZAware(VARIANT_TRUE));
-            return put(state.position, position);
+            return keep(state.position, position);
         });
     }
     HRESULT get_Polarity(int32_t* polarity) override {
         return polarity ? give(polarity, state.polarity) : E_INVALIDARG;
     }
-    HRESULT put_Polarity(int32_t polarity) override { return put(state.polarity, polarity); }
-    HRESULT get_FocalLength(double* length) override { return give(length, state.focalLength); }
-    HRESULT put_FocalLength(double length) override { return put(state.focalLength, length); }
+    HRESULT put_Polarity(int32_t polarity) override { return keep(state.polarity, polarity); }
+    PROPERTY(double, FocalLength, state.focalLength);
     HRESULT DefineInteriorOrientation(vexaTransformDirection direction, VARIANT numbers) override {
         return guarded([&] {
             const size_t count = countOf(numbers);
@@ -374,12 +365,12 @@ public:
                 }
                 check(made->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get(), 1));
             }
-            return put(state.interior, static_cast<IGeodataXform*>(made.get()));
+            return keep(state.interior, static_cast<IGeodataXform*>(made.get()));
         });
     }
     HRESULT PutOrientationAngles(double omega, double phi, double kappa, VARIANT_BOOL clockwise) override {
         state.clockwise = clockwise != VARIANT_FALSE;
-        return put(state.rotation, rotationOf(omega, phi, kappa, state.clockwise));
+        return keep(state.rotation, rotationOf(omega, phi, kappa, state.clockwise));
     }
     HRESULT QueryOrientationAngles(double* omega, double* phi, double* kappa, VARIANT_BOOL* clockwise) override {
         const OrientationAngles angles = anglesOf(state.rotation, state.clockwise);
@@ -392,7 +383,7 @@ public:
     HRESULT putref_LSR(IGeodataXform* frame) override {
         return guarded([&] {
             if (frame) check(frame->get_SpatialReference(state.reference.out()));
-            return put(state.frame, frame);
+            return keep(state.frame, frame);
         });
     }
     HRESULT get_LSR(IGeodataXform** frame) override { return give(frame, state.frame); }
@@ -433,8 +424,7 @@ public:
         if (!six) return E_POINTER;
         return guarded([&] { *six = arrayOfNumbers(lensOf(*this).inverse()).detach(); });
     }
-    HRESULT get_DistortionDirection(int32_t* direction) override { return give(direction, state.distortionDirection); }
-    HRESULT put_DistortionDirection(int32_t direction) override { return put(state.distortionDirection, direction); }
+    PROPERTY(int32_t, DistortionDirection, state.distortionDirection);
 
     PROPERTY(BSTR, CameraID, state.cameraId);
     HRESULT IsSameCamera(IFrameXform* other, VARIANT_BOOL* same) override {
@@ -502,7 +492,7 @@ public:
             const auto made = create<IAdjustXform>(classes::AdjustXform);
             check(made->DefineFromControlPoints(newPoints(coordsOf(count, from)).get(),
                                                 newPoints(coordsOf(count, to)).get()));
-            return put(state.correction, static_cast<IGeodataXform*>(made.get()));
+            return keep(state.correction, static_cast<IGeodataXform*>(made.get()));
         });
     }
     HRESULT QueryFilmCorrectionPoints(WKSPoint* from, WKSPoint* to, int32_t* count) override {
@@ -520,8 +510,7 @@ public:
             return S_OK;
         });
     }
-    HRESULT get_FilmCorrection(IGeodataXform** xform) override { return give(xform, state.correction); }
-    HRESULT putref_FilmCorrection(IGeodataXform* xform) override { return put(state.correction, xform); }
+    PROPERTY_OBJECT(IGeodataXform, FilmCorrection, state.correction);
     HRESULT GetCustomProperty(BSTR name, VARIANT* value) override {
         return state.custom ? state.custom->GetProperty(name, value) : S_FALSE;
     }
@@ -543,22 +532,18 @@ public:
     HRESULT PutPosterioriAccuracyXYZ(double x, double y, double z) override {
         return state.foundPosition = {x, y, z}, S_OK;
     }
-#define ACCURACY(NAME, MEMBER)                                                             \
-    HRESULT get_##NAME(double* accuracy) override { return give(accuracy, state.MEMBER); } \
-    HRESULT put_##NAME(double accuracy) override { return state.MEMBER = accuracy, S_OK; }
-    ACCURACY(PosterioriAccuracyofOmega, foundAngles[0])
-    ACCURACY(PosterioriAccuracyofPhi, foundAngles[1])
-    ACCURACY(PosterioriAccuracyofKappa, foundAngles[2])
-    ACCURACY(APrioriAccuracyX, expected.x)
-    ACCURACY(APrioriAccuracyY, expected.y)
-    ACCURACY(APrioriAccuracyZ, expected.z)
-    ACCURACY(APrioriAccuracyXY, expected.xy)
-    ACCURACY(APrioriAccuracyXYZ, expected.xyz)
-    ACCURACY(APrioriAccuracyOmega, expected.omega)
-    ACCURACY(APrioriAccuracyPhi, expected.phi)
-    ACCURACY(APrioriAccuracyOmegaPhi, expected.omegaPhi)
-    ACCURACY(APrioriAccuracyKappa, expected.kappa)
-#undef ACCURACY
+    PROPERTY(double, PosterioriAccuracyofOmega, state.foundAngles[0]);
+    PROPERTY(double, PosterioriAccuracyofPhi, state.foundAngles[1]);
+    PROPERTY(double, PosterioriAccuracyofKappa, state.foundAngles[2]);
+    PROPERTY(double, APrioriAccuracyX, state.expected.x);
+    PROPERTY(double, APrioriAccuracyY, state.expected.y);
+    PROPERTY(double, APrioriAccuracyZ, state.expected.z);
+    PROPERTY(double, APrioriAccuracyXY, state.expected.xy);
+    PROPERTY(double, APrioriAccuracyXYZ, state.expected.xyz);
+    PROPERTY(double, APrioriAccuracyOmega, state.expected.omega);
+    PROPERTY(double, APrioriAccuracyPhi, state.expected.phi);
+    PROPERTY(double, APrioriAccuracyOmegaPhi, state.expected.omegaPhi);
+    PROPERTY(double, APrioriAccuracyKappa, state.expected.kappa);
 
     // ---- depths, rolling shutter, times
     HRESULT get_DepthSource(VARIANT* source) override {
@@ -581,12 +566,9 @@ public:
     }
     PROPERTY(double, DepthOffset, state.depthOffset);
     PROPERTY(VARIANT_BOOL, InputZIsDepth, state.zIsDepth);
-    HRESULT get_RollingShutter(VARIANT_BOOL* rolling) override { return give(rolling, state.rolling); }
-    HRESULT put_RollingShutter(VARIANT_BOOL rolling) override { return put(state.rolling, rolling != VARIANT_FALSE); }
-    HRESULT get_ImageHeight(int32_t* rows) override { return give(rows, state.height); }
-    HRESULT put_ImageHeight(int32_t rows) override { return put(state.height, rows); }
-    HRESULT get_ImageWidth(int32_t* columns) override { return give(columns, state.width); }
-    HRESULT put_ImageWidth(int32_t columns) override { return put(state.width, columns); }
+    PROPERTY(VARIANT_BOOL, RollingShutter, state.rolling);
+    PROPERTY(int32_t, ImageHeight, state.height);
+    PROPERTY(int32_t, ImageWidth, state.width);
     HRESULT get_RollingShutterCorrection(VARIANT* six) override { return giveNumbers(six, state.rates); }
     HRESULT put_RollingShutterCorrection(VARIANT six) override { return putNumbers(state.rates, six); }
     HRESULT QueryRollingShutterCorrection(double* six) override { return copyNumbers(six, state.rates); }
@@ -733,11 +715,10 @@ private:
         use("IMUTime", state.imuTime);
     }
 
-    template<class T> HRESULT put(T& property, const std::type_identity_t<T>& value) {
-        return property = value, afterStateChange(), S_OK;
-    }
-    template<class I> HRESULT put(Ref<I>& property, I* value) {
-        return property = Ref(value), afterStateChange(), S_OK;
+    // Called by PROPERTY, too: what was computed from the old value is dropped.
+    HRESULT keep(auto& property, const auto& value) {
+        const HRESULT result = vexa::keep(property, value);
+        return afterStateChange(), result;
     }
     static HRESULT giveNumbers(VARIANT* out, std::span<const double> values) {
         return out ? (*out = arrayOfNumbers(values).detach(), S_OK) : E_POINTER;

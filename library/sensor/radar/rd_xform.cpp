@@ -156,56 +156,29 @@ public:
     void afterStateChange() { model_.store(nullptr); }
 
     // ---- the model's properties
-    HRESULT get_ProductType(BSTR* type) override { return give(type, state.product.productType); }
-    HRESULT put_ProductType(BSTR type) override { return put(state.product.productType, type); }
-    HRESULT get_MissionId(BSTR* mission) override { return give(mission, state.product.missionId); }
-    HRESULT put_MissionId(BSTR mission) override { return put(state.product.missionId, mission); }
-    HRESULT get_LineTimeOrdering(BSTR* ordering) override { return give(ordering, state.product.lineTimeOrdering); }
-    HRESULT put_LineTimeOrdering(BSTR ordering) override { return put(state.product.lineTimeOrdering, ordering); }
-    HRESULT get_PixelTimeOrdering(BSTR* ordering) override { return give(ordering, state.product.pixelTimeOrdering); }
-    HRESULT put_PixelTimeOrdering(BSTR ordering) override { return put(state.product.pixelTimeOrdering, ordering); }
-    HRESULT get_OrbitPositions(IPointCollection** positions) override { return give(positions, state.positions); }
-    HRESULT putref_OrbitPositions(IPointCollection* positions) override { return put(state.positions, positions); }
-    HRESULT get_OrbitTimes(IDoubleArray** times) override { return give(times, state.times); }
-    HRESULT putref_OrbitTimes(IDoubleArray* times) override { return put(state.times, times); }
-    HRESULT get_OrbitVelocities(IPointCollection** velocities) override { return give(velocities, state.velocities); }
-    HRESULT putref_OrbitVelocities(IPointCollection* velocities) override { return put(state.velocities, velocities); }
-    HRESULT get_RadarFrequency(double* frequency) override { return give(frequency, state.product.radarFrequency); }
-    HRESULT put_RadarFrequency(double frequency) override { return put(state.product.radarFrequency, frequency); }
-    HRESULT get_InflationHeight(double* height) override { return give(height, state.product.inflationHeight); }
-    HRESULT put_InflationHeight(double height) override { return put(state.product.inflationHeight, height); }
-    HRESULT get_AzimuthTimeInterval(double* interval) override {
-        return give(interval, state.product.azimuthTimeInterval);
-    }
-    HRESULT put_AzimuthTimeInterval(double interval) override {
-        return put(state.product.azimuthTimeInterval, interval);
-    }
-    HRESULT get_FirstLineTime(double* time) override { return give(time, state.product.firstLineTime); }
-    HRESULT put_FirstLineTime(double time) override { return put(state.product.firstLineTime, time); }
-    HRESULT get_LastLineTime(double* time) override { return give(time, state.product.lastLineTime); }
-    HRESULT put_LastLineTime(double time) override { return put(state.product.lastLineTime, time); }
-    HRESULT get_Rows(int32_t* rows) override { return give(rows, state.product.rows); }
-    HRESULT put_Rows(int32_t rows) override { return put(state.product.rows, rows); }
-    HRESULT get_Cols(int32_t* columns) override { return give(columns, state.product.columns); }
-    HRESULT put_Cols(int32_t columns) override { return put(state.product.columns, columns); }
-    HRESULT get_RangePixelSpacing(double* spacing) override { return give(spacing, state.product.rangePixelSpacing); }
-    HRESULT put_RangePixelSpacing(double spacing) override { return put(state.product.rangePixelSpacing, spacing); }
-    HRESULT get_TargetPosition(IPoint** target) override { return give(target, state.target); }
-    HRESULT putref_TargetPosition(IPoint* target) override { return put(state.target, target); }
-    HRESULT get_ConversionAzimuthTimes(IDoubleArray** times) override { return give(times, state.conversionTimes); }
-    HRESULT putref_ConversionAzimuthTimes(IDoubleArray* times) override { return put(state.conversionTimes, times); }
-    HRESULT get_GroundRangeOrigins(IDoubleArray** origins) override { return give(origins, state.groundOrigins); }
-    HRESULT putref_GroundRangeOrigins(IDoubleArray* origins) override { return put(state.groundOrigins, origins); }
-    HRESULT get_SlantRangeOrigins(IDoubleArray** origins) override { return give(origins, state.slantOrigins); }
-    HRESULT putref_SlantRangeOrigins(IDoubleArray* origins) override { return put(state.slantOrigins, origins); }
-    HRESULT get_SlantToGroundCoefficients(IArray** lists) override { return give(lists, state.toGround); }
-    HRESULT putref_SlantToGroundCoefficients(IArray* lists) override { return put(state.toGround, lists); }
-    HRESULT get_GroundToSlantCoefficients(IArray** lists) override { return give(lists, state.toSlant); }
-    HRESULT putref_GroundToSlantCoefficients(IArray* lists) override { return put(state.toSlant, lists); }
-    HRESULT get_SlantRangeTime(double* time) override { return give(time, state.product.slantRangeTime); }
-    HRESULT put_SlantRangeTime(double time) override { return put(state.product.slantRangeTime, time); }
-    HRESULT get_ForwardXform(IGeodataXform** xform) override { return give(xform, state.forward); }
-    HRESULT putref_ForwardXform(IGeodataXform* xform) override { return put(state.forward, xform); }
+    PROPERTY(BSTR, ProductType, state.product.productType);
+    PROPERTY(BSTR, MissionId, state.product.missionId);
+    PROPERTY(BSTR, LineTimeOrdering, state.product.lineTimeOrdering);
+    PROPERTY(BSTR, PixelTimeOrdering, state.product.pixelTimeOrdering);
+    PROPERTY_OBJECT(IPointCollection, OrbitPositions, state.positions);
+    PROPERTY_OBJECT(IDoubleArray, OrbitTimes, state.times);
+    PROPERTY_OBJECT(IPointCollection, OrbitVelocities, state.velocities);
+    PROPERTY(double, RadarFrequency, state.product.radarFrequency);
+    PROPERTY(double, InflationHeight, state.product.inflationHeight);
+    PROPERTY(double, AzimuthTimeInterval, state.product.azimuthTimeInterval);
+    PROPERTY(double, FirstLineTime, state.product.firstLineTime);
+    PROPERTY(double, LastLineTime, state.product.lastLineTime);
+    PROPERTY(int32_t, Rows, state.product.rows);
+    PROPERTY(int32_t, Cols, state.product.columns);
+    PROPERTY(double, RangePixelSpacing, state.product.rangePixelSpacing);
+    PROPERTY_OBJECT(IPoint, TargetPosition, state.target);
+    PROPERTY_OBJECT(IDoubleArray, ConversionAzimuthTimes, state.conversionTimes);
+    PROPERTY_OBJECT(IDoubleArray, GroundRangeOrigins, state.groundOrigins);
+    PROPERTY_OBJECT(IDoubleArray, SlantRangeOrigins, state.slantOrigins);
+    PROPERTY_OBJECT(IArray, SlantToGroundCoefficients, state.toGround);
+    PROPERTY_OBJECT(IArray, GroundToSlantCoefficients, state.toSlant);
+    PROPERTY(double, SlantRangeTime, state.product.slantRangeTime);
+    PROPERTY_OBJECT(IGeodataXform, ForwardXform, state.forward);
 
     HRESULT InitFromKeyProperties(IRasterKeyProperties* properties) override {
         if (!properties) return E_INVALIDARG;
@@ -302,11 +275,11 @@ private:
         return dot(minus(*seen, middle.position), cross(middle.velocity, middle.position)) > 0;
     }
 
-    template<class T> HRESULT put(T& property, const T& value) { return property = value, afterStateChange(), S_OK; }
-    template<class I> HRESULT put(Ref<I>& property, I* value) {
-        return property = Ref(value), afterStateChange(), S_OK;
+    // Called by PROPERTY: what was computed from the old value is dropped.
+    HRESULT keep(auto& property, const auto& value) {
+        const HRESULT result = vexa::keep(property, value);
+        return afterStateChange(), result;
     }
-    HRESULT put(std::string& property, BSTR value) { return property = bstrToUtf8(value), afterStateChange(), S_OK; }
 
     mutable std::atomic<std::shared_ptr<const RadarImage>> model_;
 };
