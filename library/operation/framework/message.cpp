@@ -39,14 +39,10 @@ public:
     HRESULT put_Text(BSTR text) override {
         return guarded([&] { state.message = Variant(bstrToUtf8(text)); });
     }
-    HRESULT get_Argument1(VARIANT* value) override { return give(value, state.arguments[0]); }
-    HRESULT put_Argument1(VARIANT value) override { return copyIn(state.arguments[0], value); }
-    HRESULT get_Argument2(VARIANT* value) override { return give(value, state.arguments[1]); }
-    HRESULT put_Argument2(VARIANT value) override { return copyIn(state.arguments[1], value); }
-    HRESULT get_Argument3(VARIANT* value) override { return give(value, state.arguments[2]); }
-    HRESULT put_Argument3(VARIANT value) override { return copyIn(state.arguments[2], value); }
-    HRESULT get_Argument4(VARIANT* value) override { return give(value, state.arguments[3]); }
-    HRESULT put_Argument4(VARIANT value) override { return copyIn(state.arguments[3], value); }
+    PROPERTY(VARIANT, Argument1, state.arguments[0]);
+    PROPERTY(VARIANT, Argument2, state.arguments[1]);
+    PROPERTY(VARIANT, Argument3, state.arguments[2]);
+    PROPERTY(VARIANT, Argument4, state.arguments[3]);
 
     HRESULT Post(IUnknown* target) override {
         if (!target) return E_POINTER;
@@ -78,9 +74,6 @@ private:
     }
     static std::string textOf(const Variant& value) {
         return value.type() == VT_BSTR ? value.text() : value.empty() ? "" : messageText(value.as<int32_t>());
-    }
-    HRESULT copyIn(Variant& value, const VARIANT& in) {
-        return guarded([&] { value = Variant(in); });
     }
 };
 REGISTER_CLASS(BellmanMessage);
