@@ -3,6 +3,7 @@
 
 #include "platform/com/class_entry.h"
 #include "platform/core/date.h"
+#include "platform/geometry/vector3.h"
 #include "sensor/satellite/line_scanner.h"
 
 namespace vexa {
@@ -18,18 +19,15 @@ public:
     static constexpr Guid clsid = classes::PushbroomUtilities;
     static constexpr auto className = "PushbroomUtilities";
 
-    HRESULT Normalize(const double* v, double* unit) override {
-        if (!v || !unit) return E_INVALIDARG;
-        const double length = std::sqrt(v[0] * v[0] + v[1] * v[1] + v[2] * v[2]);
-        if (length == 0) return S_OK;
-        const Geocentric from = vectorOf(v);
-        for (size_t i = 0; i < 3; ++i) unit[i] = from[i] / length;
+    HRESULT Normalize(const double* v, double* result) override {
+        if (!v || !result) return E_INVALIDARG;
+        const Vector3 from = vectorOf(v);
+        if (lengthOf(from) > 0) std::ranges::copy(unit(from), result);
         return S_OK;
     }
     HRESULT CrossProduct(const double* a, const double* b, double* product) override {
         if (!a || !b || !product) return E_INVALIDARG;
-        const Geocentric result{a[1] * b[2] - b[1] * a[2], a[2] * b[0] - b[2] * a[0], a[0] * b[1] - b[0] * a[1]};
-        std::ranges::copy(result, product);
+        std::ranges::copy(cross(vectorOf(a), vectorOf(b)), product);
         return S_OK;
     }
     HRESULT VectorToAngles(const double* v, double* azimuth, double* elevation) override {
