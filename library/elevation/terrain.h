@@ -4,7 +4,6 @@
 //     const std::shared_ptr<const TerrainHelper> ground = GetTerrainHelper(dem, area);   // terrain_service.h
 //     const double distance = ground->Intersect(camera, direction);
 //     if (std::isfinite(distance)) ...
-//     ground->GetHeights(places, heights);
 //
 // Places are longitude and latitude in degrees, heights are metres above the WGS 84 ellipsoid, and points in space are
 // geocentric in metres (geodesy.h). Where there is no ground the result isn't finite; test for just that. A terrain is
@@ -53,7 +52,6 @@ public:
           dem_(std::move(source.dem)) {}
 
     double GetHeight(Coord place) const { return posts_.heightAt(place); }
-    void GetHeights(std::span<const Coord> places, double* heights) const;
     Geocentric GetSurfacePoint(Coord place) const;  // not-a-number where there is no ground
 
     // The distance to the nearest ground along the ray, in multiples of `direction`'s length; `maxDistance` if there is
