@@ -4,7 +4,7 @@
 
 #include "platform/com/error.h"
 #include "platform/com/variant.h"
-#include "platform/core/least_squares.h"
+#include "xform/poly2.h"
 #include "xform/rpc_model.h"
 #include "xform/through.h"
 
@@ -201,35 +201,20 @@ Affine StereoView::sheared(const Affine& second, const EpipolarGeometry& geometr
 StereoView::Pairs StereoView::corrected(const Affine& first, const Affine& second) const {
     const std::vector<WKSPointZ> grid = gridIn(images_[0].extent, 5, height_), seen = seenByOther(0, grid);
     Pairs pairs;
-    std::vector<Coord> wanted;
-    std::vector<double> x, y;
+    std::vector<Coord> here, wanted;
     double off = 0;
     for (size_t i = 0; i < grid.size(); ++i) {
         if (!isPlace(seen[i])) continue;
-        const Coord here = second({seen[i].x, seen[i].y});
+        here.push_back(second({seen[i].x, seen[i].y}));
         wanted.push_back(first({grid[i].x, grid[i].y}));
         pairs.from.push_back({seen[i].x, seen[i].y});
-        x.push_back(here.x);
-        y.push_back(here.y);
-        off += std::fabs(here.y - wanted.back().y);
+        off += std::fabs(here.back().y - wanted.back().y);
     }
     if (wanted.size() < 9 || off / static_cast<double>(wanted.size()) < 1) return {};
-    Eigen::VectorXd toX(static_cast<Eigen::Index>(wanted.size())), toY = toX;
-    for (size_t i = 0; i < wanted.size(); ++i) {
-        toX[static_cast<Eigen::Index>(i)] = wanted[i].x;
-        toY[static_cast<Eigen::Index>(i)] = wanted[i].y;
-    }
-    const Eigen::MatrixXd alongX = fitPolynomial(1, x, y, toX), alongY = fitPolynomial(2, x, y, toY);
-    for (size_t i = 0; i < wanted.size(); ++i) {
-        double terms[6];
-        polynomialRow(2, x[i], y[i], terms);
-        Coord to{};
-        for (Eigen::Index k = 0; k < 6; ++k) {
-            if (k < 3) to.x += alongX(k, 0) * terms[k];
-            to.y += alongY(k, 0) * terms[k];
-        }
-        pairs.to.push_back(to);
-    }
+    pairs.to = here;
+    Poly2::fit(2, here, wanted).apply(pairs.to);
+    const Poly2 alongRows = Poly2::fit(1, here, wanted);
+    for (size_t i = 0; i < here.size(); ++i) pairs.to[i].x = alongRows(here[i]).x;
     return pairs;
 }
 
