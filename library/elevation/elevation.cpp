@@ -22,10 +22,8 @@ public:
         return IsUndefinedElevation(constantZ_) ? S_FALSE : S_OK;
     }
 
-    HRESULT get_Surface(IUnknown** surface) override { return give(surface, surface_); }
-    HRESULT putref_Surface(IUnknown* surface) override { return surface_ = Ref(surface), S_OK; }
-    HRESULT get_ConstantZ(double* z) override { return give(z, constantZ_); }
-    HRESULT put_ConstantZ(double z) override { return constantZ_ = z, S_OK; }
+    PROPERTY_OBJECT(IUnknown, Surface, surface_);
+    PROPERTY(double, ConstantZ, constantZ_);
     HRESULT get_Extent(IEnvelope** extent) override { return give(extent, extent_); }
     HRESULT put_Extent(IEnvelope* extent) override {
         Ref<IClone> copy;
@@ -33,10 +31,8 @@ public:
         extent_ = source && succeeded(source->Clone(copy.out())) ? copy.query<IEnvelope>() : nullptr;
         return S_OK;
     }
-    HRESULT get_ZOffset(double* offset) override { return give(offset, zOffset_); }
-    HRESULT put_ZOffset(double offset) override { return zOffset_ = offset, S_OK; }
-    HRESULT get_ZFactor(double* factor) override { return give(factor, zFactor_); }
-    HRESULT put_ZFactor(double factor) override { return zFactor_ = factor, S_OK; }
+    PROPERTY(double, ZOffset, zOffset_);
+    PROPERTY(double, ZFactor, zFactor_);
 
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
         if (!reference) return E_POINTER;
