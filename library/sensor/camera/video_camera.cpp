@@ -22,7 +22,8 @@ bool VideoCamera::setImage(const Box2& newImage, Coord newPrincipal) {
 
 bool VideoCamera::setFieldOfView(double horizontal, double vertical) {
     if (!(horizontal >= 0 && horizontal < 180 && vertical >= 0 && vertical < 180)) return false;
-    halfView = {std::tan(horizontal * degree / 2), std::tan(vertical * degree / 2)};
+    const double across = std::tan(horizontal * degree / 2);
+    halfView = {across, vertical > 0 ? std::tan(vertical * degree / 2) : across * image.height() / image.width()};
     return true;
 }
 

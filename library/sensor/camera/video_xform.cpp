@@ -515,7 +515,7 @@ public:
             if (!isPlace(place) || !isPitch(platform[1]) || !isPitch(look[1]) ||
                 !told.setPlatform({platform[0], platform[1], platform[2]}) ||
                 !told.setLook({look[0], look[1], look[2]}) || !told.setFieldOfView(fieldsOfView[0], fieldsOfView[1]) ||
-                !(told.halfView.x > 0 && told.halfView.y > 0))
+                !(fieldsOfView[0] > 0 && fieldsOfView[1] > 0))
                 return E_INVALIDARG;
             const Geocentric there = inSpace(place, geoid);
             state.change([&](State& s) {

@@ -29,7 +29,7 @@ struct View {
 Ref<ICameraXform2> cameraOf(const View& view, double groundHeight = 0) {
     const auto camera = create<ICameraXform2>(classes::CameraXform2);
     EXPECT_EQ(camera->SetImageSize(1000, 800), S_OK);
-    EXPECT_EQ(camera->SetFieldOfView(60, 2 * std::atan(0.8 * std::tan(30 * degree)) / degree), S_OK);
+    EXPECT_EQ(camera->SetFieldOfView(60, 0), S_OK);
     EXPECT_EQ(camera->SetRelativeOrientation(view.azimuth, view.dip), S_OK);
     EXPECT_EQ(camera->SetPlatformAttitude(view.roll, view.pitch, view.yaw), S_OK);
     EXPECT_EQ(camera->SetPlatformPosition(view.place.longitude, view.place.latitude, view.place.height), S_OK);
