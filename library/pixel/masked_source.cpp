@@ -1,6 +1,5 @@
 #include "pixel/masked_source.h"
 
-#include "platform/raster_core/as_area.h"
 #include "platform/raster_core/nodata.h"
 
 #include <cmath>
@@ -24,10 +23,6 @@ void MaskedSource::readMasked(int32_t first, const CellArea& area, std::span<con
         if (values.doesnt) unmaskNoData(planes[i], *values.doesnt);
         if (values.marks) maskNoData(planes[i], *values.marks);
     }
-}
-
-void MaskedSource::readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const {
-    readMasked(first, asArea(window), planes);
 }
 
 void MaskedSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,

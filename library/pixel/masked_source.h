@@ -12,7 +12,7 @@ struct HoleValues {
     std::optional<double> doesnt;  // this value is valid, although the source has it as NoData
 };
 
-class MaskedSource final : public CellSource {
+class MaskedSource final : public PixelSource {
 public:
     MaskedSource(SourceBands bands, std::vector<HoleValues> holes);  // a value for each band
 
@@ -25,7 +25,6 @@ public:
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override;
-    void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override;
     void readMasked(int32_t first, const CellArea& area, std::span<const Plane> planes) const;
 
     const SourceBands bands_;
