@@ -146,6 +146,28 @@ TEST_F(GenericRasterTest, LoadingLeavesNothingOfBefore) {
     EXPECT_FALSE(table);
 }
 
+TEST_F(GenericRasterTest, KeyPropertiesCoverThoseOfTheDatasetAndAreCopied) {
+    const Ref<IRaster> raster = mixed();
+    const auto dataset = open("a.tif").query<IRasterKeyProperties>();
+    for (const char* name : {"Wavelength", "Gain", "Unit"})
+        check(dataset->SetBandProperty(Bstr(name), 2, Variant(1)));  // the raster's last band
+    const auto own = raster.query<IRasterKeyProperties>();
+    check(own->SetBandProperty(Bstr("WAVELENGTH"), 3, Variant(2)));
+    check(own->RemoveBandProperty(Bstr("gain"), 3));
+    Ref<IClone> clone;
+    check(raster.query<IClone>()->Clone(clone.out()));
+    for (const auto& shown : {own, clone.query<IRasterKeyProperties>()}) {
+        Ref<IStringArray> names;
+        Ref<IVariantArray> values;
+        Variant value;
+        check(shown->GetAllBandProperties(3, names.out(), values.out()));
+        EXPECT_EQ(valuesOf(names.get()), (std::vector<std::string>{"Unit", "WAVELENGTH"}));
+        EXPECT_EQ(shown->GetBandProperty(Bstr("Wavelength"), 3, value.out()), S_OK);
+        EXPECT_EQ(value.as<int32_t>(), 2);
+        EXPECT_EQ(shown->GetBandProperty(Bstr("Gain"), 3, value.out()), E_FAIL);
+    }
+}
+
 TEST_F(GenericRasterTest, TellsTheHeightOfAPlace) {
     const Ref<IRaster> raster = mixed();
     const auto heights = raster.query<IElevation>();

@@ -58,6 +58,7 @@ public:
             parts_ = same->parts_;
             shownParts_ = bands_;
             takeChoice(*same);
+            takeProperties(*same);
         }
     }
     HRESULT Clear() override {

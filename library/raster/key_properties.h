@@ -9,6 +9,7 @@
 #include "platform/com/object.h"
 #include "platform/com/variant.h"
 #include "platform/core/containers.h"
+#include "platform/core/settings.h"
 
 #include <map>
 
@@ -50,19 +51,20 @@ public:
         if (!value) return E_POINTER;
         *value = {};
         return guarded([&] {
-            const auto own = own_.find({band, bstrToUtf8(name)});
-            if (own != own_.end()) return own->second ? (*value = Variant(*own->second).detach(), S_OK) : E_FAIL;
+            const auto& here = own_[band];
+            const auto own = here.find(bstrToUtf8(name));
+            if (own != here.end()) return own->second ? (*value = Variant(*own->second).detach(), S_OK) : E_FAIL;
             int32_t there = band;
             const Ref<IRasterKeyProperties> behind = behindBand(band, there);
             return behind ? behind->GetBandProperty(name, there, value) : E_FAIL;
         });
     }
     HRESULT SetBandProperty(BSTR name, int32_t band, VARIANT value) override {
-        return guarded([&] { own_[{band, bstrToUtf8(name)}] = Variant(value); });
+        return guarded([&] { own_[band][bstrToUtf8(name)] = Variant(value); });
     }
     // Hides a property. The dataset keeps it; the raster no longer shows it.
     HRESULT RemoveBandProperty(BSTR name, int32_t band) override {
-        return guarded([&] { own_[{band, bstrToUtf8(name)}] = std::nullopt; });
+        return guarded([&] { own_[band][bstrToUtf8(name)] = std::nullopt; });
     }
 
 protected:
@@ -72,24 +74,29 @@ protected:
 
     std::map<std::string, Variant> propertiesOfBand(int32_t band) override {
         std::map<std::string, Variant> all;
+        const auto& own = own_[band];
+        for (const auto& [name, value] : own)
+            if (value) all[name] = *value;
         int32_t there = band;
         if (const Ref<IRasterKeyProperties> behind = behindBand(band, there)) {
             Ref<IStringArray> names;
             Ref<IVariantArray> values;
             check(behind->GetAllBandProperties(there, names.out(), values.out()));
             int32_t i = 0;
-            for (const std::string& name : valuesOf(names.get())) check(values->get_Element(i++, all[name].out()));
-        }
-        for (const auto& [key, value] : own_) {
-            if (key.first != band) continue;
-            if (value) all[key.second] = *value;
-            else all.erase(key.second);
+            for (const std::string& name : valuesOf(names.get())) {
+                Variant value;
+                check(values->get_Element(i++, value.out()));
+                if (!own.contains(name)) all[name] = value;
+            }
         }
         return all;
     }
 
+    void takeProperties(const KeyProperties& other) { own_ = other.own_; }
+
 private:
-    std::map<std::pair<int32_t, std::string>, std::optional<Variant>> own_;  // nullopt: removed here
+    std::map<int32_t, std::map<std::string, std::optional<Variant>, NoCaseLess>>
+        own_;  // by band; nullopt: removed here
 };
 
 }  // namespace vexa
