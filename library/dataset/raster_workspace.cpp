@@ -233,7 +233,7 @@ public:
         return open_.erase(normalPath(bstrToUtf8(name))) ? S_OK : S_FALSE;
     }
     HRESULT CreateWorkspaceFolder() override {
-        const HRESULT made = isFolder(path_) ? S_OK : CreateAndConnect();
+        const HRESULT made = CreateAndConnect();
         return made < 0 ? made : (connected_ = true, S_OK);
     }
     HRESULT GetSubdatasetFileName(BSTR name, BSTR* file) override {
@@ -301,7 +301,7 @@ public:
     }
     HRESULT CreateBand(BSTR, IUnknown*, IRasterBand** band) override { return band ? E_NOTIMPL : E_POINTER; }
     HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) override {
-        return guarded([&] { return give(is, isFolder(bstrToUtf8(path)) && !isRasterPath(bstrToUtf8(path))); });
+        return guarded([&] { return give(is, isFolder(bstrToUtf8(path))); });
     }
     HRESULT get_CanCreate(VARIANT_BOOL* can) override { return give(can, false); }
     HRESULT Copy(BSTR, IWorkspace*, IWorkspace** copy) override {

@@ -314,6 +314,16 @@ TEST_F(RasterWorkspaceTest, IsFoundByItsPropertiesAfterItsFolderIsRenamed) {
     EXPECT_EQ(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->Open(properties.get(), 0, again.out()), S_OK);
 }
 
+TEST_F(RasterWorkspaceTest, TakesOnlyFoldersForWorkspaces) {
+    const Ref<IWorkspace> workspace = openFolder(path(""));
+    make(workspace, "a.tif");
+    for (const auto& [name, expected] : {std::pair("", true), {"a.tif", false}, {"missing", false}}) {
+        VARIANT_BOOL is = expected ? VARIANT_FALSE : VARIANT_TRUE;
+        EXPECT_EQ(workspace.query<IRasterWorkspace>()->IsWorkspace(Bstr(path(name)), &is), S_OK);
+        EXPECT_EQ(is != VARIANT_FALSE, expected) << name;
+    }
+}
+
 TEST_F(RasterWorkspaceTest, SaysWhatItCanDo) {
     const auto properties = openFolder(path("")).query<IWorkspaceProperties>();
     const auto answer = [&](int32_t group, int32_t type, HRESULT expected) {
