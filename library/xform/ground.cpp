@@ -88,6 +88,32 @@ Ref<IRaster> ownCopy(IRaster* dem) {
     return copy.query<IRaster>();
 }
 
+// Gives the cells without a height one for rays: in rows on a straight line between the heights at both ends of the gap,
+// and in rows without any height on a line between the rows above and below. They stay invalid.
+void bridgeGaps(const PlaneView<float>& heights) {
+    std::vector<int32_t> rows;  // with heights
+    for (int32_t row = 0; row < heights.height; ++row) {
+        const size_t begin = heights.index(0, row), end = heights.index(0, row + 1);
+        if (heights.valid.nextValid(begin, end) == end) continue;
+        rows.push_back(row);
+        heights.valid.forEachRun(false, begin, end, [&](size_t first, size_t last) {
+            const float left = heights.pixels[first > begin ? first - 1 : last],
+                        right = heights.pixels[last < end ? last : first - 1];
+            const auto steps = static_cast<float>(last - first + 1);
+            for (size_t i = first; i < last; ++i)
+                heights.pixels[i] = std::lerp(left, right, static_cast<float>(i - first + 1) / steps);
+        });
+    }
+    for (int32_t row = 0; row < heights.height; ++row) {
+        const auto next = std::ranges::lower_bound(rows, row);
+        const int32_t lower = next == rows.end() ? rows.back() : *next, upper = next == rows.begin() ? lower : next[-1];
+        if (lower == row) continue;
+        const float part = upper < lower ? static_cast<float>(row - upper) / static_cast<float>(lower - upper) : 0;
+        for (int32_t column = 0; column < heights.width; ++column)
+            heights.at(column, row) = std::lerp(heights.at(column, upper), heights.at(column, lower), part);
+    }
+}
+
 // Opening the raster's files once more tells which of them can't be opened, and why.
 [[noreturn]] void failWithoutCells(const Ref<IRaster>& dem) {
     Ref<IArray> names;
@@ -158,19 +184,18 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     heights.read({0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)},
                  {&ground->plane_->plane(), 1});
     const PlaneView<float> view = ground->plane_->plane().as<float>();
-    ground->heights_ = view.pixels;
+    ground->heights_ = view;
 
     const SpatialReference given = systemOf(map), reference = given.isKnown() ? given : told;
     const auto sea =
         scale.aboveSea && reference.isKnown() ? std::make_unique<const GeoidHeights>(grid, reference) : nullptr;
-    constexpr auto none = static_cast<float>(noHeight);
-    view.fillInvalid(none);
+    view.fillInvalid(static_cast<float>(noHeight));
     float lowest = INFINITY, highest = -INFINITY;
     for (int32_t row = 0; row < grid.rows; ++row)
         for (int32_t column = 0; column < grid.columns; ++column) {
             float& height = view.at(column, row);
             if (!isHeight(height)) {
-                height = none;
+                view.valid.clear(view.index(column, row));
                 continue;
             }
             const double level = sea ? sea->at(grid.centreOf(column, row)) / scale.unit : 0;
@@ -181,6 +206,7 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     if (lowest <= highest) {
         ground->lowest_ = lowest;
         ground->highest_ = highest;
+        bridgeGaps(view);
     } else if (!there.isEmpty() && there.common(grid.extent()).isEmpty()) {
         const Coord near{std::clamp(middle.x, there.xMin, there.xMax), std::clamp(middle.y, there.yMin, there.yMax)};
         ground->beside_ = read(dem, {near.x, near.y, near.x, near.y}, cell, map, scale)->lowest();
@@ -242,9 +268,7 @@ std::pair<double, double> Ground::heightsIn(const Box2& area) const {
     double lowest = INFINITY, highest = -INFINITY;
     for (int32_t y = row(first.y); y <= row(last.y); ++y)
         for (int32_t x = column(first.x); x <= column(last.x); ++x) {
-            const double z =
-                heights_[static_cast<size_t>(y) * static_cast<size_t>(grid_.columns) + static_cast<size_t>(x)];
-            if (z != noHeight) {
+            if (const double z = heights_.at(x, y); heights_.isValid(x, y)) {
                 lowest = std::min(lowest, z);
                 highest = std::max(highest, z);
             }
@@ -255,20 +279,18 @@ std::pair<double, double> Ground::heightsIn(const Box2& area) const {
 double Ground::at(Coord place) const {
     const Coord cell = grid_.cellsAt(place);
     if (!(cell.x >= 0 && cell.y >= 0 && cell.x < grid_.columns && cell.y < grid_.rows)) return noHeight;
-    const auto columns = static_cast<size_t>(grid_.columns), rows = static_cast<size_t>(grid_.rows);
-    if (heights_[static_cast<size_t>(cell.y) * columns + static_cast<size_t>(cell.x)] == noHeight) return noHeight;
+    if (!heights_.isValid(static_cast<int32_t>(cell.x), static_cast<int32_t>(cell.y))) return noHeight;
     const double x = std::clamp(cell.x - 0.5, 0.0, grid_.columns - 1.0),
                  y = std::clamp(cell.y - 0.5, 0.0, grid_.rows - 1.0);
-    const size_t column = std::min(static_cast<size_t>(x), columns - 2),
-                 row = std::min(static_cast<size_t>(y), rows - 2);
-    const double right = x - static_cast<double>(column), down = y - static_cast<double>(row);
-    const float *const upper = &heights_[row * columns + column], *const lower = upper + columns;
-    const double heights[]{upper[0], upper[1], lower[0], lower[1]},
-        parts[]{(1 - right) * (1 - down), right * (1 - down), (1 - right) * down, right * down};
+    const int32_t column = std::min(static_cast<int32_t>(x), grid_.columns - 2),
+                  row = std::min(static_cast<int32_t>(y), grid_.rows - 2);
+    const double right = x - column, down = y - row;
+    const double parts[]{(1 - right) * (1 - down), right * (1 - down), (1 - right) * down, right * down};
     double sum = 0, all = 0;
     for (int i = 0; i < 4; ++i) {
-        const double part = heights[i] == noHeight ? 0 : parts[i];
-        sum += part * heights[i];
+        const size_t cell = heights_.index(column + i % 2, row + i / 2);
+        const double part = heights_.valid.isValid(cell) ? parts[i] : 0;
+        sum += part * heights_.pixels[cell];
         all += part;
     }
     return sum / all;
@@ -278,7 +300,11 @@ double Ground::nearest(Coord place) const {
     if (std::isnan(place.x) || std::isnan(place.y)) return noHeight;
     // Clamps the place to the centres of the outer cells.
     const Coord first = grid_.centreOf(0, 0), last = grid_.centreOf(grid_.columns - 1, grid_.rows - 1);
-    return at({std::clamp(place.x, first.x, last.x), std::clamp(place.y, last.y, first.y)});
+    const Coord here{std::clamp(place.x, first.x, last.x), std::clamp(place.y, last.y, first.y)};
+    const double height = at(here);
+    if (isHeight(height)) return height;
+    const Coord cell = grid_.cellsAt(here);
+    return heights_.at(static_cast<int32_t>(cell.x), static_cast<int32_t>(cell.y));
 }
 
 std::shared_ptr<const Ground> Grounds::find(const Box2& area, CellSize cell) {

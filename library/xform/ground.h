@@ -33,7 +33,7 @@ public:
 
     // The height, interpolated between the centres of cells, so that images aren't torn at the edges of cells.
     double at(Coord place) const;       // noHeight outside of the area and for NoData
-    double nearest(Coord place) const;  // outside of the area the height of the nearest cell
+    double nearest(Coord place) const;  // there, an estimate from the nearest cells
     // Sets points without a height to the ground below them. Points where there is no ground become not-a-number.
     void lift(std::span<WKSPointZ> points) const;
     double lowest() const { return lowest_; }  // noHeight when no cell has a height
@@ -55,7 +55,7 @@ private:
 
     GridGeometry grid_;
     std::unique_ptr<const OwnedPlane> plane_;
-    const float* heights_ = nullptr;  // the pixels of plane_
+    PlaneView<float> heights_{};  // of plane_; invalid cells have an estimate for rays
     double lowest_ = noHeight, highest_ = noHeight, beside_ = noHeight;
     CellSize own_{}, finest_{};  // cell size of the raster, and the smallest that any area gets
     Box2 whole_;                 // extent of the raster; empty if it isn't known in this reference

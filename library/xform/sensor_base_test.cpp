@@ -22,7 +22,7 @@ public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-0000000000A1"};
     Box2 extent{0, 0, 1000, 1000};
     int32_t width = 1000, height = 1000;
-    bool isHole = false;
+    double lakeWest = 0, lakeEast = 0;  // there are no heights between
 
     static inline int copies = 0;  // one for each read of the ground
     static inline std::atomic<bool> isBusy = false;
@@ -35,16 +35,18 @@ public:
         extent = same->extent;
         width = same->width;
         height = same->height;
-        isHole = same->isHole;
+        lakeWest = same->lakeWest;
+        lakeEast = same->lakeEast;
     }
     HRESULT Read(IPnt*, IPixelBlock* block) override {
         return guarded([&] {
             const GridGeometry grid = GridGeometry::divided(extent, width, height);
             const PlaneView<float> view = planeOf(block, 0).as<float>();
             for (int32_t row = 0; row < view.height; ++row)
-                for (int32_t column = 0; column < view.width; ++column)
-                    view.at(column, row) =
-                        static_cast<float>(isHole ? noHeight : groundAt(grid.centreOf(column, row).x));
+                for (int32_t column = 0; column < view.width; ++column) {
+                    const double x = grid.centreOf(column, row).x;
+                    view.at(column, row) = static_cast<float>(x > lakeWest && x < lakeEast ? noHeight : groundAt(x));
+                }
         });
     }
     HRESULT CreatePixelBlock(IPnt*, IPixelBlock**) override { return E_NOTIMPL; }
@@ -187,10 +189,17 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
     EXPECT_NEAR(moved(TransformForward, {300.5 + 0.5 * groundAt(300.5), 50, noHeight}).x, 300.5, 0.1);
     ASSERT_EQ(xform->put_ConstantZ(40), S_OK);
 
-    dem->isHole = true;
+    dem->lakeWest = 620;
+    dem->lakeEast = 660;
+    ASSERT_EQ(xform->putref_DEM(dem.get()), S_OK);
+    for (const double x : {610.5, 625.5, 650.5, 665.5})
+        EXPECT_NEAR(moved(TransformForward, {x + 0.5 * groundAt(x), 50, noHeight}).x, x, 0.1) << "from shore to shore";
+    EXPECT_TRUE(std::isnan(moved(TransformReverse, {640, 50, noHeight}).x)) << "an estimate isn't drawn upon";
+    dem->lakeWest = -INFINITY;
+    dem->lakeEast = INFINITY;
     ASSERT_EQ(xform->putref_DEM(dem.get()), S_OK);
     EXPECT_EQ(moved(TransformForward, {120, 50, noHeight}).x, 100) << "level, where there are no heights at all";
-    dem->isHole = false;
+    dem->lakeWest = dem->lakeEast;
     ASSERT_EQ(xform->putref_DEM(dem.get()), S_OK);
 
     ASSERT_EQ(xform->put_ZFactor(2), S_OK);
