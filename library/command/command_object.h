@@ -45,10 +45,8 @@ public:
     };
     State state;
 
-    HRESULT get_MachineName(BSTR* name) override { return give(name, state.machine); }
-    HRESULT put_MachineName(BSTR name) override { return keep(state.machine, name); }
-    HRESULT get_TrackCancel(ITrackCancel** cancel) override { return give(cancel, cancel_); }
-    HRESULT putref_TrackCancel(ITrackCancel* cancel) override { return cancel_ = Ref(cancel), S_OK; }
+    PROPERTY(BSTR, MachineName, state.machine);
+    PROPERTY_OBJECT(ITrackCancel, TrackCancel, cancel_);
     HRESULT get_CanExecute(VARIANT_BOOL* can) override { return give(can, true); }
 
 protected:

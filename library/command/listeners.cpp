@@ -25,8 +25,7 @@ public:
     CancelListener() { listen(static_cast<ICancelListener*>(this)); }
     void lastRelease() override { stopListening(); }
 
-    HRESULT get_TrackCancel(ITrackCancel** cancel) override { return give(cancel, cancel_); }
-    HRESULT putref_TrackCancel(ITrackCancel* cancel) override { return cancel_ = Ref(cancel), S_OK; }
+    PROPERTY_OBJECT(ITrackCancel, TrackCancel, cancel_);
 
     HRESULT Start(int32_t, int32_t) override { return S_OK; }
     HRESULT Step(int32_t position) override {
@@ -51,8 +50,7 @@ public:
     static constexpr auto className = "FileTrackCancel";
     static constexpr bool raisesErrors = true;
 
-    HRESULT get_Path(BSTR* path) override { return give(path, path_); }
-    HRESULT put_Path(BSTR path) override { return keep(path_, path); }
+    PROPERTY(BSTR, Path, path_);
     HRESULT Cancel() override { return cancelled_ = true, S_OK; }
     HRESULT Reset() override { return cancelled_ = false, S_OK; }
     HRESULT Continue(VARIANT_BOOL* goOn) override {

@@ -26,8 +26,7 @@ public:
     static constexpr auto className = "EmptyRasterLoaderHelper";
 
     HRESULT Reserved1() override { return E_FAIL; }
-    HRESULT putref_Raster(IRaster* raster) override { return raster_ = Ref(raster), S_OK; }
-    HRESULT get_Raster(IRaster** raster) override { return give(raster, raster_); }
+    PROPERTY_OBJECT(IRaster, Raster, raster_);
     HRESULT Reserved2() override { return E_FAIL; }
     HRESULT Reserved3() override { return E_FAIL; }
     HRESULT get_HasPixels(VARIANT_BOOL* has) override { return give(has, false); }

@@ -67,10 +67,8 @@ public:
         return forward(state.dataset, &IDatasetName::get_SubsetNames, names);
     }
 
-    HRESULT get_DatasetName(IName** name) override { return give(name, state.dataset); }
-    HRESULT putref_DatasetName(IName* name) override { return state.dataset = Ref(name), S_OK; }
-    HRESULT get_BandIDs(ILongArray** bands) override { return give(bands, state.bands); }
-    HRESULT putref_BandIDs(ILongArray* bands) override { return state.bands = Ref(bands), S_OK; }
+    PROPERTY_OBJECT(IName, DatasetName, state.dataset);
+    PROPERTY_OBJECT(ILongArray, BandIDs, state.bands);
 
 private:
     Ref<IUnknown> chosen(const Ref<IUnknown>& dataset) const {

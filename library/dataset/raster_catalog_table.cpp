@@ -133,8 +133,7 @@ public:
         *yMax = fields_[4];
         return S_OK;
     }
-    HRESULT put_WhereClause(BSTR clause) override { return keep(where_, clause); }
-    HRESULT get_WhereClause(BSTR* clause) override { return give(clause, where_); }
+    PROPERTY(BSTR, WhereClause, where_);
 
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
         return guarded(reference, [&] {

@@ -114,14 +114,12 @@ public:
         return guarded(names, [&] { return give(names, enumerateParts(this)); });
     }
 
-    HRESULT get_Qualifier(BSTR* text) override { return give(text, state.qualifier); }
-    HRESULT put_Qualifier(BSTR text) override { return keep(state.qualifier, text); }
+    PROPERTY(BSTR, Qualifier, state.qualifier);
     HRESULT get_LegacyName(IName** name) override {
         return guarded([&] { return give(name, legacyNameOf(state)); });
     }
     HRESULT put_SubsetIndex(int32_t index) override { return state.subsetIndex = index, S_OK; }
-    HRESULT put_Kind(int32_t kind) override { return state.kind = kind, S_OK; }
-    HRESULT get_Kind(int32_t* kind) override { return give(kind, state.kind); }
+    PROPERTY(int32_t, Kind, state.kind);
 
     // The workspace stores the descriptions of its datasets. Those of sensor products are made from the data and can't
     // be changed.

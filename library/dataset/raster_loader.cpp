@@ -50,16 +50,13 @@ public:
     static constexpr auto className = "RasterLoader";
     static constexpr bool raisesErrors = true;
 
-    HRESULT get_MosaicTolerance(double* tolerance) override { return give(tolerance, tolerance_); }
-    HRESULT put_MosaicTolerance(double tolerance) override { return tolerance_ = tolerance, S_OK; }
+    PROPERTY(double, MosaicTolerance, tolerance_);
     HRESULT get_Background(VARIANT* value) override { return give(value, background_); }
     HRESULT put_Background(VARIANT value) override { return background_ = Variant(value), S_OK; }
     HRESULT get_NoData(VARIANT* value) override { return give(value, noData_); }
     HRESULT put_NoData(VARIANT value) override { return noData_ = Variant(value), S_OK; }
-    HRESULT get_ColormapMode(int32_t* mode) override { return give(mode, mode_); }
-    HRESULT put_ColormapMode(int32_t mode) override { return mode_ = mode, S_OK; }
-    HRESULT get_Context(IUnknown** context) override { return give(context, context_); }
-    HRESULT putref_Context(IUnknown* context) override { return context_ = Ref(context), S_OK; }
+    PROPERTY(int32_t, ColormapMode, mode_);
+    PROPERTY_OBJECT(IUnknown, Context, context_);
 
     HRESULT LoadRasters(IRasterDataset* target, IArray* sources) override {
         if (!target || !sources) return E_INVALIDARG;

@@ -91,12 +91,9 @@ public:
         });
     }
 
-    HRESULT get_Raster(IRaster** raster) override { return give(raster, raster_); }
-    HRESULT putref_Raster(IRaster* raster) override { return raster_ = Ref(raster), S_OK; }
-    HRESULT get_SelectionSet(ISelectionSet** selection) override { return give(selection, selection_); }
-    HRESULT putref_SelectionSet(ISelectionSet* selection) override { return selection_ = Ref(selection), S_OK; }
-    HRESULT get_QueryFilter(IQueryFilter** filter) override { return give(filter, filter_); }
-    HRESULT putref_QueryFilter(IQueryFilter* filter) override { return filter_ = Ref(filter), S_OK; }
+    PROPERTY_OBJECT(IRaster, Raster, raster_);
+    PROPERTY_OBJECT(ISelectionSet, SelectionSet, selection_);
+    PROPERTY_OBJECT(IQueryFilter, QueryFilter, filter_);
 
     HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) override {
         return guarded(dataset, [&] {

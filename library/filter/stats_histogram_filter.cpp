@@ -51,8 +51,7 @@ public:
     HRESULT putref_UniqueValues(IUniqueValues* values) override { return hold(values_, values); }
     HRESULT get_Properties(IPropertySet** properties) override { return give(properties, properties_); }
     HRESULT putref_Properties(IPropertySet* properties) override { return hold(properties_, properties); }
-    HRESULT get_Access(vexaFilterAccessType* access) override { return give(access, access_); }
-    HRESULT put_Access(vexaFilterAccessType access) override { return access_ = access, S_OK; }
+    PROPERTY(vexaFilterAccessType, Access, access_);
     HRESULT put_Margin(const FilterReach& margin) override { return margin_ = margin, S_OK; }
 
 protected:  // no source over another one, because the sums depend on the order of the blocks

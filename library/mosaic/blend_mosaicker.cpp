@@ -33,10 +33,8 @@ public:
             return S_OK;
         });
     }
-    HRESULT get_BlendWidth(int32_t* width) override { return give(width, zone_); }
-    HRESULT put_BlendWidth(int32_t width) override { return zone_ = width, S_OK; }
-    HRESULT get_Value(int32_t* value) override { return give(value, value_); }
-    HRESULT put_Value(int32_t value) override { return value_ = value, S_OK; }
+    PROPERTY(int32_t, BlendWidth, zone_);
+    PROPERTY(int32_t, Value, value_);
 
     // IMosaicOperator
     HRESULT get_Properties(IPropertySet** properties) override {

@@ -30,18 +30,10 @@ public:
     };
     State state;
 
-    HRESULT get_ID(int32_t* id) override { return give(id, state.id); }
-    HRESULT put_ID(int32_t id) override { return state.id = id, S_OK; }
-    HRESULT get_Location(IGeometry** location) override { return give(location, state.location); }
-    HRESULT putref_Location(IGeometry* location) override { return state.location = Ref(location), S_OK; }
-    HRESULT get_MultidimensionalDefinition(IMultidimensionalDefinition** definition) override {
-        return give(definition, state.definition);
-    }
-    HRESULT putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) override {
-        return state.definition = Ref(definition), S_OK;
-    }
-    HRESULT get_Distance(double* distance) override { return give(distance, state.distance); }
-    HRESULT put_Distance(double distance) override { return state.distance = distance, S_OK; }
+    PROPERTY(int32_t, ID, state.id);
+    PROPERTY_OBJECT(IGeometry, Location, state.location);
+    PROPERTY_OBJECT(IMultidimensionalDefinition, MultidimensionalDefinition, state.definition);
+    PROPERTY(double, Distance, state.distance);
 
     // IGeometry
     HRESULT get_GeometryType(vexaGeometryType* type) override { return pass(&IGeometry::get_GeometryType, type); }

@@ -30,8 +30,7 @@ public:
     }
     HRESULT get_IsPixelWidthSet(VARIANT_BOOL* set) override { return give(set, settings_.analysisWidth.has_value()); }
     HRESULT get_IsPixelHeightSet(VARIANT_BOOL* set) override { return give(set, settings_.analysisHeight.has_value()); }
-    HRESULT put_ReferenceBandIndex(int32_t index) override { return referenceBand_ = index, S_OK; }
-    HRESULT get_ReferenceBandIndex(int32_t* index) override { return give(index, referenceBand_); }
+    PROPERTY(int32_t, ReferenceBandIndex, referenceBand_);
     HRESULT SetSpatialReference(ISpatialReference* reference) override {
         return inTurn([&] { place_.reference = systemOf(reference), invalidate(); });
     }

@@ -51,8 +51,7 @@ public:
     }
 
     PROPERTY(int32_t, MaxUniqueValueCount, most_);
-    HRESULT putref_BlockSize(IPnt* size) override { return blockSize_ = Ref(size), S_OK; }
-    HRESULT get_BlockSize(IPnt** size) override { return give(size, blockSize_); }
+    PROPERTY_OBJECT(IPnt, BlockSize, blockSize_);
 
 private:
     // Calls work(ValueCounts&) with the values of the caller's object. If the object isn't of this library, the values

@@ -70,8 +70,7 @@ public:
     HRESULT get_Type(int32_t* type) override { return give(type, 0); }
     PROPERTY_OBJECT(IPropertySet, ConnectionProperties, state.properties);
     PROPERTY(BSTR, BrowseName, state.browseName);
-    HRESULT put_NameString(BSTR text) override { return keep(state.nameString, text); }
-    HRESULT get_NameString(BSTR* text) override { return give(text, state.nameString); }
+    PROPERTY(BSTR, NameString, state.nameString);
     HRESULT Open(IUnknown** object) override {
         if (!object) return E_POINTER;
         return guarded([&] {
@@ -133,8 +132,7 @@ public:
     HRESULT put_TileHeight(int32_t height) override {
         return height < 0 ? E_INVALIDARG : (state.tileHeight = height, S_OK);
     }
-    HRESULT get_Origin(IPoint** origin) override { return give(origin, state.origin); }
-    HRESULT put_Origin(IPoint* origin) override { return state.origin = Ref(origin), S_OK; }
+    PROPERTY(IPoint*, Origin, state.origin);
     PROPERTY(BSTR, CreationOptions, state.options);
     PROPERTY_OBJECT(IPnt, CellSize, state.cellSize);
 };

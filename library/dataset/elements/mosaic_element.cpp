@@ -117,8 +117,7 @@ public:
     HRESULT put_Permanent(VARIANT_BOOL) override { return S_OK; }
 
     // IDEMosaicDatasetImpl, IGeodatabaseVersionSupportImpl
-    HRESULT put_GeodatabaseVersion(int32_t version) override { return databaseVersion_ = version, S_OK; }
-    HRESULT get_GeodatabaseVersion(int32_t* version) override { return give(version, databaseVersion_); }
+    PROPERTY(int32_t, GeodatabaseVersion, databaseVersion_);
     HRESULT get_IsSupportedAtGeodatabaseVersion(int32_t version, VARIANT_BOOL* supported) override {
         return give(supported, version >= databaseVersion_);
     }

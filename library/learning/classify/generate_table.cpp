@@ -81,8 +81,7 @@ public:
         });
     }
     PROPERTY(int32_t, InstanceCount, workers_.count);
-    HRESULT get_ExecutorOptions(IUnknown** options) override { return give(options, workers_.options); }
-    HRESULT putref_ExecutorOptions(IUnknown* options) override { return keep(workers_.options, options); }
+    PROPERTY_OBJECT(IUnknown, ExecutorOptions, workers_.options);
     HRESULT get_Commander(IUnknown** commander) override {
         return give(commander, workers_.executor.query<ICommandRunner>());
     }

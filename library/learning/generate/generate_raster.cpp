@@ -53,8 +53,7 @@ public:
     }
     PROPERTY(int32_t, ResamplingType, settings_.resampling);
     PROPERTY(int32_t, LOD, settings_.level);
-    HRESULT get_ComputeStatistics(VARIANT_BOOL* compute) override { return give(compute, settings_.statistics); }
-    HRESULT put_ComputeStatistics(VARIANT_BOOL compute) override { return settings_.statistics = compute, S_OK; }
+    PROPERTY(VARIANT_BOOL, ComputeStatistics, settings_.statistics);
     HRESULT get_Commander(IUnknown** commander) override {
         return give(commander, settings_.workers.executor.query<ICommandRunner>());
     }

@@ -200,8 +200,7 @@ public:
     PROPERTY(int32_t, NextPointID, next_);
     PROPERTY(VARIANT_BOOL, UseSurfacePoint, useSurfacePoint_);
     PROPERTY(VARIANT_BOOL, CorrectGeoid, correctGeoid_);
-    HRESULT get_Options(BSTR* options) override { return give(options, options_); }
-    HRESULT put_Options(BSTR options) override { return keep(options_, options); }
+    PROPERTY(BSTR, Options, options_);
 
     HRESULT AddMatchPoints(IImageMatchPoints* matches) override {
         if (!matches) return E_INVALIDARG;
