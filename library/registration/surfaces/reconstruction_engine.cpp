@@ -138,10 +138,10 @@ void Engine::SetVsiPathOptions(const VsiPath& place, const std::map<std::string,
 
 HRESULT Engine::ApplyVsiCredentials(IPropertySet* credentials) {
     if (!credentials) return E_INVALIDARG;
-    for (const auto& [place, set] : propertiesIn(credentials)) {
+    for (const auto& [place, value] : propertiesIn(credentials)) {
         if (place.empty()) continue;
         std::map<std::string, std::string> options;
-        for (const auto& [key, option] : propertiesIn(set.object<IPropertySet>().get()))
+        for (const auto& [key, option] : propertiesIn(value.object<IPropertySet>().get()))
             if (!key.empty() && option.type() == VT_BSTR) options.emplace(key, option.text());
         SetVsiPathOptions(ParseVsiPath(place), options);
     }

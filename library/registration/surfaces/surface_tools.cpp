@@ -264,8 +264,8 @@ std::vector<MatchedRaster> rastersToMatch(const Args& args) {
 class StoreConnections {
 public:
     void add(IDataset* dataset) {
-        for (const auto& [name, store] : propertiesIn(cloudStoresBelow(dataset).get()))
-            setProperty(stores_.get(), name, jsonOf(store.object<IJSONObject>().get()).dump());
+        for (const auto& [name, info] : propertiesIn(cloudStoresBelow(dataset).get()))
+            setProperty(stores_.get(), name, jsonOf(info.object<IJSONObject>().get()).dump());
     }
     // The file holds keys: only this user can read it, and it only exists while the program runs.
     void write(const std::string& path) const {

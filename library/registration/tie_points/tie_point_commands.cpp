@@ -165,14 +165,13 @@ private:
         check(registration->putref_ServerObject(pattern.value("ServerObjectName").object().get()));
         check(registration->putref_Parameters(parameters.get()));
         Ref<IPropertySet> found;
-        const HRESULT result = registration->ComputeAllImageSimilarity(catalog, filter, nullptr, found.out());
-        if (result == E_NOTIMPL) return;
-        check(result, messageText(message::similarityFailed));
-        const auto idOf = [](const std::string& name) { return in32Bits(parseInteger(name), "image id"); };
+        check(registration->ComputeAllImageSimilarity(catalog, filter, nullptr, found.out()),
+              messageText(message::similarityFailed));
+        const auto idIn = [](const std::string& name) { return in32Bits(parseInteger(name), "image id"); };
         for (const auto& [from, others] : propertiesIn(found.get()))
             for (const auto& [to, likeness] : propertiesIn(others.object<IPropertySet>().get())) {
                 const double weight = likeness.as<double>();
-                const auto [pair, isNew] = options.likeness.try_emplace(std::minmax({idOf(from), idOf(to)}), weight);
+                const auto [pair, isNew] = options.likeness.try_emplace(std::minmax(idIn(from), idIn(to)), weight);
                 if (!isNew) pair->second = std::min(pair->second, weight);
             }
     }
