@@ -14,6 +14,16 @@ std::vector<Coord> pointsOf(IPointCollection* points) {
     return all;
 }
 
+std::vector<WKSPointZ> highPointsOf(IPointCollection* points) {
+    const auto high = queryAs<IPointCollectionZ>(points);
+    if (!high) fail(E_INVALIDARG, "The points can't hold heights.");
+    int32_t count = 0;
+    check(high->get_PointCount(&count));
+    std::vector<WKSPointZ> all(static_cast<size_t>(count));
+    if (count) check(high->QueryPoints(0, count, all.data()));
+    return all;
+}
+
 Ref<IPointCollection> newPoints(std::span<const Coord> points) {
     const auto made = create<IPointCollection>(classes::Multipoint);
     check(made->SetPoints(static_cast<int32_t>(points.size()), reinterpret_cast<const WKSPoint*>(points.data())));

@@ -10,6 +10,7 @@ namespace vexa {
 constexpr HRESULT E_TOO_FEW_POINTS = static_cast<HRESULT>(0x80048034);
 
 std::vector<Coord> pointsOf(IPointCollection* points);
+std::vector<WKSPointZ> highPointsOf(IPointCollection* points);  // raises E_INVALIDARG if they can't have heights
 Ref<IPointCollection> newPoints(std::span<const Coord> points);
 
 struct ControlPoints {

@@ -7,6 +7,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/geometry/projection.h"
+#include "xform/control_points.h"
 #include "xform/forward_refine.h"
 #include "xform/poly2.h"
 
@@ -77,15 +78,12 @@ public:
     }
     HRESULT Transform3DPoints(IGeodataXform* xform, vexaTransformDirection direction,
                               IPointCollection* points) override {
-        const auto high = queryAs<IPointCollectionZ>(points);
-        if (!xform || !high) return E_INVALIDARG;
+        if (!xform) return E_INVALIDARG;
         return guarded([&] {
-            int32_t count = 0;
-            check(high->get_PointCount(&count));
-            std::vector<WKSPointZ> all(static_cast<size_t>(count));
-            check(high->QueryPoints(0, count, all.data()));
+            std::vector<WKSPointZ> all = highPointsOf(points);
+            const auto count = static_cast<int32_t>(all.size());
             check(Transform3D(xform, direction, count, all.data()));
-            check(high->SetPoints(count, all.data()));
+            check(queryAs<IPointCollectionZ>(points)->SetPoints(count, all.data()));
         });
     }
 

@@ -4,6 +4,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/geometry/shape_algebra.h"
+#include "xform/control_points.h"
 
 namespace vexa {
 namespace {
@@ -102,25 +103,17 @@ void shapeThrough(IGeodataXform& xform, vexaTransformDirection direction, IPoint
     if (shape && mover) {  // keeps the parts of lines and polygons
         check(shape->Transform(direction, mover.get()));
     } else {
-        int32_t count = 0;
-        check(points->get_PointCount(&count));
-        std::vector<WKSPoint> all(static_cast<size_t>(count));
-        check(points->QueryPoints(0, count, all.data()));
-        moveThrough(xform, direction, coordsOf(count, all.data()));
-        check(points->SetPoints(count, all.data()));
+        std::vector<Coord> all = pointsOf(points);
+        moveThrough(xform, direction, all);
+        check(points->SetPoints(static_cast<int32_t>(all.size()), reinterpret_cast<const WKSPoint*>(all.data())));
     }
     setReference(points, referenceBehind(xform, direction).get());
 }
 
 void shapeThrough3D(IGeodataXform& xform, vexaTransformDirection direction, IPointCollection* points) {
-    const auto high = queryAs<IPointCollectionZ>(points);
-    if (!high) fail(E_INVALIDARG, "The points can't hold heights.");
-    int32_t count = 0;
-    check(high->get_PointCount(&count));
-    std::vector<WKSPointZ> all(static_cast<size_t>(count));
-    check(high->QueryPoints(0, count, all.data()));
-    moveThrough(xform, direction, coordsOf(count, all.data()));
-    check(high->SetPoints(count, all.data()));
+    std::vector<WKSPointZ> all = highPointsOf(points);
+    moveThrough(xform, direction, all);
+    check(queryAs<IPointCollectionZ>(points)->SetPoints(static_cast<int32_t>(all.size()), all.data()));
     setReference(points, referenceBehind(xform, direction).get());
 }
 

@@ -279,12 +279,9 @@ public:
         if (!image || !map) return E_POINTER;
         return guarded([&] {
             const std::vector<Coord> pixels = pointsOf(image);
-            std::vector<WKSPointZ> places(pixels.size());
-            int32_t count = 0;
-            check(map->get_PointCount(&count));
-            if (count < 3 || static_cast<size_t>(count) != pixels.size())
+            const std::vector<WKSPointZ> places = highPointsOf(map);
+            if (places.size() < 3 || places.size() != pixels.size())
                 fail(E_INVALIDARG, "A resection needs three or more pairs of points.");
-            check(queryAs<IPointCollectionZ>(map)->QueryPoints(0, count, places.data()));
             freshen();
             PreparedCamera camera = *prepared();
             camera.resect(places, pixels);

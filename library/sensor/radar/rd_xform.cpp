@@ -6,6 +6,7 @@
 #include "platform/com/activation.h"
 #include "platform/raster_core/stored_raster.h"
 #include "sensor/radar/radar_image.h"
+#include "xform/control_points.h"
 #include "xform/xform_class.h"
 
 namespace vexa {
@@ -13,12 +14,8 @@ namespace {
 
 std::vector<Geocentric> vectorsOf(IPointCollection* points) {
     if (!points) return {};
-    int32_t count = 0;
-    check(points->get_PointCount(&count));
-    std::vector<WKSPointZ> places(static_cast<size_t>(count));
-    check(queryAs<IPointCollectionZ>(points)->QueryPoints(0, count, places.data()));
     std::vector<Geocentric> vectors;
-    for (const WKSPointZ& p : places) vectors.push_back({p.x, p.y, p.z});
+    for (const WKSPointZ& p : highPointsOf(points)) vectors.push_back({p.x, p.y, p.z});
     return vectors;
 }
 Ref<IPointCollection> newVectors(const std::vector<Geocentric>& vectors) {

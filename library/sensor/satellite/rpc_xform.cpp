@@ -124,7 +124,7 @@ public:
                 if (system.code() != degrees || system.verticalCode() != aboveEllipsoid)
                     fail(E_FAIL, "The ground points aren't in degrees of WGS 84, with heights above its ellipsoid.");
             }
-            define(RpcModel::fit(placesOf(from), pointsOf(to)));
+            define(RpcModel::fit(highPointsOf(from), pointsOf(to)));
             return put_ConstantZ(state.model.height());
         });
     }
@@ -162,13 +162,6 @@ protected:
     }
 
 private:
-    static std::vector<WKSPointZ> placesOf(IPointCollection* points) {
-        int32_t count = 0;
-        check(points->get_PointCount(&count));
-        std::vector<WKSPointZ> places(static_cast<size_t>(count));
-        check(queryAs<IPointCollectionZ>(points)->QueryPoints(0, count, places.data()));
-        return places;
-    }
     // Takes a model, and fits a cubic polynomial to it over the middle of the scene at its mean height, as a simple
     // approximation.
     void define(const RpcModel& model) {
