@@ -592,39 +592,25 @@ public:
         if (!properties) return S_OK;
         return guarded([&] {
             const auto removing = queryAs<IPropertySet2>(properties);
-            const auto take = [&](const char* name, auto&& use, bool keeps = false) {
-                Variant value;
-                if (properties->GetProperty(Bstr(name), value.out()) != S_OK) return;
-                use(value);
-                if (removing && !keeps) check(removing->RemoveProperty(Bstr(name)));
+            const auto taken = [&](const char* name) {
+                const Variant value = property(properties, name);
+                if (removing && !value.empty() && !std::string_view(name).ends_with("Time"))
+                    check(removing->RemoveProperty(Bstr(name)));
+                return value;
             };
-            const auto number = [&](const char* name, auto& to, bool keeps = false) {
-                take(
-                    name,
-                    [&](const Variant& v) {
-                        if (v.isNumber()) to = v.as<std::remove_reference_t<decltype(to)>>();
-                    },
-                    keeps);
+            const auto number = [&](const char* name, auto& to) {
+                if (const Variant value = taken(name); value.isNumber()) to = value.as<std::decay_t<decltype(to)>>();
             };
-            if (state.cameraId.empty())
-                take(
-                    "CameraID",
-                    [&](const Variant& v) {
-                        if (v.type() == VT_BSTR) state.cameraId = v.text();
-                    },
-                    true);
-            forEachNumber([&](const char* name, double& value) {
-                number(name, value, std::string_view(name).ends_with("Time"));
-            });
+            if (const Variant id = property(properties, "CameraID"); state.cameraId.empty() && id.type() == VT_BSTR)
+                state.cameraId = id.text();
+            forEachNumber(number);
             number("DistortionDirection", state.distortionDirection);
-            take("RollingShutter", [&](const Variant& v) {
-                if (v.isNumber()) state.rolling = v.as<int32_t>() != 0;
-            });
+            if (const Variant rolling = taken("RollingShutter"); rolling.isNumber())
+                state.rolling = rolling.as<int32_t>() != 0;
             number("ImageWidth", state.width);
             number("ImageHeight", state.height);
-            take("RollingShutterCorrection", [&](const Variant& v) {
-                if (v.isArray()) takeNumbers(state.rates, v.get());
-            });
+            if (const Variant rates = taken("RollingShutterCorrection"); rates.isArray())
+                takeNumbers(state.rates, rates.get());
             afterStateChange();
         });
     }
