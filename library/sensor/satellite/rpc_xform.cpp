@@ -139,10 +139,9 @@ public:
     HRESULT Load(IPropertySet* properties) override {
         if (!properties) return E_INVALIDARG;
         return guarded([&] {
-            Variant value;
-            if (properties->GetProperty(Bstr("SpatialReference"), value.out()) != S_OK) return;
+            const Variant value = property(properties, "SpatialReference");
             if (value.type() != VT_UNKNOWN) return;
-            state.reference = value.object().query<ISpatialReference>();
+            check(putref_SpatialReference(value.object<ISpatialReference>().get()));
             if (const auto more = queryAs<IPropertySet2>(properties))
                 check(more->RemoveProperty(Bstr("SpatialReference")));
         });
