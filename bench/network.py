@@ -1,23 +1,21 @@
 #!/usr/bin/python3
 """Image networks (structure from motion) from given tracks, compared with COLMAP on one thread.
 
-    bench/network.py [PHOTOS]
+    bench/network.py [STRIPS]
 
-Uses a simulated flight of 200 images with 100,000 observations and errors of 0.3 pixels, and optionally a folder of photos with
-their positions in cameras.csv, whose features COLMAP finds. The printed distances remain after a similarity transform.
+Uses a simulated flight of 10 strips with 20 images each, 100,000 observations and errors of 0.3 pixels. The printed distances
+remain after a similarity transform.
 """
 
-import csv
 import os
 import sqlite3
 import subprocess
 import sys
 import tempfile
-import time
 
 import numpy as np
 
-from measure import BUILD, build
+from measure import BUILD, build, run
 
 PAIRS = 2147483647
 
@@ -35,9 +33,7 @@ def similarity(a, b):
 
 
 def colmap(command, *arguments):
-    start = time.time()
-    subprocess.run(["colmap", command, *map(str, arguments)], check=True, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
-    return time.time() - start
+    return run("colmap", command, *map(str, arguments)).seconds
 
 
 def map_by_colmap(database):
@@ -77,7 +73,8 @@ def tell(what, engine, other, truth):
 
 def flight():
     random = np.random.default_rng(5)
-    strips, frames, f, size, height = 10, 20, 2000.0, (3000, 2250), 100.0
+    strips = int(sys.argv[1]) if len(sys.argv) > 1 else 10
+    frames, f, size, height = 20, 2000.0, (3000, 2250), 100.0
     centres, turns = [], []
     for strip in range(strips):
         for frame in range(frames):
@@ -87,7 +84,7 @@ def flight():
             ry = np.array([[np.cos(b), 0, -np.sin(b)], [0, 1, 0], [np.sin(b), 0, np.cos(b)]])
             rz = np.array([[np.cos(c), np.sin(c), 0], [-np.sin(c), np.cos(c), 0], [0, 0, 1]])
             turns.append(np.diag([1, -1, -1]) @ rx @ ry @ rz)
-    ground = random.uniform([-80, -70, 0], [strips * 55 + 25, frames * 25 + 45, 1], (12200, 3))
+    ground = random.uniform([-80, -70, 0], [strips * 55 + 25, frames * 25 + 45, 1], (1220 * strips, 3))
     ground[:, 2] = 8 * np.sin(ground[:, 0] / 40) * np.cos(ground[:, 1] / 55)
     sights = []
     for i, (centre, turn) in enumerate(zip(centres, turns)):
@@ -121,46 +118,10 @@ def flight():
     tell(f"flight, {len(sights):,} sights", engine, map_by_colmap("flight.db"), dict(zip(names, np.array(centres))))
 
 
-def photos(folder):
-    truth = {row["photo"]: np.array([row["east"], row["north"], row["height"]], float)
-             for row in csv.DictReader(open(f"{folder}/cameras.csv"))}
-    camera = [1438.07, 1435.31, 1000, 562.5, 0.014754, 0.039323, -0.002003, 0.001394]
-    colmap("feature_extractor", "--database_path", "photos.db", "--image_path", folder, "--ImageReader.single_camera", 1,
-           "--ImageReader.camera_model", "OPENCV", "--ImageReader.camera_params", ",".join(map(str, camera)),
-           "--SiftExtraction.use_gpu", 0)
-    colmap("exhaustive_matcher", "--database_path", "photos.db", "--SiftMatching.use_gpu", 0)
-    base = sqlite3.connect("photos.db")
-    names = [name for _, name in sorted(base.execute("SELECT image_id, name FROM images"))]
-    keypoints = {image: np.frombuffer(data, np.float32).reshape(rows, -1)
-                 for image, rows, data in base.execute("SELECT image_id, rows, data FROM keypoints")}
-    above = {}
-
-    def top(node):
-        while above.setdefault(node, node) != node:
-            above[node] = above[above[node]]
-            node = above[node]
-        return node
-    for pair, rows, data in base.execute("SELECT pair_id, rows, data FROM two_view_geometries WHERE rows > 0"):
-        for a, b in np.frombuffer(data, np.uint32).reshape(rows, 2):
-            above[top((pair // PAIRS, int(a)))] = top((pair % PAIRS, int(b)))
-    tracks = {}
-    for node in list(above):
-        tracks.setdefault(top(node), []).append(node)
-    sights = []
-    for number, track in enumerate(track for track in tracks.values() if len({image for image, _ in track}) == len(track)):
-        for image, feature in track:
-            x, y = keypoints[image][feature][:2]
-            sights.append((image - 1, number, x, camera[3] + (y - camera[3]) * camera[0] / camera[1]))
-    engine = map_by_engine([camera[0], *camera[2:6], camera[7], camera[6]], names, np.array(sights))  # P1 and P2 change places
-    tell(f"{len(names)} photos, {len(sights):,} sights", engine, map_by_colmap("photos.db"), truth)
-
-
 if __name__ == "__main__":
     build("bench_network")
-    given = [os.path.abspath(folder) for folder in sys.argv[1:]]
     with tempfile.TemporaryDirectory() as scratch:
         os.chdir(scratch)
         print("| images | engine | COLMAP | ratio | engine off by | COLMAP off by |\n|---|---|---|---|---|---|")
         flight()
-        for folder in given:
-            photos(folder)
+        os.chdir("/")
