@@ -1,6 +1,7 @@
 #include "platform/core/containers.h"
 
 #include <vexa/dataset.h>
+#include <vexa/geometry.h>
 
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
@@ -31,6 +32,9 @@ Ref<IPropertySet> sample() {
     static_cast<VARIANT*>(mixed.get()->data)[0] = Variant("one").detach();
     static_cast<VARIANT*>(mixed.get()->data)[1] = Variant(std::vector<float>{0.5f}).detach();
 
+    const auto places = create<IGeometryArray>(classes::GeometryArray);  // a list in JSON, without its type
+    places->Add(create<IGeometry>(classes::Point).get());
+
     const Ref<IPropertySet> set = newPropertySet();
     setProperty(set.get(), "Name", "caf\xC3\xA9");
     setProperty(set.get(), "Scale", 0.1);
@@ -42,6 +46,7 @@ Ref<IPropertySet> sample() {
     setProperty(set.get(), "Inner", inner);
     setProperty(set.get(), "Objects", objects);
     setProperty(set.get(), "Mixed", Variant(std::move(mixed)));
+    setProperty(set.get(), "Places", places);
     return set;
 }
 

@@ -422,7 +422,9 @@ void JsonElement::setObject(IUnknown* object) {
 Ref<IUnknown> JsonElement::object(std::string_view defaultType) const {
     const DepthGuard here;
     if (json_->is_array()) {
-        const Ref<IUnknown> object = newOfType(defaultType);
+        Guid classId;  // stands in place of the type where a VARIANT holds a list
+        const Ref<IUnknown> object =
+            parseGuid(defaultType, classId) ? create<IUnknown>(classId) : newOfType(defaultType);
         const auto array = object.query<IJSONArraySerialize>();
         if (!array) fail(E_FAIL, "The type " + std::string(defaultType) + " isn't written as a JSON array.");
         check(array->DeserializeJSONArray(options_, newJsonArray(*json_).get()));

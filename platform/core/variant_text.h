@@ -1,8 +1,10 @@
 // VARIANTs in XML and JSON. The type code is stored beside the value, so that it is read back with the same type.
 #pragma once
 
+#include "platform/com/activation.h"
 #include "platform/com/variant.h"
 #include "platform/core/depth.h"
+#include "platform/core/json.h"
 
 #include <cstring>
 #include <span>
@@ -21,8 +23,15 @@ template<class Element> void storeText(Element& element, const char* name, const
         for (size_t i = 0; i < countOf(value.get()); ++i) storeText(place, "Items", elementOf(value.get(), i));
     else if (kind == VT_UNKNOWN && value.isArray())
         fail(E_FAIL, "An array of objects has no text form; use an Array object.");
-    else if (kind == VT_UNKNOWN) place.set("Object", value.object().get());
-    else if (worded && value.isArray()) {
+    else if (kind == VT_UNKNOWN) {
+        place.set("Object", value.object().get());
+        if constexpr (std::is_same_v<Element, JsonElement>)
+            if (const auto list = value.object<IJSONArraySerialize>().template query<IPersist>()) {
+                Guid classId;  // lists don't name their type in JSON
+                check(list->GetClassID(&classId));
+                place.setTypeName(toText(classId));
+            }
+    } else if (worded && value.isArray()) {
         std::vector<std::string> texts;
         for (size_t i = 0; i < countOf(value.get()); ++i) texts.push_back(elementOf(value.get(), i).text());
         place.set("Texts", std::span<const std::string>(texts));
@@ -64,7 +73,7 @@ template<class Element> Variant textValue(const Element& place) {
             static_cast<VARIANT*>(array.get()->data)[i] = textValue(items[i]).detach();
         return Variant(std::move(array));
     }
-    if (kind == VT_UNKNOWN) return place.get("Object", object), Variant(object);
+    if (kind == VT_UNKNOWN) return place.get("Object", object, place.typeName()), Variant(object);
     if (place.get("Texts", texts)) return arrayOf(texts);
     if (place.get("Text", text)) return Variant(text).to(type);
     if (type & VT_ARRAY)
