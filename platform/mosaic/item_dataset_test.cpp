@@ -84,6 +84,13 @@ TEST_F(ItemDatasetTest, IsTheSameByEveryRoad) {
     EXPECT_EQ(id, 2);
     ASSERT_EQ(name.query<IItemName>()->get_ItemName(text.out()), S_OK);
     EXPECT_EQ(text.str(), "b");
+    const auto other = create<IItemName>(classes::MosaicItemName);  // knows the catalog, but not its table
+    Ref<IWorkspaceName> catalog;
+    check(name.query<IDatasetName>()->get_WorkspaceName(catalog.out()));
+    check(other.query<IDatasetName>()->putref_WorkspaceName(catalog.get()));
+    check(other->put_ID(1));
+    ASSERT_EQ(other->get_ItemName(text.out()), S_OK);
+    EXPECT_EQ(text.str(), "a");
     const Variant packed = PackObject(name.get());
     std::filesystem::rename(path("City.qmd"), path("away.qmd"));
     std::thread([&] {

@@ -45,7 +45,8 @@ Ref<IRow> ItemPlace::row() {
     if (id == 0) fail(E_PENDING, "The image's row isn't stored yet.");
     if (!rows) {
         if (catalog.empty()) fail(E_FAIL, "The catalog of this image can't be found any more.");
-        rows = newTable(MosaicStore::open(catalog).database().table(table));
+        const MosaicStore store = MosaicStore::open(catalog);
+        rows = newTable(table.empty() ? store.catalog() : store.database().table(table));
     }
     Ref<IRow> row;
     check(rows->GetRow(id, row.out()));
