@@ -171,6 +171,7 @@ public:
         return file_.empty() ? pass(&IDataset::get_Name, name) : give(name, splitPath(file_).name);
     }
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetRaster); }
+    HRESULT CanCopy(VARIANT_BOOL* can) override { return give(can, true); }
     HRESULT Copy(BSTR name, IWorkspace* target, IDataset** copy) override {
         return SaveAs(name, target, nullptr, copy);
     }
