@@ -20,6 +20,5 @@ struct Similarity {
 
 // The width of a set of points as a share of its length: 0 when all lie on one line or in one place.
 double widthBesideLength(std::span<const Vector3> points);
-inline bool lieOnOneLine(std::span<const Vector3> points) { return widthBesideLength(points) < 0.01; }
 
 }  // namespace vexa

@@ -16,12 +16,12 @@ TEST(Similarity, IsFoundWherePointsSettleIt) {
     for (size_t i = 0; i < 9; ++i) EXPECT_NEAR(found->rotation[i], way.rotation[i], 1e-6);
     for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(found->apply(from[5])[i], to[5][i], 1e-6);
 
-    EXPECT_FALSE(lieOnOneLine(to));
+    EXPECT_GT(widthBesideLength(to), 0.01);
     for (Vector3& p : from) {
         p[1] = 2 * p[0];
         p[2] = 0;
     }
-    EXPECT_TRUE(lieOnOneLine(from));
+    EXPECT_LT(widthBesideLength(from), 0.01);
     EXPECT_FALSE(Similarity::between(from, to));
     EXPECT_FALSE(Similarity::between(std::span(to).first(2), std::span(to).first(2)));
 }
