@@ -88,14 +88,10 @@ Table ColorInput::table() const {
 }
 
 Query ColorInput::chosen() const {
-    Query query = queryOf(filter.get(), table().schema());
-    if (!selection_) return query;
-    Ref<IFIDSet> ids;
-    check(selection_->get_IDs(ids.out()));
-    std::vector<int64_t> chosen = idsOf(ids.get());
-    if (query.ids) std::erase_if(chosen, [&](int64_t id) { return !std::ranges::binary_search(*query.ids, id); });
-    query.ids = std::move(chosen);
-    return query;
+    if (!selection_) return queryOf(filter.get(), table().schema());
+    Ref<ICursor> rows;
+    check(selection_->Search(filter.get(), rows.out()));
+    return {.ids = idsOf(rows.get())};
 }
 
 Table ColorInput::home() {

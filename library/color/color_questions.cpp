@@ -16,24 +16,15 @@ bool lackCorrections(const Ref<IUnknown>& mosaic, ISelectionSet* selection, IQue
     const Ref<ITable> corrections = correctionsOf(mosaic);
     int64_t selected = 0;
     if (selection) check(selection->get_Count(&selected));
-    Ref<ITable> catalog;
-    if (selected > 0) check(selection->get_Target(catalog.out()));
-    else catalog = catalogOf(mosaic);
-    if (!catalog) fail(E_FAIL, "The mosaic dataset has no catalog.");
     if (!corrections) return false;
     const Table rows = tableBehind(corrections.get());
     if (rows.schema().find("SubsetIndex") >= 0 && rows.count({.where = "ASSOCOBJECTID = 0"}) > 1 &&
         rows.count({.where = "ASSOCOBJECTID = 0 AND SubsetIndex IS NULL"}) == 0)
         return false;  // subsets were corrected separately, and a new image can't be assigned to one of them
-    std::vector<int64_t> images = idsOf(catalog.get(), filter);
-    if (selected > 0) {
-        Ref<IFIDSet> ids;
-        check(selection->get_IDs(ids.out()));
-        const std::vector<int64_t> chosen = idsOf(ids.get());
-        std::erase_if(images, [&](int64_t id) { return !std::ranges::binary_search(chosen, id); });
-    }
+    Ref<ICursor> images;
+    check(selected > 0 ? selection->Search(filter, images.out()) : catalogOf(mosaic)->Search(filter, images.out()));
     const std::unordered_set<int64_t> corrected = correctedIn(rows);
-    return std::ranges::any_of(images, [&](int64_t id) { return !corrected.contains(id); });
+    return std::ranges::any_of(idsOf(images.get()), [&](int64_t id) { return !corrected.contains(id); });
 }
 
 Ref<IRasterDataset> mostOverlapping(ISelectionSet* selection) {
