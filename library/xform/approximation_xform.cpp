@@ -92,8 +92,8 @@ public:
         });
     }
 
-    HRESULT Save(IPropertySet* properties) override { return storeInner(properties, &IPersistProperties::Save); }
-    HRESULT Load(IPropertySet* properties) override { return storeInner(properties, &IPersistProperties::Load); }
+    HRESULT Save(IPropertySet* properties) override { return eachStored(properties, &IPersistProperties::Save); }
+    HRESULT Load(IPropertySet* properties) override { return eachStored(properties, &IPersistProperties::Load); }
     using StreamForm<ApproximationXform>::Save;
     using StreamForm<ApproximationXform>::Load;
 
@@ -109,11 +109,6 @@ private:
     HRESULT whenEmpty() override { return E_PENDING; }
     void movePoints(vexaTransformDirection direction, std::span<Coord> points) override {
         moveNearly(direction, points);
-    }
-    HRESULT storeInner(IPropertySet* properties, HRESULT (IPersistProperties::*store)(IPropertySet*)) {
-        if (!properties) return E_INVALIDARG;
-        const auto stored = state.members.empty() ? nullptr : state.members.front().query<IPersistProperties>();
-        return stored ? (stored.get()->*store)(properties) : S_OK;
     }
 };
 REGISTER_CLASS(ApproximationXform);

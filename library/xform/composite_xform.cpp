@@ -1,6 +1,4 @@
 // A chain of transforms, such as a sensor model, a correction, and a projection into the map's reference.
-#include <vexa/statistics.h>
-
 #include "xform/forwarding_xform.h"
 #include "xform/xform_class.h"
 
@@ -158,14 +156,6 @@ private:
     void checkMember(IGeodataXform* xform) {
         if (!xform) fail(E_INVALIDARG, "A chain needs transforms.");
         if (holds(xform, inner())) fail(E_INVALIDARG, "A chain can't hold itself.");
-    }
-    HRESULT eachStored(IPropertySet* properties, HRESULT (IPersistProperties::*store)(IPropertySet*)) {
-        if (!properties) return E_INVALIDARG;
-        HRESULT result = S_OK;
-        for (const auto& member : state.members)
-            if (const auto stored = member.query<IPersistProperties>(); stored && !failed(result))
-                result = (stored.get()->*store)(properties);
-        return result;
     }
 };
 REGISTER_CLASS(CompositeXform);

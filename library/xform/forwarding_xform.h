@@ -3,6 +3,7 @@
 // the chain, so that each member gets them in its own coordinates.
 #pragma once
 
+#include <vexa/statistics.h>
 #include <vexa/xforms.h>
 
 #include "pixel/sensor_heights.h"
@@ -291,6 +292,16 @@ protected:
             check(member->get_IsIdentity(&identity));
             return identity != VARIANT_FALSE;
         });
+    }
+
+    // Saves or loads the properties of all members that have any.
+    HRESULT eachStored(IPropertySet* properties, HRESULT (IPersistProperties::*store)(IPropertySet*)) {
+        if (!properties) return E_INVALIDARG;
+        HRESULT result = S_OK;
+        for (const auto& member : members())
+            if (const auto stored = member.template query<IPersistProperties>(); stored && !failed(result))
+                result = (stored.get()->*store)(properties);
+        return result;
     }
 
     // Calls work(member, isLast) for all members, in the order of the direction.
