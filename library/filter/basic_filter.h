@@ -2,7 +2,7 @@
 //
 //     class Invert final : public Object<Invert, FilterOf<Invert>, IInvert> {
 //     public:
-//         HRESULT put_Highest(double highest) override { return highest_ = highest, changed(); }
+//         FILTER_SETTING(double, Highest, highest_);  // get_Highest and put_Highest
 //     protected:
 //         void filterPlane(const Plane& plane, int32_t) override {
 //             if (isReal(plane.type)) visitPlane(plane, [&](auto view) { view.forEachValid([&](auto& value) { ... });
@@ -126,3 +126,8 @@ template<class I> HRESULT hold(Ref<I>& place, I* object) {
 }
 
 }  // namespace vexa
+
+#define FILTER_SETTING(Type, Name, member)                                        \
+    HRESULT get_##Name(Type* value) override { return give(value, member); }      \
+    HRESULT put_##Name(Type value) override { return member = value, changed(); } \
+    static_assert(true)

@@ -75,8 +75,7 @@ public:
             for (size_t i = 0; i < values.size(); ++i) values[i] = cells_[cellAt(i, array.dimensions == 2)];
         });
     }
-    HRESULT put_Bias(double bias) override { return bias_ = bias, changed(); }
-    HRESULT get_Bias(double* bias) override { return give(bias, bias_); }
+    FILTER_SETTING(double, Bias, bias_);
     HRESULT put_InPlace(VARIANT_BOOL inPlace) override {
         inPlace_ = inPlace;
         stockKernel_ = -1;
@@ -117,8 +116,7 @@ public:
         });
     }
     HRESULT get_KernelType(int32_t* type) override { return give(type, stockKernel_); }
-    HRESULT put_FillSingleRing(VARIANT_BOOL single) override { return fillSingleRing_ = single, changed(); }
-    HRESULT get_FillSingleRing(VARIANT_BOOL* single) override { return give(single, fillSingleRing_); }
+    FILTER_SETTING(VARIANT_BOOL, FillSingleRing, fillSingleRing_);
 
 protected:
     // A kernel whose weights add up to 1 gives means, which keep the scale of the values; differences and sums don't.

@@ -118,10 +118,8 @@ public:
     static constexpr Guid clsid = classes::FocalStatisticsFilter;
     static constexpr auto className = "FocalStatisticsFilter";
 
-    HRESULT get_StatisticsType(vexaFocalStatistic* type) override { return give(type, type_); }
-    HRESULT put_StatisticsType(vexaFocalStatistic type) override { return type_ = type, changed(); }
-    HRESULT get_FillNoDataOnly(VARIANT_BOOL* only) override { return give(only, fillOnly_); }
-    HRESULT put_FillNoDataOnly(VARIANT_BOOL only) override { return fillOnly_ = only, changed(); }
+    FILTER_SETTING(vexaFocalStatistic, StatisticsType, type_);
+    FILTER_SETTING(VARIANT_BOOL, FillNoDataOnly, fillOnly_);
 
 private:
     Kept kept() const override { return type_ == FocalStandardDeviation ? Kept::role : Kept::values; }

@@ -51,8 +51,7 @@ public:
             changed();
         });
     }
-    HRESULT get_ApplyGamma(VARIANT_BOOL* apply) override { return give(apply, curved_); }
-    HRESULT put_ApplyGamma(VARIANT_BOOL apply) override { return curved_ = apply != 0, changed(); }
+    FILTER_SETTING(VARIANT_BOOL, ApplyGamma, curved_);
     HRESULT GetOutputRange(double* minimum, double* maximum) override {
         if (!minimum || !maximum) return E_POINTER;
         *minimum = low_;

@@ -29,8 +29,7 @@ public:
     State state;
     void afterStateChange() { changed(); }
 
-    HRESULT get_Offset(int32_t* offset) override { return give(offset, state.offset); }
-    HRESULT put_Offset(int32_t offset) override { return state.offset = offset, changed(); }
+    FILTER_SETTING(int32_t, Offset, state.offset);
     HRESULT get_Size(int32_t* size) override { return give(size, state.entries.size()); }
     HRESULT put_Size(int32_t size) override {
         if (size < 0) return E_INVALIDARG;

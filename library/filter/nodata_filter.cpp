@@ -12,8 +12,7 @@ public:
     static constexpr Guid clsid = classes::NoDataFilter;
     static constexpr auto className = "NoDataFilter";
 
-    HRESULT get_NoDataValue(double* value) override { return give(value, value_); }
-    HRESULT put_NoDataValue(double value) override { return value_ = value, changed(); }
+    FILTER_SETTING(double, NoDataValue, value_);
     HRESULT get_OutputMode(int32_t* mode) override { return give(mode, mode_); }
     HRESULT put_OutputMode(int32_t mode) override {
         if (mode < FillNoData || mode > FlagValid) return E_INVALIDARG;

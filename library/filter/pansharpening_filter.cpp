@@ -51,8 +51,7 @@ public:
     }
     HRESULT get_InfraredRaster(IRaster** raster) override { return give(raster, state.infrared); }
     HRESULT putref_InfraredRaster(IRaster* raster) override { return hold(state.infrared, raster), changed(); }
-    HRESULT get_SharpeningMethod(int32_t* method) override { return give(method, state.method); }
-    HRESULT put_SharpeningMethod(int32_t method) override { return state.method = method, changed(); }
+    FILTER_SETTING(int32_t, SharpeningMethod, state.method);
     HRESULT GetWeights(double* red, double* green, double* blue, double* infrared) override {
         if (!red || !green || !blue || !infrared) return E_POINTER;
         const BandWeights& weights = state.weights;
@@ -68,8 +67,7 @@ public:
         state.weights = {red / sum, green / sum, blue / sum, infrared / sum};
         return changed();
     }
-    HRESULT get_CellSizeThreshold(double* size) override { return give(size, threshold_); }
-    HRESULT put_CellSizeThreshold(double size) override { return threshold_ = size, changed(); }
+    FILTER_SETTING(double, CellSizeThreshold, threshold_);
 
     HRESULT SharpenPixel(double pan, double* red, double* green, double* blue, double* infrared) override {
         if (!red || !green || !blue) return E_POINTER;

@@ -38,8 +38,7 @@ public:
         return changed();
     }
     HRESULT ClearClasses() override { return classes_.clear(), changed(); }
-    HRESULT get_KeepUnmatched(VARIANT_BOOL* keep) override { return give(keep, keepUnmatched_); }
-    HRESULT put_KeepUnmatched(VARIANT_BOOL keep) override { return keepUnmatched_ = keep, changed(); }
+    FILTER_SETTING(VARIANT_BOOL, KeepUnmatched, keepUnmatched_);
     HRESULT get_Properties(IPropertySet** properties) override { return give(properties, properties_); }
     HRESULT putref_Properties(IPropertySet* properties) override { return hold(properties_, properties), changed(); }
 

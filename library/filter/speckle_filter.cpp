@@ -30,22 +30,13 @@ public:
     HRESULT GetCenterPosition(int32_t* column, int32_t* row) override {
         return BasicFilter::GetCenterPosition(column, row);
     }
-    HRESULT get_NoiseModel(int32_t* model) override { return give(model, settings_.noise); }
-    HRESULT put_NoiseModel(int32_t model) override { return settings_.noise = model, changed(); }
-    HRESULT put_AdditiveNoiseVariance(double variance) override {
-        return settings_.additiveVariance = variance, changed();
-    }
-    HRESULT get_AdditiveNoiseVariance(double* variance) override { return give(variance, settings_.additiveVariance); }
-    HRESULT put_AdditiveNoiseMean(double mean) override { return settings_.additiveMean = mean, changed(); }
-    HRESULT get_AdditiveNoiseMean(double* mean) override { return give(mean, settings_.additiveMean); }
-    HRESULT put_MultiplicativeNoiseMean(double mean) override { return settings_.multiplicativeMean = mean, changed(); }
-    HRESULT get_MultiplicativeNoiseMean(double* mean) override { return give(mean, settings_.multiplicativeMean); }
-    HRESULT put_NumberOfLooks(int32_t looks) override { return settings_.looks = looks, changed(); }
-    HRESULT get_NumberOfLooks(int32_t* looks) override { return give(looks, settings_.looks); }
-    HRESULT put_DampingFactor(double factor) override { return settings_.damping = factor, changed(); }
-    HRESULT get_DampingFactor(double* factor) override { return give(factor, settings_.damping); }
-    HRESULT put_SourcePixelType(int32_t type) override { return sourceType_ = type, changed(); }
-    HRESULT get_SourcePixelType(int32_t* type) override { return give(type, sourceType_); }
+    FILTER_SETTING(int32_t, NoiseModel, settings_.noise);
+    FILTER_SETTING(double, AdditiveNoiseVariance, settings_.additiveVariance);
+    FILTER_SETTING(double, AdditiveNoiseMean, settings_.additiveMean);
+    FILTER_SETTING(double, MultiplicativeNoiseMean, settings_.multiplicativeMean);
+    FILTER_SETTING(int32_t, NumberOfLooks, settings_.looks);
+    FILTER_SETTING(double, DampingFactor, settings_.damping);
+    FILTER_SETTING(int32_t, SourcePixelType, sourceType_);
 
 protected:
     void filterPlane(const Plane& plane, int32_t) override {
