@@ -105,8 +105,7 @@ public:
     HRESULT Create() override;
 
     // IRasterDatasetPrivate
-    HRESULT get_Permanent(VARIANT_BOOL* permanent) override { return give(permanent, permanent_); }
-    HRESULT put_Permanent(VARIANT_BOOL permanent) override { return permanent_ = permanent != 0, S_OK; }
+    PROPERTY(VARIANT_BOOL, Permanent, permanent_);
     HRESULT GetInnerBand(int32_t index, IRasterBand** band) override { return Item(index, band); }
     HRESULT put_Registered(VARIANT_BOOL registered) override { return registered_ = registered != 0, S_OK; }
     HRESULT Init(IRasterDataset* inner, IWorkspace* workspace) override;

@@ -51,10 +51,8 @@ public:
     static constexpr bool raisesErrors = true;
 
     PROPERTY(double, MosaicTolerance, tolerance_);
-    HRESULT get_Background(VARIANT* value) override { return give(value, background_); }
-    HRESULT put_Background(VARIANT value) override { return background_ = Variant(value), S_OK; }
-    HRESULT get_NoData(VARIANT* value) override { return give(value, noData_); }
-    HRESULT put_NoData(VARIANT value) override { return noData_ = Variant(value), S_OK; }
+    PROPERTY(VARIANT, Background, background_);
+    PROPERTY(VARIANT, NoData, noData_);
     PROPERTY(int32_t, ColormapMode, mode_);
     PROPERTY_OBJECT(IUnknown, Context, context_);
 

@@ -35,14 +35,9 @@ public:
     static constexpr Guid clsid{"2A07E8D8-309F-47F1-B9AE-C546ADD83A83"};
     static constexpr auto className = "WorkspaceProperty";
 
-    HRESULT get_PropertyValue(VARIANT* value) override { return give(value, value_); }
-    HRESULT put_PropertyValue(VARIANT value) override {
-        return guarded([&] { value_ = Variant(value); });
-    }
-    HRESULT get_IsReadOnly(VARIANT_BOOL* readOnly) override { return give(readOnly, readOnly_); }
-    HRESULT put_IsReadOnly(VARIANT_BOOL readOnly) override { return readOnly_ = readOnly != 0, S_OK; }
-    HRESULT get_IsSupported(VARIANT_BOOL* supported) override { return give(supported, supported_); }
-    HRESULT put_IsSupported(VARIANT_BOOL supported) override { return supported_ = supported != 0, S_OK; }
+    PROPERTY(VARIANT, PropertyValue, value_);
+    PROPERTY(VARIANT_BOOL, IsReadOnly, readOnly_);
+    PROPERTY(VARIANT_BOOL, IsSupported, supported_);
 
 private:
     Variant value_;

@@ -17,8 +17,8 @@ public:
     static constexpr auto className = "SimplePixelReader";
     static constexpr bool raisesErrors = true;
 
-    HRESULT get_PixelType(rstPixelType* type) override { return give(type, type_); }
-    HRESULT get_BandCount(int32_t* count) override { return give(count, bands_); }
+    PROPERTY(rstPixelType, PixelType, type_);
+    PROPERTY(int32_t, BandCount, bands_);
     HRESULT get_Extent(IEnvelope** extent) override {
         if (!extent) return E_POINTER;
         return guarded([&] { return give(extent, newEnvelope(extent_, reference_.get())); });
@@ -27,14 +27,10 @@ public:
         if (!size) return E_POINTER;
         return guarded([&] { return give(size, newPnt(cellWidth_, cellHeight_)); });
     }
-    HRESULT get_MaxLevel(int32_t* level) override { return give(level, maxLevel_); }
-    HRESULT get_MinLevel(int32_t* level) override { return give(level, minLevel_); }
+    PROPERTY(int32_t, MaxLevel, maxLevel_);
+    PROPERTY(int32_t, MinLevel, minLevel_);
     HRESULT get_Level(int32_t* level) override { return give(level, level_); }
 
-    HRESULT put_PixelType(rstPixelType type) override { return type_ = type, S_OK; }
-    HRESULT put_BandCount(int32_t count) override { return bands_ = count, S_OK; }
-    HRESULT put_MaxLevel(int32_t level) override { return maxLevel_ = level, S_OK; }
-    HRESULT put_MinLevel(int32_t level) override { return minLevel_ = level, S_OK; }
     HRESULT put_Extent(IEnvelope* extent) override {
         if (!extent) return E_INVALIDARG;
         return guarded([&] { takeExtent(extent); });

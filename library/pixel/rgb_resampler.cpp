@@ -46,10 +46,7 @@ template<class Self> struct ColorResampler : ResamplerPart<IRGB32PixelResampler>
         return give(pixels, method_ == ResampleBilinear ? 2 : method_ == ResampleCubic ? 4 : 1);
     }
     HRESULT get_PrefersFinerLevel(VARIANT_BOOL* prefers) override { return give(prefers, false); }
-    HRESULT get_FillColor(VARIANT* color) override { return give(color, fill_); }
-    HRESULT put_FillColor(VARIANT color) override {
-        return guarded([&] { fill_ = Variant(color); });
-    }
+    PROPERTY(VARIANT, FillColor, fill_);
 
     void takeFrom(IUnknown& other) {
         const auto source = queryAs<IRGB32PixelResampler>(&other);

@@ -79,8 +79,7 @@ public:
         if (!name) return E_INVALIDARG;
         return keep(worker_, name);
     }
-    HRESULT put_Overwrite(VARIANT_BOOL overwrite) override { return overwrite_ = overwrite != VARIANT_FALSE, S_OK; }
-    HRESULT get_Overwrite(VARIANT_BOOL* overwrite) override { return give(overwrite, overwrite_); }
+    PROPERTY(VARIANT_BOOL, Overwrite, overwrite_);
 
     HRESULT TransferMosaicDatasetItems(IUnknown* mosaic, BSTR folder, IPropertySet* options,
                                        ITrackCancel* cancel) override {
