@@ -1,16 +1,14 @@
-// Bundle adjustment of a large simulated flight, compared with Ceres Solver: bench_bundle PHOTOS [ceres]. The photos
-// have 4000 x 3000 pixels and were taken from 100 m with overlaps of 80 and 65 %. Each point is measured in half of the
+// Bundle adjustment of a large simulated flight, compared with Ceres Solver: bench_bundle [photos]. The photos have
+// 4000 x 3000 pixels and were taken from 100 m with overlaps of 80 and 65 %. Each point is measured in half of the
 // photos that show it, and the lens is calibrated, too.
 #include "adjustment_engine/bundle.h"
+#include "bench/measure.h"
 
 #include <ceres/ceres.h>
 #include <ceres/rotation.h>
 
-#include <chrono>
 #include <cmath>
-#include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <random>
 #include <thread>
 
@@ -107,7 +105,8 @@ void adjustWithCeres(Block& block, const BundleOptions& terms) {
         problem.AddResidualBlock(new ceres::AutoDiffCostFunction<Known, 3, 3>(new Known{
                                      terms.centres[i].place, terms.sightDeviation / terms.centres[i].deviations[0]}),
                                  nullptr, block.images[i].centre.data());
-        order->AddElementToGroup(turns[i].data(), 1), order->AddElementToGroup(block.images[i].centre.data(), 1);
+        order->AddElementToGroup(turns[i].data(), 1);
+        order->AddElementToGroup(block.images[i].centre.data(), 1);
     }
     order->AddElementToGroup(lens, 1);
     for (Vector3& point : block.points) order->AddElementToGroup(point.data(), 0);
@@ -118,39 +117,38 @@ void adjustWithCeres(Block& block, const BundleOptions& terms) {
     options.max_num_iterations = 50;
     ceres::Solver::Summary summary;
     ceres::Solve(options, &problem, &summary);
-    std::printf("%s\n", summary.BriefReport().c_str());
     camera.focalLength = lens[0];
+}
+
+// How far the photos are from their true places.
+double missOf(const Block& block, const Block& truth) {
+    double off = 0;
+    for (size_t i = 0; i < block.images.size(); ++i)
+        for (size_t k = 0; k < 3; ++k) off += std::pow(block.images[i].centre[k] - truth.images[i].centre[k], 2);
+    return std::sqrt(off / static_cast<double>(block.images.size()));
 }
 
 }  // namespace
 
 int main(int count, char** words) {
-    if (count < 2) return std::fprintf(stderr, "usage: bench_bundle PHOTOS [ceres]\n"), 2;
     Random random;
-    Block block = flight(std::atoi(words[1]), random);
-    const Block truth = block;
-    BundleOptions terms;
-    terms.accuracies = count < 3;
+    const Block truth = flight(count > 1 ? std::atoi(words[1]) : 250, random);
+    Block block = truth;
+    BundleOptions terms{.accuracies = true};  // which only ours computes, too
     for (size_t i = 0; i < block.images.size(); ++i) {
-        const auto image = static_cast<int32_t>(i);
         for (double& v : block.images[i].centre) v += 2 * random.normal();
-        terms.centres.push_back({image, block.images[i].centre, {2, 2, 2}});
+        terms.centres.push_back({static_cast<int32_t>(i), block.images[i].centre, {2, 2, 2}});
     }
-    block.cameras[0].lens = {}, block.cameras[0].focalLength *= 1.01;
+    block.cameras[0].lens = {};
+    block.cameras[0].focalLength *= 1.01;
     terms.cameras.assign(1, {100, 0, 0, 0.5, 0.5, 0.5, 0.05, 0.05});
     placePoints(block);
-    const auto start = std::chrono::steady_clock::now();
-    const std::clock_t used = std::clock();
-    if (count > 2) adjustWithCeres(block, terms);
-    else std::printf("%d rounds\n", adjust(block, terms).rounds);
-    const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(),
-                 processors = static_cast<double>(std::clock() - used) / CLOCKS_PER_SEC;
-    double off = 0;
-    for (size_t i = 0; i < block.images.size(); ++i)
-        for (size_t k = 0; k < 3; ++k) off += std::pow(block.images[i].centre[k] - truth.images[i].centre[k], 2);
-    std::printf(
-        "%zu photos, %zu sights of %zu points: %.2f s, %.2f s of all processors; cameras %.3f m off, focal length "
-        "%.3f\n",
-        block.images.size(), block.sights.size(), block.points.size(), seconds, processors,
-        std::sqrt(off / static_cast<double>(block.images.size())), block.cameras[0].focalLength);
+
+    Block ours = block, theirs = block;
+    const double own = bestSeconds(1, [&] { adjust(ours, terms); });
+    const double peer = bestSeconds(1, [&] { adjustWithCeres(theirs, terms); });
+    printHead({"Ceres"});
+    printRow(std::to_string(block.images.size()) + " photos, " + std::to_string(block.sights.size()) + " measurements",
+             own, {peer});
+    std::printf("\nPhotos are off by %.3f m, by %.3f m after Ceres.\n", missOf(ours, truth), missOf(theirs, truth));
 }

@@ -1,47 +1,52 @@
-// Reads chains of functions over two rasters of the same size (see chains.py): bench_chains first.tif second.tif
+// Reads the difference of two rasters by a raster function, compared with a plain program that reads both by GDAL and
+// subtracts them: bench_chains [cells a side]
 #include <vexa/function_raster.h>
 
-#include "bench/stopwatch.h"
+#include "bench/made_rasters.h"
+#include "bench/measure.h"
 #include "platform/com/activation.h"
 #include "platform/function_rasters/chain_input.h"
-#include "platform/geometry/objects.h"
-#include "platform/raster_core/read_tiles.h"
 
-#include <cstdio>
+#include <gdal_priv.h>
+
+#include <cstdlib>
+#include <filesystem>
 
 using namespace vexa;
 
-int main(int argc, char** argv) {
-    if (argc < 3) return std::puts("bench_chains first.tif second.tif"), 1;
-    const auto over = [](const Guid& function, const auto& arguments) {
-        const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
-        check(dataset->Init(create<IUnknown>(function).get(), arguments.get()));
-        return Variant(dataset);
-    };
-    const auto measure = [](const char* what, const Variant& dataset) {
-        const Pixels pixels = pixelsBehind(dataset);
-        int64_t valid = 0;
-        const double seconds = bestSeconds(5, [&] {
-            valid = 0;
-            readTiles(*pixels, 1024, 1024, [&](const CellWindow&, std::span<const Plane> planes) {
-                valid += static_cast<int64_t>(planes[0].valid.countValid());
-            });
-        });
-        std::printf("%s: %.3f s, %lld pixels\n", what, seconds, static_cast<long long>(valid));
-    };
+int main(int count, char** words) {
+    GDALAllRegister();
+    const int size = count > 1 ? std::atoi(words[1]) : 10000;
+    const std::string folder = std::filesystem::temp_directory_path();
+    const std::string paths[] = {folder + "/bench_chains1.tif", folder + "/bench_chains2.tif"};
+    for (const std::string& path : paths)
+        makeTiff(path, {.columns = size, .rows = size, .type = PT_F32, .hasHoles = false, .options = {"TILED=YES"}});
 
-    const auto difference = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
-    check(difference->PutValue(Bstr("Raster"), Variant(argv[1])));
-    check(difference->PutValue(Bstr("Raster2"), Variant(argv[2])));
-    check(difference->PutValue(Bstr("Operation"), Variant(int32_t{ArithmeticMinus})));
-    measure("difference", over(classes::ArithmeticFunction, difference));
+    const auto arguments = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+    check(arguments->PutValue(Bstr("Raster"), Variant(paths[0])));
+    check(arguments->PutValue(Bstr("Raster2"), Variant(paths[1])));
+    check(arguments->PutValue(Bstr("Operation"), Variant(int32_t{ArithmeticMinus})));
+    const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(dataset->Init(create<IUnknown>(classes::ArithmeticFunction).get(), arguments.get()));
+    const Pixels pixels = pixelsBehind(Variant(dataset));
+    const double ours =
+        bestSeconds(3, [&] { readTiles(*pixels, 1024, 1024, [](const CellWindow&, std::span<const Plane>) {}); });
 
-    const auto stretch = create<IRasterFunctionArguments>(classes::StretchFunctionArguments);
-    check(stretch->PutValue(Bstr("Raster"), Variant(argv[1])));
-    const auto clip = create<IClipFunctionArguments>(classes::ClipFunctionArguments);
-    check(clip.query<IRasterFunctionArguments>()->PutValue(Bstr("Raster"), over(classes::StretchFunction, stretch)));
-    Shape area{.kind = ShapeKind::polygon};
-    area.addPart(std::vector<Coord>{{0, 5000}, {5000, 10000}, {10000, 5000}, {5000, 0}});
-    check(clip->putref_ClippingGeometry(newGeometry(area).get()));
-    measure("clip of a stretch", over(classes::ClipFunction, clip));
+    const double theirs = bestSeconds(3, [&] {
+        std::vector<float> values[] = {std::vector<float>(size_t(size) * 512), std::vector<float>(size_t(size) * 512)};
+        const std::unique_ptr<GDALDataset> files[] = {
+            std::unique_ptr<GDALDataset>(GDALDataset::Open(paths[0].c_str())),
+            std::unique_ptr<GDALDataset>(GDALDataset::Open(paths[1].c_str()))};
+        for (int row = 0; row < size; row += 512) {
+            const int rows = std::min(512, size - row);
+            for (int i = 0; i < 2; ++i)
+                if (files[i]->GetRasterBand(1)->RasterIO(GF_Read, 0, row, size, rows, values[i].data(), size, rows,
+                                                         GDT_Float32, 0, 0) != CE_None)
+                    std::abort();
+            for (size_t i = 0; i < values[0].size(); ++i) values[0][i] -= values[1][i];
+        }
+    });
+    printHead({"plain program, one thread"});
+    printRow("difference", ours, {theirs});
+    for (const std::string& path : paths) std::filesystem::remove(path);
 }

@@ -76,13 +76,3 @@ def hills(size):
             heights[rows] += high * (line[:, whole] * (1 - part) + line[:, whole + 1] * part)
         cells, high = cells * 2, high / 2
     return heights
-
-
-def best(work):
-    """The least time of three, and what came out."""
-    times = []
-    for _ in range(3):
-        start = time.perf_counter()
-        result = work()
-        times.append(time.perf_counter() - start)
-    return min(times), result

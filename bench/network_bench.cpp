@@ -2,9 +2,7 @@
 // point, K1, K2, P1, P2), the numbers of images, points and observations, and each observation as image, point, x and
 // y. Prints the time in seconds, and the position of each image that could be placed.
 #include "adjustment_engine/network.h"
-
-#include <chrono>
-#include <cstdio>
+#include "bench/measure.h"
 
 int main() {
     vexa::Block block;
@@ -18,9 +16,7 @@ int main() {
     block.images.resize(images), block.points.resize(points), block.sights.resize(sights);
     for (vexa::Sight& sight : block.sights)
         if (std::scanf("%d %d %lf %lf", &sight.image, &sight.point, &sight.pixel.x, &sight.pixel.y) != 4) return 1;
-    const auto start = std::chrono::steady_clock::now();
-    vexa::buildNetwork(block);
-    std::printf("%.3f\n", std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    std::printf("%.3f\n", bestSeconds(1, [&] { vexa::buildNetwork(block); }));
     for (size_t i = 0; i < images; ++i)
         if (const auto& [x, y, z] = block.images[i].centre; block.images[i].placed)
             std::printf("%zu %.9f %.9f %.9f\n", i, x, y, z);

@@ -1,10 +1,11 @@
-// Reads tables of a GeoPackage compared with OGR: the same file and rectangles, each row with its values and its shape.
-#include "bench/stopwatch.h"
+// Writes and reads tables of a GeoPackage, compared with OGR: the same file and rectangles, each row with its values and
+// its shape.
+#include "bench/measure.h"
 #include "platform/tables/table.h"
 
 #include <ogrsf_frmts.h>
 
-#include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <random>
 
@@ -12,7 +13,7 @@ using namespace vexa;
 
 namespace {
 
-constexpr int rowCount = 200000, columns = 500, windows = 1000;
+constexpr int rowCount = 200000, columns = 500;
 
 Box2 cell(int i) {
     const double x = 400000.25 + i % columns * 10, y = 5600000.25 + i / columns * 10;
@@ -61,65 +62,72 @@ void writeWithOgr(const std::string& path) {
     GDALClose(base);
 }
 
+// What was read, so that it can be compared.
+struct Sum {
+    size_t rows = 0;
+    double values = 0;
+    void add(double value) {
+        ++rows;
+        values += value;
+    }
+    bool operator==(const Sum&) const = default;
+};
+
 }  // namespace
 
 int main() {
     GDALAllRegister();
-    const std::string path = std::filesystem::temp_directory_path() / "vexa-bench-tables.gpkg",
-                      other = path + ".ogr.gpkg";
-    std::printf("%d rows written: %.2f s, OGR %.2f s\n", rowCount, bestSeconds(3, [&] { write(path); }),
-                bestSeconds(3, [&] { writeWithOgr(other); }));
+    const std::string path = std::filesystem::temp_directory_path() / "bench_tables.gpkg", other = path + ".ogr.gpkg";
+    printHead({"OGR"});
+    const double written = bestSeconds(3, [&] { write(path); });
+    printRow(std::to_string(rowCount) + " rows written", written, {bestSeconds(3, [&] { writeWithOgr(other); })});
 
     const Database base = Database::open(path, Database::read);
     const Table table = base.table("cells");
     auto* ogr = GDALDataset::Open(path.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY);
     OGRLayer* layer = ogr->GetLayerByName("cells");
     for (const double side : {30.0, 300.0, 1500.0}) {
+        const int windows = side < 1000 ? 1000 : 50;
         std::minstd_rand random(1);
         std::vector<Box2> boxes;
         for (int i = 0; i < windows; ++i) {
             const double x = 400000 + random() % 3500 + 0.5, y = 5600000 + random() % 2500 + 0.5;
             boxes.push_back({x, y, x + side, y + side});
         }
-        if (side > 1000) boxes.resize(50);
-        double sums[2] = {};
-        size_t found[2] = {};
+        Sum ours, theirs;
         const double own = bestSeconds(5, [&] {
-            sums[0] = 0, found[0] = 0;
+            ours = {};
             for (const Box2& box : boxes) {
                 Cursor rows = table.search({.area = polygonOf(box)});
-                for (Row row; rows.next(row); ++found[0])
-                    sums[0] += std::get<double>(row.values[1]) + row.shape.points[0].x;
+                for (Row row; rows.next(row);) ours.add(std::get<double>(row.values[1]) + row.shape.points[0].x);
             }
         });
-        const double theirs = bestSeconds(5, [&] {
-            sums[1] = 0, found[1] = 0;
+        const double peer = bestSeconds(5, [&] {
+            theirs = {};
             for (const Box2& box : boxes) {
                 layer->SetSpatialFilterRect(box.xMin, box.yMin, box.xMax, box.yMax);
                 for (const auto& feature : *layer) {
                     OGRPoint first;
                     const OGRPolygon* polygon = feature->GetGeometryRef()->toMultiPolygon()->getGeometryRef(0);
                     polygon->getExteriorRing()->getPoint(0, &first);
-                    sums[1] += feature->GetFieldAsDouble(1) + first.getX();
-                    ++found[1];
+                    theirs.add(feature->GetFieldAsDouble(1) + first.getX());
                 }
             }
         });
-        std::printf("%zu rectangles of %g m, %zu rows each: %.1f us, OGR %.1f us%s\n", boxes.size(), side,
-                    found[0] / boxes.size(), own / static_cast<double>(boxes.size()) * 1e6,
-                    theirs / static_cast<double>(boxes.size()) * 1e6,
-                    found[0] == found[1] && sums[0] == sums[1] ? "" : "  THE ROWS DIFFER");
+        if (ours != theirs) return std::puts("THE ROWS DIFFER"), 1;
+        printRow(std::to_string(windows) + " rectangles with " + std::to_string(ours.rows / windows) + " rows each",
+                 own, {peer});
     }
-    const auto clause = [&](const char* where, const char* what) {
-        int64_t found[2] = {};
-        const double own = bestSeconds(5, [&] { found[0] = table.count({.where = where}); });
-        layer->SetSpatialFilter(nullptr);
-        const double theirs =
-            bestSeconds(5, [&] { layer->SetAttributeFilter(where), found[1] = layer->GetFeatureCount(); });
-        std::printf("%s: %.1f ms, OGR %.1f ms%s\n", what, own * 1e3, theirs * 1e3,
-                    found[0] == found[1] ? "" : "  THE COUNTS DIFFER");
-    };
-    clause("kind = 3 AND name LIKE '%99'", "rows counted by a clause");
+    const char* const clause = "kind = 3 AND name LIKE '%99'";
+    int64_t ours = 0, theirs = 0;
+    layer->SetSpatialFilter(nullptr);
+    const double own = bestSeconds(5, [&] { ours = table.count({.where = clause}); });
+    const double peer = bestSeconds(5, [&] {
+        layer->SetAttributeFilter(clause);
+        theirs = layer->GetFeatureCount();
+    });
+    if (ours != theirs) return std::puts("THE COUNTS DIFFER"), 1;
+    printRow("rows counted by a clause", own, {peer});
     GDALClose(ogr);
     for (const std::string& file : {path, other}) std::filesystem::remove(file);
 }
