@@ -203,13 +203,8 @@ public:
     HRESULT put_TargetRasterName(IUnknown* name) override {
         if (!name) return put_TargetRasterOID(-1);
         return guarded([&] {
-            const auto named = queryAs<IName>(name);
-            if (!named) fail(E_INVALIDARG, "This isn't the name of a raster.");
-            Ref<IUnknown> opened;
-            Bstr path;
-            check(named->Open(opened.out()));
-            if (const auto dataset = opened.query<IRasterDataset>()) check(dataset->get_CompleteName(path.out()));
-            const int64_t row = input_.rowOf(path.str());
+            if (!queryAs<IName>(name)) fail(E_INVALIDARG, "This isn't the name of a raster.");
+            const int64_t row = input_.rowOfImage(Ref(name));
             return row > 0 ? put_TargetRasterOID(in32Bits(row)) : S_FALSE;
         });
     }
@@ -455,14 +450,8 @@ private:
         showCorrected();
     }
     int64_t firstToMatch() {
-        int64_t first = usesTarget_ ? std::max(target_, 0) : 0;
-        if (Ref<IUnknown> target = input_.target; first == 0 && target) {
-            if (const auto name = target.query<IName>()) check(name->Open(target.out()));
-            Bstr path;
-            if (const auto dataset = target.query<IRasterDataset>()) check(dataset->get_CompleteName(path.out()));
-            first = input_.rowOf(path.str());
-        }
-        return first;
+        if (usesTarget_ && target_ > 0) return target_;
+        return input_.target ? input_.rowOfImage(input_.target) : 0;
     }
     void matchAll() {
         const ColorMatchOptions options = matchOptions(firstToMatch());

@@ -5,6 +5,7 @@
 
 #include "color/record_in.h"
 #include "color/survey.h"
+#include "command/dataset_lock.h"
 #include "platform/core/file.h"
 #include "platform/core/messages.h"
 #include "platform/mosaic/item_place.h"
@@ -26,10 +27,8 @@ Ref<IMosaicDataset> mosaicIn(const Ref<IUnknown>& object) {
 
 std::string pathOf(IRaster* raster) {
     Ref<IRasterDataset> dataset;
-    Bstr path;
     if (const auto more = queryAs<IRaster2>(raster)) check(more->get_RasterDataset(dataset.out()));
-    if (dataset) check(dataset->get_CompleteName(path.out()));
-    return path.str();
+    return dataset ? completeName(dataset.get()) : "";
 }
 Ref<ITable> catalogOf(const Ref<IUnknown>& mosaic) {
     Ref<IFeatureClass> catalog;
@@ -68,13 +67,11 @@ ColorInput ColorInput::ofNames(IUnknown* names, SpatialReference reference) {
     std::vector<std::string> images;
     for (Ref<IDatasetName> name; check(all->Next(name.out())) == S_OK && name;) {
         Ref<IUnknown> opened;
-        Bstr path;
         check(name.query<IName>()->Open(opened.out()));
         const auto dataset = opened.query<IRasterDataset>();
         if (!dataset) fail(E_INVALIDARG, "A name stands for no raster.");
-        check(dataset->get_CompleteName(path.out()));
-        images.push_back(path.str());
-        if (!reference.isKnown()) reference = ItemRecord::of(path.str()).raster.reference;
+        images.push_back(completeName(dataset.get()));
+        if (!reference.isKnown()) reference = ItemRecord::of(images.back()).raster.reference;
     }
     ColorInput input;
     input.own_ = std::make_shared<OwnCatalog>(images, reference);
@@ -114,6 +111,12 @@ Ref<IUnknown> ColorInput::imageIn(int64_t row) const {
     check(table_->GetRow(row, found.out()));
     if (const auto item = found.query<IRasterCatalogItem>()) check(item->get_RasterDataset(image.out()));
     return image.query<IUnknown>();
+}
+
+int64_t ColorInput::rowOfImage(Ref<IUnknown> image) const {
+    if (const auto name = image.query<IName>()) check(name->Open(image.out()));
+    const auto dataset = image.query<IRasterDataset>();
+    return rowOf(dataset ? completeName(dataset.get()) : "");
 }
 
 int64_t ColorInput::rowOf(const std::string& path) const {

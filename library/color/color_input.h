@@ -37,6 +37,7 @@ public:
     // The row of the image with this path: part of the path for images of a catalog, else looked up by file. 0 if the
     // image isn't part of the input. Thread-safe.
     int64_t rowOf(const std::string& path) const;
+    int64_t rowOfImage(Ref<IUnknown> image) const;  // takes a dataset or its name
     Ref<IUnknown> imageIn(int64_t row) const;
     void refresh();  // call after images were added to the catalog
 

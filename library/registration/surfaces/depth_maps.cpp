@@ -1,3 +1,4 @@
+#include "command/dataset_lock.h"
 #include "command/images_below.h"
 #include "platform/com/activation.h"
 #include "platform/core/messages.h"
@@ -26,9 +27,7 @@ namespace {
 std::string depthMapOf(const CatalogImage& image) {
     const Ref<IRasterDataset> dataset = image.dataset(), file = dataset ? imageBelow(dataset.get()) : nullptr;
     if (!file) return "";
-    Bstr path;
-    check(file->get_CompleteName(path.out()));
-    const std::string photo = path.str();
+    const std::string photo = completeName(file.get());
     // Images without a file of their own have no depth map.
     return photo.empty() || isComputedRaster(photo) ? "" : photo + ".dm";
 }

@@ -9,6 +9,7 @@
 
 #include "command/cancel_flag.h"
 #include "command/commander.h"
+#include "command/dataset_lock.h"
 #include "command/images_below.h"
 #include "command/new_command.h"
 #include "command/open_input.h"
@@ -194,18 +195,12 @@ Ref<IRasterDataset> through(const Guid& function, const Ref<IUnknown>& arguments
     return dataset.query<IRasterDataset>();
 }
 
-std::string pathOf(const Ref<IRasterDataset>& dataset) {
-    Bstr path;
-    check(dataset->get_CompleteName(path.out()));
-    return path.str();
-}
-
 // The path of a file from which an external program can read the image. A computed image has no file yet, so its chain
 // of functions is saved as one, with `value` as the key property `name`.
 std::string fileOf(ToolRun& run, const Ref<IRasterDataset>& image, const std::string& role, const char* name,
                    const Variant& value) {
     const auto chain = image.query<IFunctionRasterFile>();
-    if (!chain) return pathOf(image);
+    if (!chain) return completeName(image.get());
     if (const auto properties = image.query<IRasterKeyProperties>()) check(properties->SetProperty(Bstr(name), value));
     const std::string path = run.besides("_" + role + ".qfr");
     check(chain->Save(Bstr(path), nullptr));
@@ -394,7 +389,7 @@ HRESULT texture(const Args& args, Variant&) {
     for (const InputDataset& input : images) {
         const Ref<IRasterDataset> image = imageBelow(input.dataset.get());
         if (!image) fail(E_FAIL, "The image with the id " + numberText(input.id) + " has no file.");
-        addImage(run, input, pathOf(image));
+        addImage(run, input, completeName(image.get()));
     }
     return run.run();
 }
