@@ -10,7 +10,7 @@
 #include "common/module.h"
 #include "common/raster_log.h"
 
-#include <map>
+#include <algorithm>
 
 namespace vexa {
 namespace {
@@ -22,10 +22,6 @@ struct Entry {
 // The keywords that are known without the list file.
 const Entry builtIn[]{{"DIM_SPOT", classes::SPOT5Xform}, {"DIM_FORMOSAT", classes::Formosat2Xform}};
 
-std::string upperCase(std::string text) {
-    for (char& c : text) c = static_cast<char>(c >= 'a' && c <= 'z' ? c - 32 : c);
-    return text;
-}
 bool readClass(const std::string& text, Guid& id) {
     return parseGuid(text, id) || CLSIDFromProgID(toUtf16(text).c_str(), &id) == S_OK;
 }
@@ -59,12 +55,13 @@ public:
     }
     HRESULT CreateXformByExtension(BSTR extension, IGeodataXform** xform) override {
         return guarded(xform, [&] {
-            const std::string wanted = upperCase(bstrToUtf8(extension));
-            if (const auto found = byExtension_.find(wanted); found != byExtension_.end())
-                return give(xform, madeOf(entries_[found->second].classId));
-            for (const Entry& entry : builtIn)
-                if (wanted == entry.extension) return give(xform, madeOf(entry.classId));
-            return S_OK;
+            const std::string wanted = bstrToUtf8(extension);
+            const auto isWanted = [&](const Entry& entry) { return equalNoCase(entry.extension, wanted); };
+            // Later entries of the list replace earlier ones with the same keyword.
+            const auto listed = std::find_if(entries_.rbegin(), entries_.rend(), isWanted);
+            if (listed != entries_.rend()) return give(xform, madeOf(listed->classId));
+            const auto known = std::ranges::find_if(builtIn, isWanted);
+            return known == std::end(builtIn) ? S_OK : give(xform, madeOf(known->classId));
         });
     }
 
@@ -76,8 +73,7 @@ private:
             return nullptr;
         return made;
     }
-    // Reads the list file. Later entries replace earlier ones with the same keyword. A damaged file adds nothing, and
-    // the built-in keywords stay.
+    // Reads the list file. A damaged file adds nothing, and the built-in keywords stay.
     void read() {
         const std::string file = libraryFolder() + "/RasterXforms.dat";
         std::string text;
@@ -94,15 +90,12 @@ private:
                 std::string classText;
                 element.get("Extension", entry.extension);
                 if (element.get("CLSID", classText)) readClass(classText, entry.classId);
-                if (entry.extension.empty()) continue;
-                byExtension_[upperCase(entry.extension)] = entries_.size();
-                entries_.push_back(entry);
+                if (!entry.extension.empty()) entries_.push_back(entry);
             }
         });
     }
 
     std::vector<Entry> entries_;
-    std::map<std::string, size_t> byExtension_;
 };
 REGISTER_CLASS(CustomXformManager);
 
