@@ -279,7 +279,11 @@ std::pair<double, double> Ground::heightsIn(const Box2& area) const {
 double Ground::at(Coord place) const {
     const Coord cell = grid_.cellsAt(place);
     if (!(cell.x >= 0 && cell.y >= 0 && cell.x < grid_.columns && cell.y < grid_.rows)) return noHeight;
-    if (!heights_.isValid(static_cast<int32_t>(cell.x), static_cast<int32_t>(cell.y))) return noHeight;
+    const bool isGap = !heights_.isValid(static_cast<int32_t>(cell.x), static_cast<int32_t>(cell.y));
+    return isGap ? noHeight : between(cell, false);
+}
+
+double Ground::between(Coord cell, bool withEstimates) const {
     const double x = std::clamp(cell.x - 0.5, 0.0, grid_.columns - 1.0),
                  y = std::clamp(cell.y - 0.5, 0.0, grid_.rows - 1.0);
     const int32_t column = std::min(static_cast<int32_t>(x), grid_.columns - 2),
@@ -288,23 +292,21 @@ double Ground::at(Coord place) const {
     const double parts[]{(1 - right) * (1 - down), right * (1 - down), (1 - right) * down, right * down};
     double sum = 0, all = 0;
     for (int i = 0; i < 4; ++i) {
-        const size_t cell = heights_.index(column + i % 2, row + i / 2);
-        const double part = heights_.valid.isValid(cell) ? parts[i] : 0;
-        sum += part * heights_.pixels[cell];
+        const size_t corner = heights_.index(column + i % 2, row + i / 2);
+        const double part = withEstimates || heights_.valid.isValid(corner) ? parts[i] : 0;
+        sum += part * heights_.pixels[corner];
         all += part;
     }
     return sum / all;
 }
 
 double Ground::nearest(Coord place) const {
-    if (std::isnan(place.x) || std::isnan(place.y)) return noHeight;
+    if (!isHeight(lowest_) || std::isnan(place.x) || std::isnan(place.y)) return noHeight;
     // Clamps the place to the centres of the outer cells.
     const Coord first = grid_.centreOf(0, 0), last = grid_.centreOf(grid_.columns - 1, grid_.rows - 1);
     const Coord here{std::clamp(place.x, first.x, last.x), std::clamp(place.y, last.y, first.y)};
     const double height = at(here);
-    if (isHeight(height)) return height;
-    const Coord cell = grid_.cellsAt(here);
-    return heights_.at(static_cast<int32_t>(cell.x), static_cast<int32_t>(cell.y));
+    return isHeight(height) ? height : between(grid_.cellsAt(here), true);
 }
 
 std::shared_ptr<const Ground> Grounds::find(const Box2& area, CellSize cell) {

@@ -51,7 +51,8 @@ public:
     Box2 nextFor(const Box2& area, CellSize cell) const;
 
 private:
-    Box2 partOf(const Box2& area) const;  // the part that the raster may cover
+    double between(Coord cell, bool withEstimates) const;  // interpolates between the centres of the cells around
+    Box2 partOf(const Box2& area) const;                   // the part that the raster may cover
 
     GridGeometry grid_;
     std::unique_ptr<const OwnedPlane> plane_;

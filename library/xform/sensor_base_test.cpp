@@ -199,6 +199,8 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
     dem->lakeEast = INFINITY;
     ASSERT_EQ(xform->putref_DEM(dem.get()), S_OK);
     EXPECT_EQ(moved(TransformForward, {120, 50, noHeight}).x, 100) << "level, where there are no heights at all";
+    double none = 0;
+    EXPECT_EQ(xform->GetNearestZ(120.3, 50.7, &none), S_FALSE);
     dem->lakeWest = dem->lakeEast;
     ASSERT_EQ(xform->putref_DEM(dem.get()), S_OK);
 
