@@ -5,31 +5,13 @@
 
 namespace vexa {
 
-RasterPropertyHelper::RasterPropertyHelper(IRasterProps* properties) : raster_(properties) {
-    if (!raster_) fail(E_POINTER);
-    if (const auto own = raster_.query<IRasterSettings>()) {
-        check(own->GetSettings(&settings_.emplace()));
-        return;
-    }
-    check(raster_->get_Width(&width_));
-    check(raster_->get_Height(&height_));
-    check(raster_->get_PixelType(&type_));
-    check(raster_->get_Extent(extent_.out()));
-    check(raster_->get_SpatialReference(reference_.out()));
+RasterPropertyHelper::RasterPropertyHelper(IRasterProps* properties) : raster_(queryAs<IRasterSettings>(properties)) {
+    check(raster_ ? raster_->GetSettings(&settings_) : E_INVALIDARG);
 }
 
-// Restores the reference first, as setting it may change the extent.
 RasterPropertyHelper::~RasterPropertyHelper() {
     try {
-        if (settings_) {
-            check(raster_.query<IRasterSettings>()->PutSettings(*settings_));
-            return;
-        }
-        check(raster_->put_SpatialReference(reference_.get()));
-        check(raster_->put_Extent(extent_.get()));
-        check(raster_->put_Width(width_));
-        check(raster_->put_Height(height_));
-        check(raster_->put_PixelType(type_));
+        check(raster_->PutSettings(settings_));
     } catch (const std::exception& trouble) {
         if (traces(1)) writeTrace("RasterPropertyHelper", trouble.what());
     }

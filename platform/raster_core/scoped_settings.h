@@ -12,8 +12,8 @@
 
 namespace vexa {
 
-// Saves the properties of a raster. Rasters of this system get back exactly the properties that were set, and derive
-// the others from their bands as before. Rasters of a host get back their size, extent, reference and pixel type.
+// Saves the properties of a raster of this system. It gets back exactly those that were set, and derives the others from
+// its bands as before.
 //
 //     const RasterPropertyHelper asBefore(properties);
 //     properties->put_Extent(area);                     // for this scope
@@ -25,12 +25,8 @@ public:
     RasterPropertyHelper& operator=(const RasterPropertyHelper&) = delete;
 
 private:
-    const Ref<IRasterProps> raster_;
-    std::optional<RasterSettings> settings_;
-    int32_t width_ = 0, height_ = 0;
-    rstPixelType type_{};
-    Ref<IEnvelope> extent_;
-    Ref<ISpatialReference> reference_;
+    const Ref<IRasterSettings> raster_;
+    RasterSettings settings_;
 };
 
 // Changes settings of the calling thread's raster environment.
