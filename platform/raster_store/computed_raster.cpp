@@ -1,8 +1,6 @@
 #include "platform/raster_store/computed_raster.h"
 
 #include "platform/com/module.h"
-#include "platform/raster_core/mask_bytes.h"
-#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal_driver.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
@@ -71,49 +69,32 @@ private:
     const OGRSpatialReference reference_;
 };
 
-// The pixels of a band, or its mask.
+// Describes a band. Its pixels never go through GDAL.
 class ComputedBand final : public GDALPamRasterBand {
 public:
-    ComputedBand(ComputedDataset& owner, int band, bool isMask)
-        : owner_(owner),
-          band_(band),
-          shape_(owner.shape->bands[static_cast<size_t>(band - 1)]),
-          colors_(gdalColorsOf(isMask || shape_.type > PT_U16 ? Colors() : colorsOf(*owner.source, band))),
-          mask_(isMask ? nullptr : new ComputedBand(owner, band, true)) {
-        if (!isMask) role_ = static_cast<GDALColorInterp>(colorRoleOf(*owner.source, band));
-        if (!isMask) {
-            poDS = &owner;
-            nBand = band;
-        }
+    ComputedBand(ComputedDataset& owner, int band)
+        : shape_(owner.shape->bands[static_cast<size_t>(band - 1)]),
+          colors_(gdalColorsOf(shape_.type > PT_U16 ? Colors() : colorsOf(*owner.source, band))),
+          role_(static_cast<GDALColorInterp>(colorRoleOf(*owner.source, band))) {
+        poDS = &owner;
+        nBand = band;
         nRasterXSize = owner.shape->grid.columns;
         nRasterYSize = owner.shape->grid.rows;
-        eDataType = isMask ? GDT_Byte : gdalTypeOf(shape_.type);
+        eDataType = gdalTypeOf(shape_.type);
         nBlockXSize = std::min(nRasterXSize, 512);
         nBlockYSize = std::min(nRasterYSize, 512);
-        if (isMask) return;
         if (static_cast<size_t>(band) < owner.told.size()) takeOver(owner.told[static_cast<size_t>(band)]);
         if (shape_.type < PT_U8)
             GDALMajorObject::SetMetadataItem("NBITS", std::to_string(bitsPerPixel(shape_.type)).c_str(),
                                              "IMAGE_STRUCTURE");
         if (shape_.type == PT_S8) GDALMajorObject::SetMetadataItem("PIXELTYPE", "SIGNEDBYTE", "IMAGE_STRUCTURE");
     }
-    CPLErr IReadBlock(int column, int row, void* out) override {
-        return reported([&] {
-            const OwnedPlane block(nBlockXSize, nBlockYSize, shape_.type);
-            owner_.source->read(band_,
-                                {static_cast<double>(column) * nBlockXSize, static_cast<double>(row) * nBlockYSize,
-                                 static_cast<double>(nBlockXSize), static_cast<double>(nBlockYSize)},
-                                block.plane());
-            const Plane& plane = block.plane();
-            if (mask_) std::memcpy(out, plane.pixels, plane.size() * static_cast<size_t>(bytesPerPixel(plane.type)));
-            else maskToBytes(plane.valid, 0, plane.size(), static_cast<uint8_t*>(out));
-        });
-    }
+    CPLErr IReadBlock(int, int, void*) override { return CE_Failure; }
     double GetNoDataValue(int* found) override {
-        if (found) *found = mask_ && shape_.noData;
+        if (found) *found = shape_.noData.has_value();
         return shape_.noData.value_or(0);
     }
-    GDALColorTable* GetColorTable() override { return mask_ && colors_.GetColorEntryCount() ? &colors_ : nullptr; }
+    GDALColorTable* GetColorTable() override { return colors_.GetColorEntryCount() ? &colors_ : nullptr; }
     GDALColorInterp GetColorInterpretation() override {
         return GetColorTable() ? GCI_PaletteIndex : role_ == GCI_PaletteIndex ? GCI_Undefined : role_;
     }
@@ -141,9 +122,7 @@ public:
         GDALRasterAttributeTable* const table = GDALPamRasterBand::GetDefaultRAT();
         return table ? table : table_.get();
     }
-    GDALRasterBand* GetMaskBand() override { return mask_ ? mask_.get() : GDALRasterBand::GetMaskBand(); }
-    int GetMaskFlags() override { return mask_ ? 0 : GMF_ALL_VALID; }
-    bool IsMaskBand() const override { return !mask_; }
+    int GetMaskFlags() override { return 0; }
 
 private:
     void takeOver(const Description& told) {
@@ -154,15 +133,12 @@ private:
         if (!told.table.empty()) table_ = gdalTableOf(told.table);
     }
 
-    ComputedDataset& owner_;
-    const int band_;
     const SourceBand shape_;
     GDALColorTable colors_;
-    GDALColorInterp role_ = GCI_Undefined;
+    const GDALColorInterp role_;
     Description told_;
     CPLStringList classNames_;
     std::unique_ptr<GDALRasterAttributeTable> table_;
-    const std::unique_ptr<ComputedBand> mask_;
 };
 
 ComputedDataset::ComputedDataset(std::shared_ptr<const PixelSource> computed, const char* path)
@@ -173,7 +149,7 @@ ComputedDataset::ComputedDataset(std::shared_ptr<const PixelSource> computed, co
     nRasterXSize = shape->grid.columns;
     nRasterYSize = shape->grid.rows;
     for (int band = 1; band <= static_cast<int>(shape->bands.size()); ++band)
-        SetBand(band, new ComputedBand(*this, band, false));
+        SetBand(band, new ComputedBand(*this, band));
     if (!told.empty())
         for (const auto& [name, value] : told[0].items) GDALMajorObject::SetMetadataItem(name.c_str(), value.c_str());
     SetDescription(path);
