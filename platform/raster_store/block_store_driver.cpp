@@ -139,20 +139,23 @@ public:
             }
         });
     }
-    CPLErr IWriteBlock(int column, int row, void* data) override {
-        const int x = column * nBlockXSize, y = row * nBlockYSize;
-        const GDALDataType type = eDataType;
-        const int bytes = GDALGetDataTypeSizeBytes(type);
-        return writePixels(x, y, std::min(nBlockXSize, nRasterXSize - x), std::min(nBlockYSize, nRasterYSize - y), data,
-                           type, bytes, GSpacing{bytes} * nBlockXSize);
-    }
     CPLErr IRasterIO(GDALRWFlag flag, int x, int y, int width, int height, void* data, int bufferWidth,
                      int bufferHeight, GDALDataType type, GSpacing pixelSpace, GSpacing lineSpace,
                      GDALRasterIOExtraArg* extra) override {
-        if (flag == GF_Read || bufferWidth != width || bufferHeight != height)
+        if (flag == GF_Read)
             return GDALPamRasterBand::IRasterIO(flag, x, y, width, height, data, bufferWidth, bufferHeight, type,
                                                 pixelSpace, lineSpace, extra);
-        const CPLErr result = writePixels(x, y, width, height, data, type, pixelSpace, lineSpace);
+        const CPLErr result = reported([&] {
+            if (bufferWidth != width || bufferHeight != height) fail(E_NOTIMPL, "Pixels are written cell by cell.");
+            const size_t count = static_cast<size_t>(width) * height;
+            const int bytes = GDALGetDataTypeSizeBytes(eDataType);
+            std::vector<uint8_t> pixels(count * static_cast<size_t>(bytes));
+            for (int j = 0; j < height; ++j)
+                GDALCopyWords64(static_cast<const uint8_t*>(data) + j * lineSpace, type, static_cast<int>(pixelSpace),
+                                pixels.data() + static_cast<size_t>(j) * width * bytes, eDataType, bytes, width);
+            owner_.hasWritten = true;
+            owner_.store.write(nBand, x, y, {pixels.data(), OwnedMask(count, true), width, height, owner_.layout.type});
+        });
         GDALRasterBand::FlushCache(false);
         mask_.FlushCache(false);
         return result;
@@ -174,20 +177,6 @@ public:
     int GetMaskFlags() override { return 0; }
 
 private:
-    CPLErr writePixels(int x, int y, int width, int height, const void* data, GDALDataType type, GSpacing pixelSpace,
-                       GSpacing lineSpace) {
-        return reported([&] {
-            const size_t count = static_cast<size_t>(width) * height;
-            const int bytes = GDALGetDataTypeSizeBytes(eDataType);
-            std::vector<uint8_t> pixels(count * static_cast<size_t>(bytes));
-            for (int j = 0; j < height; ++j)
-                GDALCopyWords64(static_cast<const uint8_t*>(data) + j * lineSpace, type, static_cast<int>(pixelSpace),
-                                pixels.data() + static_cast<size_t>(j) * width * bytes, eDataType, bytes, width);
-            owner_.hasWritten = true;
-            owner_.store.write(nBand, x, y, {pixels.data(), OwnedMask(count, true), width, height, owner_.layout.type});
-        });
-    }
-
     StoreDataset& owner_;
     StoreMask mask_;
 };
