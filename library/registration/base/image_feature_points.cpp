@@ -9,6 +9,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/grid_geometry.h"
+#include "sensor/camera/prepared_camera.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
 
@@ -101,7 +102,7 @@ public:
         if (!point) return E_INVALIDARG;
         if (!column || !row) return E_POINTER;
         return guarded([&] {
-            Coord at = placeOf(*point);
+            Coord at = planeOf(locationOf(*point).get());
             toPixels({&at, 1});
             *column = at.x;
             *row = at.y;
@@ -175,11 +176,6 @@ private:
         if (!location) fail(E_INVALIDARG, "The point has no place on the map.");
         return location;
     }
-    static Coord placeOf(IImageFeaturePoint& point) {
-        Coord place{};
-        check(locationOf(point)->QueryCoords(&place.x, &place.y));
-        return place;
-    }
 
     void toPixels(std::span<Coord> points) const {
         const Box2 box = boxOf(state.extent.get());
@@ -216,20 +212,15 @@ private:
         double z = nan;
         // The image's own coordinates stay the same when an adjustment moves it, whatever sensor it has.
         if (whole_) {
-            WKSPoint image{};
-            check(location->QueryCoords(&image.x, &image.y));
+            Coord image = planeOf(location.get());
             const Ref<ISpatialReference> own = referenceBehind(*whole_, TransformForward);
-            if (own && reference) {
-                const Coord there = Projection(system, systemOf(own.get())).apply(Coord{image.x, image.y});
-                image = {there.x, there.y};
-            }
-            check(whole_->Transform(TransformReverse, 1, &image));
+            if (own && reference) image = Projection(system, systemOf(own.get())).apply(image);
+            moveThrough(*whole_, TransformReverse, {&image, 1});
             check(point.PutImageCoords(image.x, image.y));
         }
         if (const auto heights = heights_.query<IGeodataXform2>(); heights) {
             const Ref<ISpatialReference> own = referenceBehind(*heights_, TransformForward);
-            Coord place{};
-            check(location->QueryCoords(&place.x, &place.y));
+            Coord place = planeOf(location.get());
             std::optional<Projection> projection;
             if (own && reference) place = projection.emplace(system, systemOf(own.get())).apply(place);
             if (heights->GetZ(place.x, place.y, &z) != S_OK) z = nan;

@@ -8,6 +8,7 @@
 #include "platform/com/text.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
+#include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/raster_input.h"
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/point_table.h"
@@ -251,12 +252,8 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
         return;
     }
 
-    Ref<IPnt> size;
-    Coord cell{};
-    check(raster.query<IRasterProps>()->MeanCellSize(size.out()));
-    check(size->get_X(&cell.x));
-    check(size->get_Y(&cell.y));
-    const double limit = args.number("MaximumRMS", -1.0), mean = (cell.x + cell.y) / 2;
+    const GridGeometry grid = gridOf(raster.get());
+    const double limit = args.number("MaximumRMS", -1.0), mean = (grid.cellWidth + grid.cellHeight) / 2;
     if (isFitted(options.order) && limit != 0)
         removeWrong(job, links, options.order, std::max(limit < 0 ? mean / 2 : limit, mean * 0.3), limit > 0,
                     [](size_t) {});

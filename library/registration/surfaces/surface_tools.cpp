@@ -26,6 +26,7 @@
 #include "platform/core/properties_in.h"
 #include "platform/core/scratch.h"
 #include "platform/core/trace.h"
+#include "platform/raster_core/block_planes.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
@@ -277,10 +278,8 @@ private:
 
 double cellSizeOf(IRasterInfo& info) {
     Ref<IPnt> size;
-    double width = 0, height = 0;
     check(info.get_CellSize(size.out()));
-    check(size->get_X(&width));
-    check(size->get_Y(&height));
+    const auto [width, height] = coordsOf(size.get());
     return std::sqrt(width * height);
 }
 
