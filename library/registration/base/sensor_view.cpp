@@ -16,8 +16,7 @@
 namespace vexa {
 namespace {
 
-void project(std::span<WKSPointZ> points, const SpatialReference& from, const SpatialReference& to,
-             vexaTransformDirection direction = TransformForward) {
+void project(std::span<WKSPointZ> points, const SpatialReference& from, const SpatialReference& to) {
     if (points.empty() || !from.isKnown() || !to.isKnown()) return;
     const Projection projection(from, to);
     if (projection.isIdentity()) return;
@@ -27,7 +26,7 @@ void project(std::span<WKSPointZ> points, const SpatialReference& from, const Sp
         places.push_back({p.x, p.y});
         heights.push_back(isHeight(p.z) ? p.z : 0);
     }
-    projection.apply(places, heights.data(), direction);
+    projection.apply(places, heights.data());
     for (size_t i = 0; i < points.size(); ++i)
         points[i] = {places[i].x, places[i].y, isHeight(points[i].z) ? heights[i] : points[i].z};
 }

@@ -40,7 +40,7 @@ Ref<IImageFeaturePoints> featuresIn(const FeatureRow& row);
 // Walks through all pairs of sets whose areas touch, each once, from the lower to the higher id.
 class StoredFeatures {
 public:
-    explicit StoredFeatures(IUnknown* table, IQueryFilter* filter = nullptr);
+    explicit StoredFeatures(IUnknown* table, IQueryFilter* filter);
 
     struct Pair {
         int32_t fromID = 0, toID = 0;
