@@ -19,6 +19,8 @@ Ref<IPolynomialXform> editableEnd(const TransformChain& chain) {
     return last->GetControlPoints(from.out(), to.out()) == S_OK ? nullptr : last;
 }
 
+}  // namespace
+
 std::optional<Affine> affineOf(IPolynomialXform& xform) {
     Variant table;
     if (xform.GetCoefficients(TransformForward, table.out()) != S_OK) return {};
@@ -26,8 +28,6 @@ std::optional<Affine> affineOf(IPolynomialXform& xform) {
     if (columns.size() != 2 || columns[0].size() != 3) return {};
     return Affine{columns[0][1], columns[0][2], columns[0][0], columns[1][1], columns[1][2], columns[1][0]};
 }
-
-}  // namespace
 
 HRESULT addAffine(IRaster* raster, const Affine& affine) {
     const EditedRaster edited(raster);

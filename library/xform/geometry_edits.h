@@ -18,6 +18,7 @@ HRESULT rotate(IRaster* raster, IPoint* pivot, double degrees);
 HRESULT fitTwoPoints(IRaster* raster, const ControlPoints& points);
 HRESULT resetToDataset(IRaster* raster);
 HRESULT isSimple(IRaster* raster, bool& simple);
+std::optional<Affine> affineOf(IPolynomialXform& xform);  // the way to the map; empty from the second order on
 
 // Fits to control points (warps.cpp).
 HRESULT warp(IRaster* raster, IPointCollection* source, IPointCollection* target, int32_t type);

@@ -52,11 +52,9 @@ HRESULT levelCoefficients(IRaster* raster, bool forward, int32_t level, int32_t&
     const TransformChain own = edited.ownChain();
     if (own.steps.size() == 1)
         if (const auto polynomial = own.steps[0].query<IPolynomialXform>()) {
-            Variant table;
-            if (polynomial->GetCoefficients(TransformForward, table.out()) != S_OK) return S_FALSE;
-            const auto c = columnsOf(table);
-            if (c.size() != 2 || c[0].size() != 3) return S_FALSE;
-            toMap = Affine{c[0][1], c[0][2], c[0][0], c[1][1], c[1][2], c[1][0]}.after(toMap);
+            const std::optional<Affine> affine = affineOf(*polynomial);
+            if (!affine) return S_FALSE;
+            toMap = affine->after(toMap);
         }
     const Affine t = forward ? toMap.inverse() : toMap;
     const double x[]{t.c, t.a, t.b}, y[]{t.f, t.d, t.e};
