@@ -217,7 +217,7 @@ public:
     }
     HRESULT get_Topup(VARIANT_BOOL* topup) override { return give(topup, turnsUp_); }
     HRESULT put_Topup(VARIANT_BOOL topup) override {
-        return std::exchange(turnsUp_, topup != VARIANT_FALSE) == turnsUp_ ? S_FALSE : S_OK;
+        return std::exchange(turnsUp_, topup != VARIANT_FALSE) == (topup != VARIANT_FALSE) ? S_FALSE : S_OK;
     }
     PROPERTY(double, ConstantElevation, elevation_);
 
