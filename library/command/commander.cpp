@@ -99,8 +99,7 @@ public:
         return guarded([&] { return give(names, newStringArray(commandNames())); });
     }
     HRESULT get_Arguments(BSTR command, BSTR* arguments) override {
-        if (!arguments) return E_POINTER;
-        return guarded([&] { return give(arguments, argumentsOf(bstrToUtf8(command))); });
+        return guarded(arguments, [&] { return give(arguments, argumentsOf(bstrToUtf8(command))); });
     }
     HRESULT CheckArguments(BSTR command, IPropertySet* arguments) override {
         return guarded([&] {

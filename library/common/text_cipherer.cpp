@@ -22,8 +22,7 @@ public:
         return guarded([&] { return give(text, decryptText(Variant(enciphered).list<uint8_t>())); });
     }
     HRESULT ToString(VARIANT value, BSTR* text) override {
-        if (!text) return E_POINTER;
-        return guarded([&] {
+        return guarded(text, [&] {
             std::string digits;
             for (const uint8_t byte : Variant(value).list<uint8_t>()) {
                 digits += "0123456789abcdef"[byte >> 4];

@@ -63,8 +63,7 @@ HRESULT RasterDataset::AppendBands(IRasterBandCollection* bands) {
 }
 
 HRESULT RasterDataset::get_Present(VARIANT_BOOL* present) {
-    if (!present) return E_POINTER;
-    return guarded([&] {
+    return guarded(present, [&] {
         const auto info = file()->info();
         return give(present,
                     !info->bands.empty() && std::all_of(info->bands.begin(), info->bands.end(),
@@ -72,25 +71,14 @@ HRESULT RasterDataset::get_Present(VARIANT_BOOL* present) {
     });
 }
 HRESULT RasterDataset::get_Levels(int32_t* levels) {
-    return guarded([&] {
-        Ref<IRasterBand> first;
-        check(Item(0, first.out()));
-        return first.query<IRasterPyramid>()->get_Levels(levels);
-    });
+    return guarded([&] { return bandAt(0).query<IRasterPyramid>()->get_Levels(levels); });
 }
 HRESULT RasterDataset::get_CoarsestCellSize(IPnt** size) {
-    return guarded([&] {
-        Ref<IRasterBand> first;
-        check(Item(0, first.out()));
-        return first.query<IRasterPyramid>()->get_CoarsestCellSize(size);
-    });
+    return guarded([&] { return bandAt(0).query<IRasterPyramid>()->get_CoarsestCellSize(size); });
 }
+// Building the pyramids of one band builds those of the whole file.
 HRESULT RasterDataset::Create() {
-    return guarded([&] {
-        Ref<IRasterBand> first;  // building the pyramids of one band builds those of the whole file
-        check(Item(0, first.out()));
-        return first.query<IRasterPyramid>()->Create();
-    });
+    return guarded([&] { return bandAt(0).query<IRasterPyramid>()->Create(); });
 }
 
 // ---- blocks and key properties
@@ -133,9 +121,7 @@ Ref<RasterBand> RasterDataset::ownBand(int32_t number) {
 }
 
 HRESULT RasterDataset::GetBandProperty(BSTR name, int32_t band, VARIANT* value) {
-    if (!value) return E_POINTER;
-    *value = {};
-    return guarded([&] {
+    return guarded(value, [&] {
         auto found = keyProperty(*file(), bstrToUtf8(name), band + 1);
         return found ? (*value = found->detach(), S_OK) : E_FAIL;
     });

@@ -15,9 +15,6 @@
 #include "platform/raster_store/georeference/world_file.h"
 #include "xform/file_place.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <filesystem>
 
 namespace vexa {
@@ -207,38 +204,31 @@ HRESULT RasterDataset::Write() {
     });
 }
 
-HRESULT RasterDataset::get_StatTime64(int32_t which, int64_t* time) {
-    if (!time) return E_POINTER;
-    struct stat facts;
-    *time = 0;
-    if (stat(ownPath().c_str(), &facts) != 0) return S_OK;
-    const int64_t times[] = {facts.st_atime, facts.st_ctime, facts.st_mtime};
-    if (which >= 0 && which < 3) *time = times[which];
-    return S_OK;
+namespace {
+
+// Datasets leave it to their names to look up what the file system says.
+Ref<IDatasetNameFileStat3> factsOf(IDataset& dataset) {
+    Ref<IName> name;
+    check(dataset.get_FullName(name.out()));
+    return name.query<IDatasetNameFileStat3>();
 }
+
+}  // namespace
+
 HRESULT RasterDataset::get_StatTime(int32_t which, int32_t* time) {
-    if (!time) return E_POINTER;
-    int64_t wide = 0;
-    get_StatTime64(which, &wide);
-    *time = static_cast<int32_t>(wide);
-    return S_OK;
+    return guarded([&] { return factsOf(*this)->get_StatTime(which, time); });
 }
-HRESULT RasterDataset::get_StatSize64(int64_t* size) {
-    return guarded(size, [&] {
-        Ref<IName> name;  // the name knows the size without opening the dataset
-        check(get_FullName(name.out()));
-        return name.query<IDatasetNameFileStat3>()->get_StatSize64(size);
-    });
+HRESULT RasterDataset::get_StatTime64(int32_t which, int64_t* time) {
+    return guarded([&] { return factsOf(*this)->get_StatTime64(which, time); });
 }
 HRESULT RasterDataset::get_StatSize(int32_t* size) {
-    if (!size) return E_POINTER;
-    int64_t wide = 0;
-    const HRESULT result = get_StatSize64(&wide);
-    *size = static_cast<int32_t>(std::min<int64_t>(wide, INT32_MAX));
-    return result;
+    return guarded([&] { return factsOf(*this)->get_StatSize(size); });
+}
+HRESULT RasterDataset::get_StatSize64(int64_t* size) {
+    return guarded([&] { return factsOf(*this)->get_StatSize64(size); });
 }
 HRESULT RasterDataset::get_StatMode(int32_t* mode) {
-    return give(mode, (access(ownPath().c_str(), R_OK) == 0 ? 4 : 0) + (access(ownPath().c_str(), W_OK) == 0 ? 2 : 0));
+    return guarded([&] { return factsOf(*this)->get_StatMode(mode); });
 }
 
 }  // namespace vexa

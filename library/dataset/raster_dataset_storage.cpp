@@ -29,8 +29,7 @@ HRESULT RasterDataset::get_StorageDef(IRasterStorageDef** definition) {
 }
 
 HRESULT RasterDataset::get_Files(IStringArray** paths) {
-    if (!paths) return E_POINTER;
-    return guarded([&] {
+    return guarded(paths, [&] {
         file();
         return give(paths,
                     newStringArray(IsSubDataset(ownPath()) || isWholeName(ownPath()) ? std::vector{ownPath()}

@@ -93,8 +93,7 @@ public:
 
     // ---- IWorkspace
     HRESULT get_ConnectionProperties(IPropertySet** properties) override {
-        if (!properties) return E_POINTER;
-        return guarded([&] { return properties_ ? give(properties, copyOf(properties_)) : E_FAIL; });
+        return guarded(properties, [&] { return properties_ ? give(properties, copyOf(properties_)) : E_FAIL; });
     }
     HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) override { return give(factory, factory_); }
     HRESULT get_Datasets(vexaDatasetType type, IEnumDataset** datasets) override {

@@ -48,8 +48,7 @@ struct WorkspaceProperties : IWorkspaceProperties {
     OBJECT_PART(IWorkspaceProperties);
 
     HRESULT get_Property(int32_t group, int32_t type, IWorkspaceProperty** property) override {
-        if (!property) return E_POINTER;
-        return guarded([&] {
+        return guarded(property, [&] {
             struct Row {
                 int32_t group, type;
                 bool value;

@@ -34,8 +34,7 @@ public:
 
     // Makes a new chain of the filters that act on this band.
     HRESULT GetBandFilter(int32_t band, IPixelFilter** filter) override {
-        if (!filter) return E_POINTER;
-        return guarded([&] {
+        return guarded(filter, [&] {
             const Ref<PixelFilterCollection> chain = make<PixelFilterCollection>();
             for (Ref<IPixelFilter> member : members) {
                 if (const auto byBand = member.query<IMultibandFilter>()) byBand->GetBandFilter(band, member.out());

@@ -38,8 +38,7 @@ public:
 
     // IMosaicOperator
     HRESULT get_Properties(IPropertySet** properties) override {
-        if (!properties) return E_POINTER;
-        return guarded([&] {
+        return guarded(properties, [&] {
             const Ref<IPropertySet> all = newPropertySet();
             check(all->SetProperty(Bstr("BlendingZone"), Variant(zone_)));
             return give(properties, all);

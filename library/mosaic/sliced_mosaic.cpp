@@ -27,9 +27,7 @@ HRESULT SlicedMosaic::get_Name(BSTR* name) {
 }
 HRESULT SlicedMosaic::get_CatalogKind(int32_t* kind) { return give(kind, 1); }
 HRESULT SlicedMosaic::get_MosaicOperatorValue(VARIANT* value) {
-    if (!value) return E_POINTER;
-    *value = {};
-    return guarded([&] {
+    return guarded(value, [&] {
         rstMosaicOperatorType type = MosaicFirst;
         Ref<IMosaicOperator> custom;
         check(whole<IMosaicRaster>()->get_MosaicOperatorType(&type));
@@ -102,8 +100,7 @@ HRESULT SlicedMosaic::get_SliceCount(int32_t* count) {
     return guarded([&] { return give(count, static_cast<int32_t>(slices().distinct().size())); });
 }
 HRESULT SlicedMosaic::get_ItemIDs(ILongArray** ids) {
-    if (!ids) return E_POINTER;
-    return guarded([&] {
+    return guarded(ids, [&] {
         std::vector<int32_t> all(memberCount());
         for (size_t i = 0; i < all.size(); ++i) all[i] = static_cast<int32_t>(i + 1);
         return give(ids, newLongArray(all));
@@ -127,9 +124,7 @@ HRESULT SlicedMosaic::GetColumnValues(BSTR field, int32_t count, IVariantArray**
     });
 }
 HRESULT SlicedMosaic::GetItemDataset(int32_t id, VARIANT* dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = {};
-    return guarded([&] {
+    return guarded(dataset, [&] {
         if (id < 1 || static_cast<size_t>(id) > memberCount()) fail(E_INVALIDARG, "There is no such member.");
         *dataset = Variant(datasetOf(static_cast<size_t>(id) - 1)).detach();
     });

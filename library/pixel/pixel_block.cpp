@@ -151,8 +151,7 @@ public:
 
     // The whole block as bytes
     HRESULT get_Bytes(SAFEARRAY** bytes) override {
-        if (!bytes) return E_POINTER;
-        return guarded([&] {
+        return guarded(bytes, [&] {
             SafeArray all(SafeArrayCreateVector(VT_UI1, 0, byteCount()));
             if (!all) fail(E_OUTOFMEMORY);
             for (int32_t i = 0; i < shape().planes; ++i)

@@ -14,8 +14,7 @@ HRESULT BandTransaction::put_MaxOperations(int32_t count) {
     });
 }
 HRESULT BandTransaction::get_MaxOperations(int32_t* count) {
-    if (!count) return E_POINTER;
-    return guarded([&] { return give(count, editedBand().edits()->maxOperations()); });
+    return guarded(count, [&] { return give(count, editedBand().edits()->maxOperations()); });
 }
 HRESULT BandTransaction::BeginOperation() {
     return guarded([&] { editedBand().edits()->begin(closer()); });

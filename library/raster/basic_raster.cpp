@@ -57,9 +57,7 @@ HRESULT BasicRaster::get_IsInteger(VARIANT_BOOL* integer) {
     return evaluated([&] { return give(integer, isInteger(type())); });
 }
 HRESULT BasicRaster::get_NoDataValue(VARIANT* noData) {
-    if (!noData) return E_POINTER;
-    return evaluated([&] {
-        *noData = {};
+    return evaluated(noData, [&] {
         if (settings_.noData) {
             *noData = Variant(*settings_.noData).detach();
             return;
@@ -77,34 +75,27 @@ HRESULT BasicRaster::put_NoDataValue(VARIANT noData) {
     return editSettings([&](RasterSettings& said) { said.noData = Variant(noData); });
 }
 HRESULT BasicRaster::MeanCellSize(IPnt** size) {
-    if (!size) return E_POINTER;
-    *size = nullptr;
-    return evaluatedInNewPlace([&] {
+    return evaluatedInNewPlace(size, [&] {
         const GridGeometry all = grid();
         return give(size, newPnt(all.cellWidth, all.cellHeight));
     });
 }
 HRESULT BasicRaster::get_SpatialReference(ISpatialReference** reference) {
-    if (!reference) return E_POINTER;
-    return evaluatedInNewPlace([&] { return give(reference, newReference(place_.reference)); });
+    return evaluatedInNewPlace(reference, [&] { return give(reference, newReference(place_.reference)); });
 }
 HRESULT BasicRaster::get_Extent(IEnvelope** extent) {
-    if (!extent) return E_POINTER;
-    *extent = nullptr;
     return evaluatedInNewPlace(
-        [&] { return give(extent, newEnvelope(place_.extent, newReference(place_.reference).get())); });
+        extent, [&] { return give(extent, newEnvelope(place_.extent, newReference(place_.reference).get())); });
 }
 HRESULT BasicRaster::get_NativeSpatialReference(ISpatialReference** reference) {
-    if (!reference) return E_POINTER;
-    return evaluatedInTurn([&] {
+    return evaluatedInTurn(reference, [&] {
         const int32_t band = referenceBandOf(bandTransforms_);
         return give(reference, newReference(band < 0 ? SpatialReference()
                                                      : placeOf(bands_[static_cast<size_t>(band)].get()).reference));
     });
 }
 HRESULT BasicRaster::get_NativeExtent(IEnvelope** extent) {
-    if (!extent) return E_POINTER;
-    return evaluatedInTurn([&] {
+    return evaluatedInTurn(extent, [&] {
         const int32_t band = referenceBandOf(bandTransforms_);
         if (band < 0) fail(E_FAIL, "The raster has no bands, and so no extent.");
         const BandPlace place = placeOf(bands_[static_cast<size_t>(band)].get());
@@ -139,9 +130,7 @@ HRESULT BasicRaster::put_GeodataXform(IGeodataXform* xform) {
     return editSettings([&](RasterSettings& said) { said.xform = Ref(xform); });
 }
 HRESULT BasicRaster::get_GeodataXform(IGeodataXform** xform) {
-    if (!xform) return E_POINTER;
-    *xform = nullptr;
-    return evaluatedInTurn([&] {
+    return evaluatedInTurn(xform, [&] {
         const int32_t band = referenceBandOf(bandTransforms_);
         const BandTransforms own = band < 0 ? BandTransforms{{}, {}, place_.reference, place_.reference}
                                             : bandTransforms_[static_cast<size_t>(band)];
@@ -240,9 +229,7 @@ HRESULT BasicRaster::GetGrid(const RasterSettings& settings, GridGeometry* grid)
 }
 
 HRESULT BasicRaster::get_RasterDataset(IRasterDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
-    return evaluated([&] {
+    return evaluated(dataset, [&] {
         std::vector<Ref<IRasterBand>> bands;
         {
             const std::lock_guard turn(renewing_);
@@ -286,8 +273,7 @@ HRESULT BasicRaster::Add(IRasterBand* band, int32_t index) {
     });
 }
 HRESULT BasicRaster::get_Count(int32_t* count) {
-    if (!count) return E_POINTER;
-    return evaluated([&] { return give(count, static_cast<int32_t>(bands_.size())); });
+    return evaluated(count, [&] { return give(count, static_cast<int32_t>(bands_.size())); });
 }
 HRESULT BasicRaster::Remove(int32_t index) {
     return evaluated([&] {
@@ -307,9 +293,7 @@ HRESULT BasicRaster::Clear() {
     });
 }
 HRESULT BasicRaster::Item(int32_t index, IRasterBand** band) {
-    if (!band) return E_POINTER;
-    *band = nullptr;
-    return evaluated([&] {
+    return evaluated(band, [&] {
         if (index < 0 || index >= static_cast<int32_t>(bands_.size())) fail(E_INVALIDARG, "There is no such band.");
         return give(band, bands_[static_cast<size_t>(index)]);
     });
@@ -337,9 +321,7 @@ bool sameForm(IGeodataXform* a, IGeodataXform* b) {
 }  // namespace
 
 HRESULT BasicRaster::GetRaster(int32_t band, IRaster** raster) {
-    if (!raster) return E_POINTER;
-    *raster = nullptr;
-    return evaluated([&] {
+    return evaluated(raster, [&] {
         if (band < 0 || band >= static_cast<int32_t>(bands_.size())) fail(E_INVALIDARG, "There is no such band.");
         const auto one = create<IRaster>(classes::GenericRaster);
         check(one.query<IRasterBandCollection>()->AppendBand(bands_[static_cast<size_t>(band)].get()));

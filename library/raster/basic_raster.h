@@ -224,6 +224,16 @@ protected:
             return body();
         });
     }
+    // The same for operations with one answer, which is empty until the body gives it.
+    template<class T, class Body> HRESULT evaluated(T* answer, Body&& body) {
+        return guarded(answer, [&] { return evaluated(body); });
+    }
+    template<class T, class Body> HRESULT evaluatedInTurn(T* answer, Body&& body) {
+        return guarded(answer, [&] { return evaluatedInTurn(body); });
+    }
+    template<class T, class Body> HRESULT evaluatedInNewPlace(T* answer, Body&& body) {
+        return guarded(answer, [&] { return evaluatedInNewPlace(body); });
+    }
     // While an object of this class exists, the raster has the present extent of its bands, so that operations on
     // the whole raster include all of their pixels. Its destructor restores the columns and rows that the host
     // knows.

@@ -68,8 +68,7 @@ public:
     }
 
     HRESULT get_RasterBandCollectionNames(IArray** names) override {
-        if (!names) return E_POINTER;
-        return guarded([&] {
+        return guarded(names, [&] {
             const Ref<IArray> array = newArray();
             for (const auto& name : currentNames()) check(array->Add(name.get()));
             return give(names, array);

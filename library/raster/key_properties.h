@@ -48,9 +48,7 @@ protected:
 class KeyProperties : public BandProperties {
 public:
     HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override {
-        if (!value) return E_POINTER;
-        *value = {};
-        return guarded([&] {
+        return guarded(value, [&] {
             const auto& here = own_[band];
             const auto own = here.find(bstrToUtf8(name));
             if (own != here.end()) return own->second ? (*value = Variant(*own->second).detach(), S_OK) : E_FAIL;

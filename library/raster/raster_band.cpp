@@ -224,8 +224,7 @@ HRESULT RasterBand::Synchronize(int32_t action, int32_t value) {
     });
 }
 HRESULT RasterBand::get_PropertySet(IPropertySet** properties) {
-    if (!properties) return E_POINTER;
-    return guarded([&] {
+    return guarded(properties, [&] {
         const Ref<IPropertySet> set = newPropertySet();
         setProperty(set.get(), "KIND", "BAND");
         setProperty(set.get(), "HAS_TABLE", static_cast<int16_t>(hasValueTable(*file(), number()) ? -1 : 0));
@@ -269,8 +268,7 @@ HRESULT RasterBand::get_IsInteger(VARIANT_BOOL* integer) {
 }
 
 HRESULT RasterBand::get_NoDataValue(VARIANT* noData) {
-    if (!noData) return E_POINTER;
-    return guarded([&] {
+    return guarded(noData, [&] {
         const std::optional<double> value = info().noData;
         *noData = value ? Variant(*value).detach() : VARIANT{};
     });
@@ -327,8 +325,7 @@ HRESULT RasterBand::get_SpatialReference(ISpatialReference** reference) {
     return dataset ? dataset->get_SpatialReference(reference) : get_NativeSpatialReference(reference);
 }
 HRESULT RasterBand::get_NativeSpatialReference(ISpatialReference** reference) {
-    if (!reference) return E_POINTER;
-    return guarded([&] { return give(reference, newReference(file()->info()->gridReference())); });
+    return guarded(reference, [&] { return give(reference, newReference(file()->info()->gridReference())); });
 }
 HRESULT RasterBand::put_SpatialReference(ISpatialReference* reference) {
     return guarded([&] { file()->setReference(systemOf(reference)); });
@@ -347,8 +344,7 @@ Ref<IGeodataXform> RasterBand::xform() {
     return xform;
 }
 HRESULT RasterBand::get_Extent(IEnvelope** extent) {
-    if (!extent) return E_POINTER;
-    return guarded([&] {
+    return guarded(extent, [&] {
         Ref<ISpatialReference> reference;
         check(get_SpatialReference(reference.out()));
         const auto toMap = xform();
@@ -357,8 +353,7 @@ HRESULT RasterBand::get_Extent(IEnvelope** extent) {
     });
 }
 HRESULT RasterBand::get_NativeExtent(IEnvelope** extent) {
-    if (!extent) return E_POINTER;
-    return guarded([&] {
+    return guarded(extent, [&] {
         return give(extent, newEnvelope(grid().extent(), newReference(file()->info()->gridReference()).get()));
     });
 }
@@ -393,8 +388,7 @@ HRESULT RasterBand::get_CompleteName(BSTR* path) {
     return guarded([&] { return give(path, file()->path() + "(" + name() + ")"); });
 }
 HRESULT RasterBand::CreateDefaultRaster(IRaster** raster) {
-    if (!raster) return E_POINTER;
-    return guarded([&] {
+    return guarded(raster, [&] {
         number();
         const Ref<IRaster> made = create<IRaster>(classes::Raster);
         check(made.query<IRasterBandCollection>()->Add(this, 0));
@@ -451,8 +445,7 @@ HRESULT RasterBand::get_Levels(int32_t* levels) {
     return guarded([&] { return give(levels, static_cast<int32_t>(info().pyramids.size())); });
 }
 HRESULT RasterBand::get_CoarsestCellSize(IPnt** size) {
-    if (!size) return E_POINTER;
-    return guarded([&] {
+    return guarded(size, [&] {
         const BandInfo band = info();
         const Box2 box = grid().extent();
         const auto [columns, rows] =

@@ -302,8 +302,7 @@ HRESULT RasterBand::AlterHistogram(IRasterHistogram* histogram) {
     });
 }
 HRESULT RasterBand::CreateStatistics(IRasterStatistics** statistics) {
-    if (!statistics) return E_POINTER;
-    return guarded([&] { return give(statistics, create<IRasterStatistics>(classes::RasterStatistics)); });
+    return guarded(statistics, [&] { return give(statistics, create<IRasterStatistics>(classes::RasterStatistics)); });
 }
 
 }  // namespace vexa

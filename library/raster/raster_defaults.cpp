@@ -81,41 +81,31 @@ HRESULT BasicRaster::editAnalysisSettings(const std::function<void(RasterSetting
 }
 
 HRESULT BasicRaster::get_DefaultPixelWidth(double* width) {
-    if (!width) return E_POINTER;
-    *width = 0;
-    return evaluatedInTurn([&] {
+    return evaluatedInTurn(width, [&] {
         return give(width, !settings_.analysisWidth && analysis().width > 0 ? analysis().width : largestCellSize(true));
     });
 }
 HRESULT BasicRaster::get_DefaultPixelHeight(double* height) {
-    if (!height) return E_POINTER;
-    *height = 0;
-    return evaluatedInTurn([&] {
+    return evaluatedInTurn(height, [&] {
         return give(height,
                     !settings_.analysisHeight && analysis().height > 0 ? analysis().height : largestCellSize(false));
     });
 }
 HRESULT BasicRaster::get_DefaultUnionExtent(IEnvelope** extent) {
-    if (!extent) return E_POINTER;
-    *extent = nullptr;
-    return evaluatedInNewPlace([&] {
+    return evaluatedInNewPlace(extent, [&] {
         return give(extent, newEnvelope(!settings_.extent && isArea(place_.extent) ? place_.extent : bandsExtent(true),
                                         newReference(place_.reference).get()));
     });
 }
 HRESULT BasicRaster::get_DefaultIntersectExtent(IEnvelope** extent) {
-    if (!extent) return E_POINTER;
-    *extent = nullptr;
-    return evaluatedInTurn([&] {
+    return evaluatedInTurn(extent, [&] {
         const bool isKept = !settings_.analysisExtent && isArea(analysis().extent);
         return give(extent,
                     newEnvelope(isKept ? analysis().extent : bandsExtent(false), newReference(place_.reference).get()));
     });
 }
 HRESULT BasicRaster::get_DefaultSpatialReference(ISpatialReference** reference) {
-    if (!reference) return E_POINTER;
-    *reference = nullptr;
-    return evaluatedInTurn([&] {
+    return evaluatedInTurn(reference, [&] {
         if (!settings_.reference) return give(reference, newReference(place_.reference));
         const int32_t band = referenceBandOf(bandTransforms_);
         return band < 0 ? S_OK
@@ -143,21 +133,15 @@ HRESULT BasicRaster::put_PixelHeight(double height) {
     });
 }
 HRESULT BasicRaster::get_PixelWidth(double* width) {
-    if (!width) return E_POINTER;
-    *width = 0;
     return evaluatedInTurn(
-        [&] { return give(width, analysis().width > 0 ? analysis().width : largestCellSize(true)); });
+        width, [&] { return give(width, analysis().width > 0 ? analysis().width : largestCellSize(true)); });
 }
 HRESULT BasicRaster::get_PixelHeight(double* height) {
-    if (!height) return E_POINTER;
-    *height = 0;
     return evaluatedInTurn(
-        [&] { return give(height, analysis().height > 0 ? analysis().height : largestCellSize(false)); });
+        height, [&] { return give(height, analysis().height > 0 ? analysis().height : largestCellSize(false)); });
 }
 HRESULT BasicRaster::get_AnalysisExtent(IEnvelope** extent) {
-    if (!extent) return E_POINTER;
-    *extent = nullptr;
-    return evaluatedInTurn([&] {
+    return evaluatedInTurn(extent, [&] {
         const Box2& area = analysis().extent;
         return isArea(area) ? give(extent, newEnvelope(area, newReference(place_.reference).get())) : S_OK;
     });

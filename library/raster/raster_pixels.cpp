@@ -152,9 +152,7 @@ HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
 // One object for the raster's whole life. It follows changes of the raster, and the raster uses the resampler that was
 // set on it.
 HRESULT BasicRaster::get_RasterXformer(IUnknown** xformer) {
-    if (!xformer) return E_POINTER;
-    *xformer = nullptr;
-    return evaluatedInNewPlace([&] {
+    return evaluatedInNewPlace(xformer, [&] {
         if (!xformer_) xformer_ = create<IRasterXformer>(classes::RasterXformer);
         else if (!isXformerOld_) return give(xformer, xformer_);
         check(xformer_->Init(static_cast<IRaster*>(this)));
@@ -171,9 +169,7 @@ rstResamplingTypes BasicRaster::shownMethod() const {
 }
 
 HRESULT BasicRaster::CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) {
-    if (!cursor) return E_POINTER;
-    *cursor = nullptr;
-    return evaluated([&] {
+    return evaluated(cursor, [&] {
         takeOverNextPlace();
         if (blockSize) {
             const auto [width, height] = coordsOf(blockSize);
@@ -186,9 +182,7 @@ HRESULT BasicRaster::CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) {
 }
 
 HRESULT BasicRaster::GetPixelValue(int32_t band, int32_t column, int32_t row, VARIANT* value) {
-    if (!value) return E_POINTER;
-    *value = {};
-    return evaluated([&] {
+    return evaluated(value, [&] {
         if (band < 0 || band >= static_cast<int32_t>(bands_.size())) fail(E_INVALIDARG, "There is no such band.");
         const Ref<IPixelBlock> block = newPixelBlock({1, 1, 1, type()});
         readPixels(column, row, band, block.get());
@@ -230,9 +224,7 @@ HRESULT BasicRaster::ToMapY(int32_t row, double* y) {
 // ---- writing
 
 HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
-    if (!can) return E_POINTER;
-    *can = VARIANT_FALSE;
-    return evaluated([&] {
+    return evaluated(can, [&] {
         Ref<IRasterDataset> dataset;
         if (bands_.empty() || get_RasterDataset(dataset.out()) != S_OK || !dataset) return S_FALSE;
         const bool takePixels = std::all_of(bands_.begin(), bands_.end(), [&](const auto& band) {

@@ -175,9 +175,7 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
 
 HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* storage,
                                            IPropertySet*, IRasterDataset** dataset) {
-    if (!dataset) return E_POINTER;
-    *dataset = nullptr;
-    return evaluated([&] {
+    return evaluated(dataset, [&] {
         if (bands_.empty()) fail(E_FAIL, "The raster has no bands to save.");
         std::shared_ptr<RasterSource> last;
         for (const auto& band : bands_)

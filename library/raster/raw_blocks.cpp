@@ -18,12 +18,10 @@ GridGeometry gridOfLevel(const GridGeometry& grid, int32_t level) {
 }
 
 HRESULT RawBlocks::get_RasterInfo(IRasterInfo** info) {
-    if (!info) return E_POINTER;
-    return guarded([&] { return give(info, newRasterInfo(*blocksShape())); });
+    return guarded(info, [&] { return give(info, newRasterInfo(*blocksShape())); });
 }
 HRESULT RawBlocks::CreatePixelBlock(IPixelBlock** block) {
-    if (!block) return E_POINTER;
-    return guarded([&] {
+    return guarded(block, [&] {
         const auto shape = blocksShape();
         const auto bands = static_cast<int32_t>(shape->bands.size());
         return give(block, newPixelBlock({bands, shape->blockWidth, shape->blockHeight, shape->type()}));

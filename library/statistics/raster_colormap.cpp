@@ -206,8 +206,7 @@ public:
     HRESULT get_Size(int32_t* size) override { return give(size, static_cast<int32_t>(state.size())); }
 
     HRESULT get_ValueArray(ILongArray** values) override {
-        if (!values) return E_POINTER;
-        return guarded([&] { return give(values, newLongArray(state.allValues())); });
+        return guarded(values, [&] { return give(values, newLongArray(state.allValues())); });
     }
     HRESULT IsEqual(IRasterColormap* other, VARIANT_BOOL* equal) override;
     HRESULT get_Labels(IRasterClassNames** labels) override {

@@ -92,8 +92,7 @@ public:
     State state;
 
     HRESULT get_Counts(VARIANT* counts) override {
-        if (!counts) return E_POINTER;
-        return guarded([&] {
+        return guarded(counts, [&] {
             VariantClear(counts);
             if (!state.counts.empty()) *counts = Variant(state.counts).detach();
         });

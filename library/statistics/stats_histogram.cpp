@@ -185,9 +185,7 @@ public:
     HRESULT ComputePercentile(double percent, double* value) { return giveFound(value, state.percentile(percent)); }
     HRESULT ComputeSum(double* sum) { return state.isValid() ? give(sum, state.sampleCount * state.mean) : S_FALSE; }
     HRESULT GetStatistic(BSTR name, VARIANT* value) override {
-        if (!value) return E_POINTER;
-        *value = {};
-        return guarded([&] { return statistic(bstrToUtf8(name), *value); });
+        return guarded(value, [&] { return statistic(bstrToUtf8(name), *value); });
     }
 
     HRESULT ToRasterStatistics(IRasterStatistics** statistics) override {

@@ -65,8 +65,7 @@ public:
     }
 
     HRESULT Find(BSTR url, IJSONObject** credential) override {
-        if (!credential) return E_POINTER;
-        return guarded([&] {
+        return guarded(credential, [&] {
             const std::string wanted = bstrToUtf8(url);
             if (wanted.empty()) return E_INVALIDARG;
             for (const Credential& one : credentials_)

@@ -40,8 +40,7 @@ public:
     static constexpr bool perThread = true;
 
     HRESULT get_CLSID(IUID** id) override {
-        if (!id) return E_POINTER;
-        return guarded([&] { return give(id, newUID(clsid)); });
+        return guarded(id, [&] { return give(id, newUID(clsid)); });
     }
     HRESULT GetDataType(BSTR name, IGPDataType** type) override {
         return guarded(type, [&] {

@@ -27,9 +27,7 @@ public:
     }
 
     HRESULT get_Value(int32_t field, VARIANT* value) override {
-        if (!value) return E_POINTER;
-        *value = {};
-        return guarded([&] {
+        return guarded(value, [&] {
             if (field == idField) {
                 const auto id = static_cast<int32_t>(id_);
                 *value = (id == id_ ? Variant(id) : Variant(id_)).detach();
