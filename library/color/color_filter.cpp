@@ -16,7 +16,7 @@ public:
 
     HRESULT get_ColorCorrection(IRasterColorCorrection** correction) override { return give(correction, correction_); }
     HRESULT putref_ColorCorrection(IRasterColorCorrection* correction) override {
-        hold(correction_, correction);
+        correction_ = Ref(correction);
         return changed();
     }
     HRESULT put_Raster(IRaster* raster) override {

@@ -119,12 +119,6 @@ template<class Self> struct FilterOfBands : FilterOf<Self>, IMultibandFilter {
     }
 };
 
-// Sets one of a filter's objects. Every `putref_` operation uses it.
-template<class I> HRESULT hold(Ref<I>& place, I* object) {
-    place = Ref<I>(object);
-    return S_OK;
-}
-
 }  // namespace vexa
 
 #define FILTER_SETTING(Type, Name, member)                                        \

@@ -57,9 +57,9 @@ public:
     void afterStateChange() { tables_.clear(), changed(); }
     std::vector<std::vector<int32_t>>& ofBands() { return tables_; }
 
-    HRESULT putref_InputHistograms(IUnknown* histograms) override { return hold(input_, histograms); }
+    HRESULT putref_InputHistograms(IUnknown* histograms) override { return keep(input_, histograms); }
     HRESULT get_InputHistograms(IUnknown** histograms) override { return held(histograms, input_); }
-    HRESULT putref_TargetHistograms(IUnknown* histograms) override { return hold(target_, histograms); }
+    HRESULT putref_TargetHistograms(IUnknown* histograms) override { return keep(target_, histograms); }
     HRESULT get_TargetHistograms(IUnknown** histograms) override { return held(histograms, target_); }
 
     HRESULT BuildLookupTables() override {

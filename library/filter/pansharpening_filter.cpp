@@ -50,7 +50,7 @@ public:
         return S_OK;
     }
     HRESULT get_InfraredRaster(IRaster** raster) override { return give(raster, state.infrared); }
-    HRESULT putref_InfraredRaster(IRaster* raster) override { return hold(state.infrared, raster), changed(); }
+    HRESULT putref_InfraredRaster(IRaster* raster) override { return state.infrared = Ref(raster), changed(); }
     FILTER_SETTING(int32_t, SharpeningMethod, state.method);
     HRESULT GetWeights(double* red, double* green, double* blue, double* infrared) override {
         if (!red || !green || !blue || !infrared) return E_POINTER;

@@ -40,7 +40,7 @@ public:
     HRESULT ClearClasses() override { return classes_.clear(), changed(); }
     FILTER_SETTING(VARIANT_BOOL, KeepUnmatched, keepUnmatched_);
     HRESULT get_Properties(IPropertySet** properties) override { return give(properties, properties_); }
-    HRESULT putref_Properties(IPropertySet* properties) override { return hold(properties_, properties), changed(); }
+    HRESULT putref_Properties(IPropertySet* properties) override { return properties_ = Ref(properties), changed(); }
 
 protected:
     Kept kept() const override {

@@ -45,12 +45,9 @@ public:
     static constexpr Guid clsid = classes::StatsHistogramFilter;
     static constexpr auto className = "StatsHistogramFilter";
 
-    HRESULT get_StatsHistograms(IArray** histograms) override { return give(histograms, histograms_); }
-    HRESULT putref_StatsHistograms(IArray* histograms) override { return hold(histograms_, histograms); }
-    HRESULT get_UniqueValues(IUniqueValues** values) override { return give(values, values_); }
-    HRESULT putref_UniqueValues(IUniqueValues* values) override { return hold(values_, values); }
-    HRESULT get_Properties(IPropertySet** properties) override { return give(properties, properties_); }
-    HRESULT putref_Properties(IPropertySet* properties) override { return hold(properties_, properties); }
+    PROPERTY_OBJECT(IArray, StatsHistograms, histograms_);
+    PROPERTY_OBJECT(IUniqueValues, UniqueValues, values_);
+    PROPERTY_OBJECT(IPropertySet, Properties, properties_);
     PROPERTY(vexaFilterAccessType, Access, access_);
     HRESULT put_Margin(const FilterReach& margin) override { return margin_ = margin, S_OK; }
 
