@@ -69,7 +69,7 @@ private:
     template<class Work> static HRESULT at(double x, double y, const Plane& plane, Work&& work) {
         constexpr double nowhere = -(1 << 30);
         if (x + plane.width < nowhere || y + plane.height < nowhere) return S_FALSE;
-        if (!(x <= INT32_MAX && y <= INT32_MAX && x >= INT32_MIN && y >= INT32_MIN))
+        if (!(x >= INT32_MIN && y >= INT32_MIN && x + plane.width <= INT32_MAX && y + plane.height <= INT32_MAX))
             fail(E_INVALIDARG, "There is no such pixel.");
         work(static_cast<int32_t>(x), static_cast<int32_t>(y), plane);
         return S_OK;

@@ -117,8 +117,6 @@ MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, M
         const auto ofImage = image.source->shape();
         const GridGeometry& own = ofImage->grid;
         servesCoarser_ = servesCoarser_ || !ofImage->levels.empty() || image.source->isCostly();
-        if (static_cast<size_t>(image.count) != shape_->bands.size())
-            fail(E_INVALIDARG, "An image hasn't as many bands as the mosaic.");
         if (std::abs(own.cellWidth / grid.cellWidth - 1) * own.columns > 0.1 ||
             std::abs(own.cellHeight / grid.cellHeight - 1) * own.rows > 0.1)
             fail(E_INVALIDARG, "An image hasn't the cells of the mosaic.");

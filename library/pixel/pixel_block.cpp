@@ -236,8 +236,9 @@ public:
             if (wanted.planes == 0) return take({});
             if (wanted.planes < 0 || wanted.width < 1 || wanted.height < 1 || !isPixelType(wanted.type))
                 fail(E_FAIL, "The stored pixel block is damaged.");
+            if (ExceedsMaxBlockSize(wanted.width, wanted.height, wanted.type))
+                fail(E_BLOCK_TOO_LARGE, "The stored pixel block is too large.");
             const int64_t pixels = int64_t{wanted.width} * wanted.height, each = bytesPerPixel(wanted.type);
-            if (pixels > INT32_MAX) fail(E_BLOCK_TOO_LARGE, "The stored pixel block is too large.");
             in.checked(wanted.planes, static_cast<size_t>(pixels * each + (pixels + 7) / 8));
             PixelStore fresh(wanted);
             for (int32_t i = 0; i < wanted.planes; ++i) in.bytes(fresh.bytes(i), fresh.planeBytes());

@@ -5,10 +5,7 @@
 namespace vexa {
 
 PixelStore::PixelStore(const BlockShape& shape) : shape_(shape) {
-    if (shape.planes < 1 || shape.width < 1 || shape.height < 1) fail(E_INVALIDARG, "The pixel block has no pixels.");
     const auto bytesEach = static_cast<size_t>(bytesPerPixel(shape.type));
-    if (ExceedsMaxBlockSize(shape.width, shape.height, shape.type))
-        fail(E_BLOCK_TOO_LARGE, "The pixel block is too large.");
     pixelBytes_ = pixelCount() * bytesEach;
     for (int32_t i = 0; i < shape.planes; ++i) {
         // For large planes the system supplies zero pages, which cost nothing until they are used.

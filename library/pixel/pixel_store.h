@@ -11,7 +11,7 @@ namespace vexa {
 class PixelStore {
 public:
     PixelStore() = default;
-    // All pixels are 0 and valid. Raises E_INVALIDARG, E_INVALID_PIXEL_TYPE or E_BLOCK_TOO_LARGE.
+    // All pixels are 0 and valid. The caller has checked that a block can have this shape.
     explicit PixelStore(const BlockShape& shape);
 
     const BlockShape& shape() const { return shape_; }

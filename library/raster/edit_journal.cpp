@@ -369,8 +369,6 @@ void EditJournal::finish() {
 
 bool EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
     if (plane.type != type_) fail(E_INVALIDARG, "The pixels are of another type than those of the band.");
-    if (int64_t{x} + plane.width > INT32_MAX || int64_t{y} + plane.height > INT32_MAX)
-        fail(E_INVALIDARG, "There is no such pixel.");
     const std::unique_lock lock(mutex_);
     if (open_.empty()) return false;
     if (plane.size() == 0) return true;
@@ -421,8 +419,6 @@ std::vector<EditedArea> EditJournal::editedAreas() const {
 
 void EditJournal::apply(int32_t x, int32_t y, const Plane& plane) const {
     if (plane.type != type_) fail(E_INVALIDARG, "The pixels are of another type than those of the band.");
-    if (int64_t{x} + plane.width > INT32_MAX || int64_t{y} + plane.height > INT32_MAX)
-        fail(E_INVALIDARG, "There is no such pixel.");
     const EditedArea area{x, y, x + plane.width, y + plane.height};
     const std::shared_lock lock(mutex_);
     forEachInEffect([&](const Kept& operation) {

@@ -10,8 +10,6 @@
 namespace vexa {
 
 std::vector<BandStatistics> scanStatistics(const SourceBands& bands, const ScanOptions& options) {
-    if (options.stepX < 1 || options.stepY < 1)
-        fail(E_INVALIDARG, "Statistics look at each column, or at one of some.");
     const std::shared_ptr<const SourceShape> shape = bands.source->shape();
     // If a source's blocks are whole rows, tiles are as wide. Narrower tiles would decompress each block several times.
     constexpr int32_t cells = statisticsTileWidth * statisticsTileHeight;
