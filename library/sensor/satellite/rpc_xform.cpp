@@ -63,8 +63,7 @@ public:
         return guarded([&] {
             if (!systemOf(reference).isGeographic())
                 fail(E_INVALIDARG, "The reference is projected, but rational polynomials lead to degrees.");
-            check(SensorXform::putref_SpatialReference(reference));
-            if (state.forward) check(state.forward->putref_SpatialReference(reference));
+            place(reference);
         });
     }
     HRESULT get_Domains(IGeometryCollection** domains) override {
@@ -141,7 +140,7 @@ public:
         return guarded([&] {
             const Variant value = property(properties, "SpatialReference");
             if (value.type() != VT_UNKNOWN) return;
-            check(putref_SpatialReference(value.object<ISpatialReference>().get()));
+            place(value.object<ISpatialReference>().get());
             if (const auto more = queryAs<IPropertySet2>(properties))
                 check(more->RemoveProperty(Bstr("SpatialReference")));
         });
@@ -161,6 +160,10 @@ protected:
     }
 
 private:
+    void place(ISpatialReference* reference) {
+        check(SensorXform::putref_SpatialReference(reference));
+        if (state.forward) check(state.forward->putref_SpatialReference(reference));
+    }
     // Takes a model, and fits a cubic polynomial to it over the middle of the scene at its mean height, as a simple
     // approximation.
     void define(const RpcModel& model) {

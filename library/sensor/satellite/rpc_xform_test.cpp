@@ -1,5 +1,6 @@
 #include <vexa/camera.h>
 #include <vexa/satellite.h>
+#include <vexa/statistics.h>
 #include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
@@ -164,7 +165,16 @@ TEST(RPCXform, IsFittedToCamerasOnMapsInFeet) {
     EXPECT_NEAR(near.y, exact.y, 0.05);
 }
 
-TEST(RPCXform, ComesBackFromEveryStoredForm) { checkPersisted(model()); }
+TEST(RPCXform, ComesBackFromEveryStoredForm) {
+    checkPersisted(model());
+    const Ref<IRPCXform> loaded = model();
+    const auto stored = create<IPropertySet>(classes::PropertySet);
+    check(stored->SetProperty(Bstr("SpatialReference"), Variant(Ref<IUnknown>())));
+    Ref<ISpatialReference> reference;
+    EXPECT_EQ(loaded.query<IPersistProperties>()->Load(stored.get()), S_OK) << "stored without a reference";
+    EXPECT_EQ(loaded->get_SpatialReference(reference.out()), S_OK);
+    EXPECT_FALSE(reference);
+}
 
 // Streams don't store the spatial reference of these transforms, which is always WGS 84 in degrees.
 TEST(SatelliteXforms, LeadToDegreesAlsoAfterTheyWereStored) {
