@@ -22,7 +22,7 @@ public:
     HRESULT Normalize(const double* v, double* result) override {
         if (!v || !result) return E_INVALIDARG;
         const Vector3 from = vectorOf(v);
-        if (lengthOf(from) > 0) std::ranges::copy(unit(from), result);
+        if (lengthOf(from) != 0) std::ranges::copy(unit(from), result);
         return S_OK;
     }
     HRESULT CrossProduct(const double* a, const double* b, double* product) override {
