@@ -200,11 +200,19 @@ TEST(GeometryObjects, BagsKeepTheirLinesWhenMoved) {
     ASSERT_EQ(bag.query<IGeometry>()->get_Envelope(around.out()), S_OK);
     EXPECT_NEAR(boxOf(around.get()).xMin, 499970, 1e-6);
     ASSERT_EQ(bag.query<IGeometry>()->Project(newReference(SpatialReference::fromCode(32632)).get()), S_OK);
-    int32_t count = 0;
-    EXPECT_EQ(bag->get_GeometryCount(&count), S_OK);
-    EXPECT_EQ(count, 2);
     ASSERT_EQ(bag.query<IGeometry>()->get_Envelope(around.out()), S_OK);
     EXPECT_GT(boxOf(around.get()).xMin, 900000) << "six degrees east of the next zone's middle";
+    const auto toWorld = newTransformation(DatumTransformation::fromCode(1311));
+    ASSERT_EQ(bag.query<IGeometryEx>()->ProjectEx(newReference(SpatialReference::fromCode(4230)).get(),
+                                                  TransformReverse, toWorld.get()),
+              S_OK);
+    std::vector<vexaGeometryType> types(2);
+    for (int32_t i = 0; i < 2; ++i) {
+        Ref<IGeometry> member;
+        ASSERT_EQ(bag->get_Geometry(i, member.out()), S_OK);
+        check(member->get_GeometryType(&types[static_cast<size_t>(i)]));
+    }
+    EXPECT_EQ(types, (std::vector{GeometryPolygon, GeometryPolyline}));
 }
 
 TEST(GeometryObjects, GoThroughPlainJson) {

@@ -329,7 +329,9 @@ public:
         state.items.clear();
         return S_OK;
     }
-    HRESULT Project(ISpatialReference* target) override {
+    HRESULT Project(ISpatialReference* target) override { return ProjectEx(target, TransformForward, nullptr); }
+    HRESULT ProjectEx(ISpatialReference* target, vexaTransformDirection direction,
+                      IDatumTransformation* transformation) override {
         if (!target) return E_POINTER;
         return guarded([&] {
             std::vector<Ref<IGeometry>> moved;
@@ -337,7 +339,7 @@ public:
                 const Shape shape = shapeIn(item.get(), state.reference.get());
                 if (shape.isEmpty()) continue;
                 moved.push_back(newGeometry(shape, state.reference.get()));
-                check(moved.back()->Project(target));
+                check(moved.back().query<IGeometryEx>()->ProjectEx(target, direction, transformation));
             }
             state.items = std::move(moved);
             state.reference = Ref(target);
