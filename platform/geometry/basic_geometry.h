@@ -209,7 +209,9 @@ private:
                 std::vector<Ref<IGeometry>> changed;
                 for (const auto& item : self().state.items) {
                     Shape shape = shapeIn(item.get(), reference());
+                    const ShapeKind kind = shape.kind;
                     change(shape);
+                    shape.kind = kind;  // a clipped point would become a multipoint
                     if (!shape.isEmpty()) changed.push_back(newGeometry(shape, reference()));
                 }
                 self().state.items = std::move(changed);

@@ -206,13 +206,15 @@ TEST(GeometryObjects, BagsKeepTheirLinesWhenMoved) {
     ASSERT_EQ(bag.query<IGeometryEx>()->ProjectEx(newReference(SpatialReference::fromCode(4230)).get(),
                                                   TransformReverse, toWorld.get()),
               S_OK);
-    std::vector<vexaGeometryType> types(2);
-    for (int32_t i = 0; i < 2; ++i) {
+    ASSERT_EQ(bag->AddGeometry(newPoint({15, 50}).get()), S_OK);
+    ASSERT_EQ(bag.query<ITopologicalOperator>()->Clip(newEnvelope({10, 40, 20, 60}).get()), S_OK);
+    std::vector<vexaGeometryType> types(3);
+    for (int32_t i = 0; i < 3; ++i) {
         Ref<IGeometry> member;
         ASSERT_EQ(bag->get_Geometry(i, member.out()), S_OK);
         check(member->get_GeometryType(&types[static_cast<size_t>(i)]));
     }
-    EXPECT_EQ(types, (std::vector{GeometryPolygon, GeometryPolyline}));
+    EXPECT_EQ(types, (std::vector{GeometryPolygon, GeometryPolyline, GeometryPoint}));
 }
 
 TEST(GeometryObjects, GoThroughPlainJson) {
