@@ -11,7 +11,6 @@
 #include "platform/raster_core/grid_geometry.h"
 #include "sensor/camera/prepared_camera.h"
 #include "xform/through.h"
-#include "xform/transform_chain.h"
 
 #include <memory>
 #include <tuple>
@@ -36,14 +35,6 @@ struct ImageFrame {
         return false;
     }
 };
-
-// The model of an image's sensor; null when it has none.
-Ref<IGeodataXform> sensorIn(IGeodataXform* xform) {
-    const TransformChain chain = TransformChain::of(xform);
-    Ref<IGeodataXform> model;
-    for (size_t i = chain.steps.size(); i-- > 0 && !model;) model = innerXform(chain.steps[i].get(), ISensorXform::iid);
-    return model;
-}
 
 Ref<ISpatialReference> referenceOfShape(IGeometry* shape) {
     Ref<ISpatialReference> reference;
@@ -248,7 +239,7 @@ HRESULT ImageFeaturePoints::Init(IUnknown* source) {
         check(props->MeanCellSize(cell.out()));
         check(putref_Extent(extent.get()));
         check(put_CellSize(cell.get()));
-        sensor_ = heights_ = sensorIn(xform.get());
+        sensor_ = heights_ = innerXform(xform.get(), ISensorXform::iid);
         whole_ = xform;
     });
 }
