@@ -52,12 +52,10 @@ public:
         });
     }
     HRESULT get_RasterInfo(IUnknown** info) override {
-        if (!info) return E_POINTER;
-        return bound([&] { return give(info, newRasterInfo(shape_)); });
+        return bound(info, [&] { return give(info, newRasterInfo(shape_)); });
     }
     HRESULT get_BandFieldIndices(ILongArray** indices) override {
-        if (!indices) return E_POINTER;
-        return bound([&] {
+        return bound(indices, [&] {
             std::vector<int32_t> fields(schema_->fields.size());
             std::iota(fields.begin(), fields.end(), firstBandField);
             return give(indices, newLongArray(fields));
@@ -85,12 +83,10 @@ public:
     // ---- the table
 
     HRESULT FindField(BSTR name, int32_t* index) override {
-        if (!index) return E_POINTER;
-        return bound([&] { return give(index, fieldIndex(*schema_, bstrToUtf8(name))); });
+        return bound(index, [&] { return give(index, fieldIndex(*schema_, bstrToUtf8(name))); });
     }
     HRESULT get_Fields(IFields** fields) override {
-        if (!fields) return E_POINTER;
-        return bound([&] {
+        return bound(fields, [&] {
             if (!fields_) fields_ = newFields(*schema_);
             return give(fields, fields_);
         });
@@ -101,40 +97,30 @@ public:
     HRESULT get_CanSelect(VARIANT_BOOL* can) override { return give(can, true); }
 
     HRESULT GetRow(int64_t id, IRow** row) override {
-        if (!row) return E_POINTER;
-        *row = nullptr;
-        return bound([&] { return give(row, newPixelRow(home(), id)); });
+        return bound(row, [&] { return give(row, newPixelRow(home(), id)); });
     }
     HRESULT GetRows(VARIANT ids, ICursor** cursor) override {
-        if (!cursor) return E_POINTER;
-        *cursor = nullptr;
-        return bound([&] {
+        return bound(cursor, [&] {
             const Ref<IFIDSet> set = newFIDSet(Variant(ids).list<int64_t>());
             return give(cursor, find(home(), {.ids = idsOf(set.get())}));
         });
     }
     HRESULT RowCount(IQueryFilter* filter, int64_t* count) override {
-        if (!count) return E_POINTER;
-        *count = 0;
-        return bound([&] {
+        return bound(count, [&] {
             Query query = asked(filter);
             query.fields = schema_->idName;
             *count = PixelSearch(pixelsOf(raster_.get()), *schema_, query).count();
         });
     }
     HRESULT Search(IQueryFilter* filter, ICursor** cursor) override {
-        if (!cursor) return E_POINTER;
-        *cursor = nullptr;
-        return bound([&] {
+        return bound(cursor, [&] {
             const std::shared_ptr<PixelHome> home = this->home();
             if (filter) check(filter->get_OutputSpatialReference(Bstr(schema_->shapeName), home->output.out()));
             return give(cursor, find(home, asked(filter)));
         });
     }
     HRESULT Select(IQueryFilter* filter, ISelectionSet** selection) override {
-        if (!selection) return E_POINTER;
-        *selection = nullptr;
-        return bound([&] {
+        return bound(selection, [&] {
             const auto made = create<ISelectionSetInit>(classes::SelectionSet);
             check(made->Init(this, filter));
             return give(selection, made.query<ISelectionSet>());
@@ -173,20 +159,19 @@ public:
     HRESULT Rename(BSTR) override { return E_NOTIMPL; }
 
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
-        if (!reference) return E_POINTER;
-        *reference = nullptr;
-        return bound([&] { return newRasterInfo(shape_)->get_SpatialReference(reference); });
+        return bound(reference, [&] { return newRasterInfo(shape_)->get_SpatialReference(reference); });
     }
     HRESULT get_Extent(IEnvelope** extent) override {
-        if (!extent) return E_POINTER;
-        *extent = nullptr;
-        return bound([&] { return newRasterInfo(shape_)->get_Extent(extent); });
+        return bound(extent, [&] { return newRasterInfo(shape_)->get_Extent(extent); });
     }
 
 private:
     static constexpr int32_t firstBandField = 2;
 
     template<class Body> HRESULT bound(Body&& body) { return schema_ ? guarded(std::forward<Body>(body)) : E_PENDING; }
+    template<class T, class Body> HRESULT bound(T* answer, Body&& body) {
+        return guarded(answer, [&] { return bound(body); });
+    }
 
     static std::string nameOfDataset(const Ref<IRaster2>& raster) {
         Ref<IRasterDataset> dataset;
