@@ -92,8 +92,9 @@ public:
     State state;
 
     HRESULT get_Counts(VARIANT* counts) override {
-        return guarded(counts, [&] {
-            VariantClear(counts);
+        if (!counts) return E_POINTER;
+        return guarded([&] {
+            VariantClear(counts);  // the caller's variable may hold an earlier answer
             if (!state.counts.empty()) *counts = Variant(state.counts).detach();
         });
     }
