@@ -14,12 +14,10 @@ public:
     static constexpr auto className = "TextCipherer";
 
     HRESULT EncryptString(BSTR text, VARIANT* enciphered) override {
-        if (!enciphered) return E_POINTER;
-        return guarded([&] { *enciphered = Variant(encryptText(bstrToUtf8(text))).detach(); });
+        return guarded(enciphered, [&] { *enciphered = Variant(encryptText(bstrToUtf8(text))).detach(); });
     }
     HRESULT DecryptString(VARIANT enciphered, BSTR* text) override {
-        if (!text) return E_POINTER;
-        return guarded([&] { return give(text, decryptText(Variant(enciphered).list<uint8_t>())); });
+        return guarded(text, [&] { return give(text, decryptText(Variant(enciphered).list<uint8_t>())); });
     }
     HRESULT ToString(VARIANT value, BSTR* text) override {
         return guarded(text, [&] {
@@ -32,8 +30,7 @@ public:
         });
     }
     HRESULT FromString(BSTR text, VARIANT* value) override {
-        if (!value) return E_POINTER;
-        return guarded([&] {
+        return guarded(value, [&] {
             const std::string digits = lowerCase(bstrToUtf8(text));
             if (digits.size() % 2 || digits.find_first_not_of("0123456789abcdef") != std::string::npos)
                 fail(E_INVALIDARG, "This is no text of an enciphered value.");

@@ -59,8 +59,7 @@ HRESULT RasterDataset::DeleteAttributeTable() {
     });
 }
 HRESULT RasterDataset::CanHaveAttributeTable(VARIANT_BOOL* can) {
-    if (!can) return E_POINTER;
-    return guarded([&] {
+    return guarded(can, [&] {
         if (file()->info()->bands.size() != 1) fail(noAttributeTable, errorMessage(noAttributeTable));
         return give(can, true);
     });

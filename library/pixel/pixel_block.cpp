@@ -326,9 +326,7 @@ private:
         }
     }
     HRESULT combinedMask(VARIANT* value, bool all) {
-        if (!value) return E_POINTER;
-        *value = {};
-        return guarded([&] {
+        return guarded(value, [&] {
             std::vector<uint8_t> bytes(store_.maskBytes(), all ? 0xFF : 0);
             for (int32_t i = 0; i < shape().planes; ++i) {
                 const uint8_t* mask = store_.mask(i).data();

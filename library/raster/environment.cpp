@@ -39,9 +39,7 @@ public:
 
 private:
     template<class Convert> HRESULT find(BSTR name, VARIANT* value, HRESULT otherwise, Convert&& convert) {
-        if (!value) return E_POINTER;
-        *value = {};
-        return guarded([&] {
+        return guarded(value, [&] {
             Variant found;
             if (settings_->GetProperty(name, found.out()) != S_OK) {
                 constexpr uint32_t tooLong = 260;  // hosts treat a longer variable as a missing one
@@ -134,9 +132,7 @@ public:
         });
     }
     HRESULT HasStatsHistogram(const char16_t* key, VARIANT_BOOL* has) override {
-        if (!has) return E_POINTER;
-        *has = VARIANT_FALSE;
-        return vexa::guarded([&] {
+        return vexa::guarded(has, [&] {
             Ref<IUnknown> object;
             GetProperty(key, object.out());
             const std::optional<Variant> value = findProperty(object.query<IPropertySet>().get(), "StatsHistogram");

@@ -310,8 +310,7 @@ HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
     });
 }
 HRESULT RasterBand::MeanCellSize(IPnt** size) {
-    if (!size) return E_POINTER;
-    return guarded([&] {
+    return guarded(size, [&] {
         const GridGeometry grid = this->grid();
         double width = grid.cellWidth, height = grid.cellHeight;
         if (const auto toMap = xform())

@@ -223,9 +223,7 @@ public:
 
 private:
     template<class Make> HRESULT answerWith(VARIANT* out, Make&& make) {
-        if (!out) return E_POINTER;
-        *out = {};
-        return guarded([&] { *out = make().detach(); });
+        return guarded(out, [&] { *out = make().detach(); });
     }
     HRESULT giveList(VARIANT* out, const std::vector<double>& list) {
         return answerWith(out, [&] { return list.empty() ? Variant() : Variant(list); });
