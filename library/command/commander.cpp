@@ -99,7 +99,8 @@ public:
         return guarded([&] { return give(names, newStringArray(commandNames())); });
     }
     HRESULT get_Arguments(BSTR command, BSTR* arguments) override {
-        return guarded(arguments, [&] { return give(arguments, argumentsOf(bstrToUtf8(command))); });
+        if (!arguments) return E_POINTER;
+        return guarded([&] { return give(arguments, argumentsOf(bstrToUtf8(command))); });
     }
     HRESULT CheckArguments(BSTR command, IPropertySet* arguments) override {
         return guarded([&] {

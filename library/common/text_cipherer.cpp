@@ -14,13 +14,16 @@ public:
     static constexpr auto className = "TextCipherer";
 
     HRESULT EncryptString(BSTR text, VARIANT* enciphered) override {
-        return guarded(enciphered, [&] { *enciphered = Variant(encryptText(bstrToUtf8(text))).detach(); });
+        if (!enciphered) return E_POINTER;
+        return guarded([&] { *enciphered = Variant(encryptText(bstrToUtf8(text))).detach(); });
     }
     HRESULT DecryptString(VARIANT enciphered, BSTR* text) override {
-        return guarded(text, [&] { return give(text, decryptText(Variant(enciphered).list<uint8_t>())); });
+        if (!text) return E_POINTER;
+        return guarded([&] { return give(text, decryptText(Variant(enciphered).list<uint8_t>())); });
     }
     HRESULT ToString(VARIANT value, BSTR* text) override {
-        return guarded(text, [&] {
+        if (!text) return E_POINTER;
+        return guarded([&] {
             std::string digits;
             for (const uint8_t byte : Variant(value).list<uint8_t>()) {
                 digits += "0123456789abcdef"[byte >> 4];
@@ -30,7 +33,8 @@ public:
         });
     }
     HRESULT FromString(BSTR text, VARIANT* value) override {
-        return guarded(value, [&] {
+        if (!value) return E_POINTER;
+        return guarded([&] {
             const std::string digits = lowerCase(bstrToUtf8(text));
             if (digits.size() % 2 || digits.find_first_not_of("0123456789abcdef") != std::string::npos)
                 fail(E_INVALIDARG, "This is no text of an enciphered value.");

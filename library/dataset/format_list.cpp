@@ -43,7 +43,8 @@ public:
     }
 
     HRESULT IsFormat(BSTR path, BSTR format, VARIANT_BOOL* is) override {
-        return guarded(is, [&] { return give(is, find(path) && equalNoCase(current().name, bstrToUtf8(format))); });
+        if (!is) return E_POINTER;
+        return guarded([&] { return give(is, find(path) && equalNoCase(current().name, bstrToUtf8(format))); });
     }
     HRESULT FindFormat(BSTR path, IFormatData** format) override {
         return guarded(format, [&] { return find(path) ? give(format, Ref<IFormatData>(this)) : E_FAIL; });

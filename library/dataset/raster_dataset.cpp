@@ -243,7 +243,8 @@ HRESULT RasterDataset::get_FullName(IName** fullName) {
 HRESULT RasterDataset::put_DisplayName(BSTR name) { return keep(displayName_, name); }
 HRESULT RasterDataset::get_Category(BSTR* category) { return give(category, messageText(message::rasterDataset)); }
 HRESULT RasterDataset::get_Subsets(IEnumDataset** subsets) {
-    return guarded(subsets, [&] {
+    if (!subsets) return E_POINTER;
+    return guarded([&] {
         file();
         const auto all = create<IRasterBands>(classes::RasterBands);
         check(all->Init(this));
@@ -257,7 +258,8 @@ HRESULT RasterDataset::get_Workspace(IWorkspace** workspace) {
     return E_FAIL;
 }
 HRESULT RasterDataset::get_PropertySet(IPropertySet** properties) {
-    return guarded(properties, [&] {
+    if (!properties) return E_POINTER;
+    return guarded([&] {
         file();
         VARIANT_BOOL hasTable = VARIANT_FALSE;
         if (bandList()->size() == 1) check(bandAt(0)->HasTable(&hasTable));
@@ -314,10 +316,12 @@ HRESULT RasterDataset::get_SpatialReference(ISpatialReference** reference) {
     });
 }
 HRESULT RasterDataset::get_NativeSpatialReference(ISpatialReference** reference) {
-    return guarded(reference, [&] { return give(reference, newReference(file()->info()->gridReference())); });
+    if (!reference) return E_POINTER;
+    return guarded([&] { return give(reference, newReference(file()->info()->gridReference())); });
 }
 HRESULT RasterDataset::get_Extent(IEnvelope** extent) {
-    return guarded(extent, [&] {
+    if (!extent) return E_POINTER;
+    return guarded([&] {
         Ref<ISpatialReference> reference;
         check(get_SpatialReference(reference.out()));
         Box2 box = extent_.value_or(file()->info()->grid().extent());
@@ -326,7 +330,8 @@ HRESULT RasterDataset::get_Extent(IEnvelope** extent) {
     });
 }
 HRESULT RasterDataset::get_NativeExtent(IEnvelope** extent) {
-    return guarded(extent, [&] {
+    if (!extent) return E_POINTER;
+    return guarded([&] {
         const auto info = file()->info();
         return give(extent, newEnvelope(info->grid().extent(), newReference(info->gridReference()).get()));
     });
@@ -375,7 +380,8 @@ HRESULT RasterDataset::get_IsEmpty(VARIANT_BOOL* empty) {
 }
 
 HRESULT RasterDataset::CreateEmptyRaster(IRaster** raster) {
-    return guarded(raster, [&] {
+    if (!raster) return E_POINTER;
+    return guarded([&] {
         file();
         return give(raster, create<IRaster>(classes::Raster));
     });

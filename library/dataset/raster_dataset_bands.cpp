@@ -63,7 +63,8 @@ HRESULT RasterDataset::AppendBands(IRasterBandCollection* bands) {
 }
 
 HRESULT RasterDataset::get_Present(VARIANT_BOOL* present) {
-    return guarded(present, [&] {
+    if (!present) return E_POINTER;
+    return guarded([&] {
         const auto info = file()->info();
         return give(present,
                     !info->bands.empty() && std::all_of(info->bands.begin(), info->bands.end(),

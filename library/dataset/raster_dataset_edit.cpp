@@ -59,7 +59,8 @@ HRESULT RasterDataset::DeleteAttributeTable() {
     });
 }
 HRESULT RasterDataset::CanHaveAttributeTable(VARIANT_BOOL* can) {
-    return guarded(can, [&] {
+    if (!can) return E_POINTER;
+    return guarded([&] {
         if (file()->info()->bands.size() != 1) fail(noAttributeTable, errorMessage(noAttributeTable));
         return give(can, true);
     });

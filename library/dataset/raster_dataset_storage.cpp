@@ -29,7 +29,8 @@ HRESULT RasterDataset::get_StorageDef(IRasterStorageDef** definition) {
 }
 
 HRESULT RasterDataset::get_Files(IStringArray** paths) {
-    return guarded(paths, [&] {
+    if (!paths) return E_POINTER;
+    return guarded([&] {
         file();
         return give(paths,
                     newStringArray(IsSubDataset(ownPath()) || isWholeName(ownPath()) ? std::vector{ownPath()}

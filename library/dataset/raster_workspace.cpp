@@ -93,7 +93,8 @@ public:
 
     // ---- IWorkspace
     HRESULT get_ConnectionProperties(IPropertySet** properties) override {
-        return guarded(properties, [&] { return properties_ ? give(properties, copyOf(properties_)) : E_FAIL; });
+        if (!properties) return E_POINTER;
+        return guarded([&] { return properties_ ? give(properties, copyOf(properties_)) : E_FAIL; });
     }
     HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) override { return give(factory, factory_); }
     HRESULT get_Datasets(vexaDatasetType type, IEnumDataset** datasets) override {

@@ -48,7 +48,8 @@ struct WorkspaceProperties : IWorkspaceProperties {
     OBJECT_PART(IWorkspaceProperties);
 
     HRESULT get_Property(int32_t group, int32_t type, IWorkspaceProperty** property) override {
-        return guarded(property, [&] {
+        if (!property) return E_POINTER;
+        return guarded([&] {
             struct Row {
                 int32_t group, type;
                 bool value;

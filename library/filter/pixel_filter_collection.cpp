@@ -34,7 +34,8 @@ public:
 
     // Makes a new chain of the filters that act on this band.
     HRESULT GetBandFilter(int32_t band, IPixelFilter** filter) override {
-        return guarded(filter, [&] {
+        if (!filter) return E_POINTER;
+        return guarded([&] {
             const Ref<PixelFilterCollection> chain = make<PixelFilterCollection>();
             for (Ref<IPixelFilter> member : members) {
                 if (const auto byBand = member.query<IMultibandFilter>()) byBand->GetBandFilter(band, member.out());

@@ -38,7 +38,8 @@ public:
 
     // IMosaicOperator
     HRESULT get_Properties(IPropertySet** properties) override {
-        return guarded(properties, [&] {
+        if (!properties) return E_POINTER;
+        return guarded([&] {
             const Ref<IPropertySet> all = newPropertySet();
             check(all->SetProperty(Bstr("BlendingZone"), Variant(zone_)));
             return give(properties, all);

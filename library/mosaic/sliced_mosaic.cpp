@@ -100,7 +100,8 @@ HRESULT SlicedMosaic::get_SliceCount(int32_t* count) {
     return guarded([&] { return give(count, static_cast<int32_t>(slices().distinct().size())); });
 }
 HRESULT SlicedMosaic::get_ItemIDs(ILongArray** ids) {
-    return guarded(ids, [&] {
+    if (!ids) return E_POINTER;
+    return guarded([&] {
         std::vector<int32_t> all(memberCount());
         for (size_t i = 0; i < all.size(); ++i) all[i] = static_cast<int32_t>(i + 1);
         return give(ids, newLongArray(all));

@@ -151,7 +151,8 @@ public:
 
     // The whole block as bytes
     HRESULT get_Bytes(SAFEARRAY** bytes) override {
-        return guarded(bytes, [&] {
+        if (!bytes) return E_POINTER;
+        return guarded([&] {
             SafeArray all(SafeArrayCreateVector(VT_UI1, 0, byteCount()));
             if (!all) fail(E_OUTOFMEMORY);
             for (int32_t i = 0; i < shape().planes; ++i)

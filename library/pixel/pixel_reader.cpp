@@ -20,10 +20,12 @@ public:
     PROPERTY(rstPixelType, PixelType, type_);
     PROPERTY(int32_t, BandCount, bands_);
     HRESULT get_Extent(IEnvelope** extent) override {
-        return guarded(extent, [&] { return give(extent, newEnvelope(extent_, reference_.get())); });
+        if (!extent) return E_POINTER;
+        return guarded([&] { return give(extent, newEnvelope(extent_, reference_.get())); });
     }
     HRESULT get_CellSize(IPnt** size) override {
-        return guarded(size, [&] { return give(size, newPnt(cellWidth_, cellHeight_)); });
+        if (!size) return E_POINTER;
+        return guarded([&] { return give(size, newPnt(cellWidth_, cellHeight_)); });
     }
     PROPERTY(int32_t, MaxLevel, maxLevel_);
     PROPERTY(int32_t, MinLevel, minLevel_);

@@ -14,7 +14,8 @@ HRESULT BandTransaction::put_MaxOperations(int32_t count) {
     });
 }
 HRESULT BandTransaction::get_MaxOperations(int32_t* count) {
-    return guarded(count, [&] { return give(count, editedBand().edits()->maxOperations()); });
+    if (!count) return E_POINTER;
+    return guarded([&] { return give(count, editedBand().edits()->maxOperations()); });
 }
 HRESULT BandTransaction::BeginOperation() {
     return guarded([&] { editedBand().edits()->begin(closer()); });

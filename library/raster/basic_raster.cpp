@@ -81,21 +81,25 @@ HRESULT BasicRaster::MeanCellSize(IPnt** size) {
     });
 }
 HRESULT BasicRaster::get_SpatialReference(ISpatialReference** reference) {
-    return evaluatedInNewPlace(reference, [&] { return give(reference, newReference(place_.reference)); });
+    if (!reference) return E_POINTER;
+    return evaluatedInNewPlace([&] { return give(reference, newReference(place_.reference)); });
 }
 HRESULT BasicRaster::get_Extent(IEnvelope** extent) {
+    if (!extent) return E_POINTER;
     return evaluatedInNewPlace(
-        extent, [&] { return give(extent, newEnvelope(place_.extent, newReference(place_.reference).get())); });
+        [&] { return give(extent, newEnvelope(place_.extent, newReference(place_.reference).get())); });
 }
 HRESULT BasicRaster::get_NativeSpatialReference(ISpatialReference** reference) {
-    return evaluatedInTurn(reference, [&] {
+    if (!reference) return E_POINTER;
+    return evaluatedInTurn([&] {
         const int32_t band = referenceBandOf(bandTransforms_);
         return give(reference, newReference(band < 0 ? SpatialReference()
                                                      : placeOf(bands_[static_cast<size_t>(band)].get()).reference));
     });
 }
 HRESULT BasicRaster::get_NativeExtent(IEnvelope** extent) {
-    return evaluatedInTurn(extent, [&] {
+    if (!extent) return E_POINTER;
+    return evaluatedInTurn([&] {
         const int32_t band = referenceBandOf(bandTransforms_);
         if (band < 0) fail(E_FAIL, "The raster has no bands, and so no extent.");
         const BandPlace place = placeOf(bands_[static_cast<size_t>(band)].get());
@@ -273,7 +277,8 @@ HRESULT BasicRaster::Add(IRasterBand* band, int32_t index) {
     });
 }
 HRESULT BasicRaster::get_Count(int32_t* count) {
-    return evaluated(count, [&] { return give(count, static_cast<int32_t>(bands_.size())); });
+    if (!count) return E_POINTER;
+    return evaluated([&] { return give(count, static_cast<int32_t>(bands_.size())); });
 }
 HRESULT BasicRaster::Remove(int32_t index) {
     return evaluated([&] {

@@ -68,7 +68,8 @@ public:
     }
 
     HRESULT get_RasterBandCollectionNames(IArray** names) override {
-        return guarded(names, [&] {
+        if (!names) return E_POINTER;
+        return guarded([&] {
             const Ref<IArray> array = newArray();
             for (const auto& name : currentNames()) check(array->Add(name.get()));
             return give(names, array);

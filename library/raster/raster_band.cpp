@@ -224,7 +224,8 @@ HRESULT RasterBand::Synchronize(int32_t action, int32_t value) {
     });
 }
 HRESULT RasterBand::get_PropertySet(IPropertySet** properties) {
-    return guarded(properties, [&] {
+    if (!properties) return E_POINTER;
+    return guarded([&] {
         const Ref<IPropertySet> set = newPropertySet();
         setProperty(set.get(), "KIND", "BAND");
         setProperty(set.get(), "HAS_TABLE", static_cast<int16_t>(hasValueTable(*file(), number()) ? -1 : 0));
@@ -268,7 +269,8 @@ HRESULT RasterBand::get_IsInteger(VARIANT_BOOL* integer) {
 }
 
 HRESULT RasterBand::get_NoDataValue(VARIANT* noData) {
-    return guarded(noData, [&] {
+    if (!noData) return E_POINTER;
+    return guarded([&] {
         const std::optional<double> value = info().noData;
         *noData = value ? Variant(*value).detach() : VARIANT{};
     });
@@ -310,7 +312,8 @@ HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
     });
 }
 HRESULT RasterBand::MeanCellSize(IPnt** size) {
-    return guarded(size, [&] {
+    if (!size) return E_POINTER;
+    return guarded([&] {
         const GridGeometry grid = this->grid();
         double width = grid.cellWidth, height = grid.cellHeight;
         if (const auto toMap = xform())
@@ -324,7 +327,8 @@ HRESULT RasterBand::get_SpatialReference(ISpatialReference** reference) {
     return dataset ? dataset->get_SpatialReference(reference) : get_NativeSpatialReference(reference);
 }
 HRESULT RasterBand::get_NativeSpatialReference(ISpatialReference** reference) {
-    return guarded(reference, [&] { return give(reference, newReference(file()->info()->gridReference())); });
+    if (!reference) return E_POINTER;
+    return guarded([&] { return give(reference, newReference(file()->info()->gridReference())); });
 }
 HRESULT RasterBand::put_SpatialReference(ISpatialReference* reference) {
     return guarded([&] { file()->setReference(systemOf(reference)); });
@@ -343,7 +347,8 @@ Ref<IGeodataXform> RasterBand::xform() {
     return xform;
 }
 HRESULT RasterBand::get_Extent(IEnvelope** extent) {
-    return guarded(extent, [&] {
+    if (!extent) return E_POINTER;
+    return guarded([&] {
         Ref<ISpatialReference> reference;
         check(get_SpatialReference(reference.out()));
         const auto toMap = xform();
@@ -352,7 +357,8 @@ HRESULT RasterBand::get_Extent(IEnvelope** extent) {
     });
 }
 HRESULT RasterBand::get_NativeExtent(IEnvelope** extent) {
-    return guarded(extent, [&] {
+    if (!extent) return E_POINTER;
+    return guarded([&] {
         return give(extent, newEnvelope(grid().extent(), newReference(file()->info()->gridReference()).get()));
     });
 }
@@ -387,7 +393,8 @@ HRESULT RasterBand::get_CompleteName(BSTR* path) {
     return guarded([&] { return give(path, file()->path() + "(" + name() + ")"); });
 }
 HRESULT RasterBand::CreateDefaultRaster(IRaster** raster) {
-    return guarded(raster, [&] {
+    if (!raster) return E_POINTER;
+    return guarded([&] {
         number();
         const Ref<IRaster> made = create<IRaster>(classes::Raster);
         check(made.query<IRasterBandCollection>()->Add(this, 0));
@@ -444,7 +451,8 @@ HRESULT RasterBand::get_Levels(int32_t* levels) {
     return guarded([&] { return give(levels, static_cast<int32_t>(info().pyramids.size())); });
 }
 HRESULT RasterBand::get_CoarsestCellSize(IPnt** size) {
-    return guarded(size, [&] {
+    if (!size) return E_POINTER;
+    return guarded([&] {
         const BandInfo band = info();
         const Box2 box = grid().extent();
         const auto [columns, rows] =

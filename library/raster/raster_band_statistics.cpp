@@ -302,7 +302,8 @@ HRESULT RasterBand::AlterHistogram(IRasterHistogram* histogram) {
     });
 }
 HRESULT RasterBand::CreateStatistics(IRasterStatistics** statistics) {
-    return guarded(statistics, [&] { return give(statistics, create<IRasterStatistics>(classes::RasterStatistics)); });
+    if (!statistics) return E_POINTER;
+    return guarded([&] { return give(statistics, create<IRasterStatistics>(classes::RasterStatistics)); });
 }
 
 }  // namespace vexa

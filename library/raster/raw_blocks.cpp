@@ -18,10 +18,12 @@ GridGeometry gridOfLevel(const GridGeometry& grid, int32_t level) {
 }
 
 HRESULT RawBlocks::get_RasterInfo(IRasterInfo** info) {
-    return guarded(info, [&] { return give(info, newRasterInfo(*blocksShape())); });
+    if (!info) return E_POINTER;
+    return guarded([&] { return give(info, newRasterInfo(*blocksShape())); });
 }
 HRESULT RawBlocks::CreatePixelBlock(IPixelBlock** block) {
-    return guarded(block, [&] {
+    if (!block) return E_POINTER;
+    return guarded([&] {
         const auto shape = blocksShape();
         const auto bands = static_cast<int32_t>(shape->bands.size());
         return give(block, newPixelBlock({bands, shape->blockWidth, shape->blockHeight, shape->type()}));

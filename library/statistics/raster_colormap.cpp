@@ -206,7 +206,8 @@ public:
     HRESULT get_Size(int32_t* size) override { return give(size, static_cast<int32_t>(state.size())); }
 
     HRESULT get_ValueArray(ILongArray** values) override {
-        return guarded(values, [&] { return give(values, newLongArray(state.allValues())); });
+        if (!values) return E_POINTER;
+        return guarded([&] { return give(values, newLongArray(state.allValues())); });
     }
     HRESULT IsEqual(IRasterColormap* other, VARIANT_BOOL* equal) override;
     HRESULT get_Labels(IRasterClassNames** labels) override {

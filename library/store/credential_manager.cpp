@@ -65,7 +65,8 @@ public:
     }
 
     HRESULT Find(BSTR url, IJSONObject** credential) override {
-        return guarded(credential, [&] {
+        if (!credential) return E_POINTER;
+        return guarded([&] {
             const std::string wanted = bstrToUtf8(url);
             if (wanted.empty()) return E_INVALIDARG;
             for (const Credential& one : credentials_)

@@ -40,7 +40,8 @@ public:
     static constexpr bool perThread = true;
 
     HRESULT get_CLSID(IUID** id) override {
-        return guarded(id, [&] { return give(id, newUID(clsid)); });
+        if (!id) return E_POINTER;
+        return guarded([&] { return give(id, newUID(clsid)); });
     }
     HRESULT GetDataType(BSTR name, IGPDataType** type) override {
         return guarded(type, [&] {

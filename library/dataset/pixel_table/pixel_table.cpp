@@ -52,10 +52,12 @@ public:
         });
     }
     HRESULT get_RasterInfo(IUnknown** info) override {
-        return bound(info, [&] { return give(info, newRasterInfo(shape_)); });
+        if (!info) return E_POINTER;
+        return bound([&] { return give(info, newRasterInfo(shape_)); });
     }
     HRESULT get_BandFieldIndices(ILongArray** indices) override {
-        return bound(indices, [&] {
+        if (!indices) return E_POINTER;
+        return bound([&] {
             std::vector<int32_t> fields(schema_->fields.size());
             std::iota(fields.begin(), fields.end(), firstBandField);
             return give(indices, newLongArray(fields));
@@ -83,10 +85,12 @@ public:
     // ---- the table
 
     HRESULT FindField(BSTR name, int32_t* index) override {
-        return bound(index, [&] { return give(index, fieldIndex(*schema_, bstrToUtf8(name))); });
+        if (!index) return E_POINTER;
+        return bound([&] { return give(index, fieldIndex(*schema_, bstrToUtf8(name))); });
     }
     HRESULT get_Fields(IFields** fields) override {
-        return bound(fields, [&] {
+        if (!fields) return E_POINTER;
+        return bound([&] {
             if (!fields_) fields_ = newFields(*schema_);
             return give(fields, fields_);
         });
