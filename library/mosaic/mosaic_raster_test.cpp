@@ -48,6 +48,9 @@ TEST_F(MosaicRaster, ErrorsNameTheRasterThatFailed) {
 TEST_F(MosaicRaster, FollowsFromItsMembers) {
     int32_t width = 0, place = 0;
     EXPECT_EQ(properties->get_Width(&width), E_PENDING);
+    IEnvelope* extent = reinterpret_cast<IEnvelope*>(&width);  // as in a variable that nobody has set yet
+    EXPECT_EQ(properties->get_Extent(&extent), E_PENDING);
+    EXPECT_EQ(extent, nullptr);
     EXPECT_EQ(properties->put_NoDataValue(Variant(99.0).get()), S_OK);
     check(members->Append(image("a.tif", 0, 0, 6, 4, 10).get()));
     EXPECT_EQ(size(), std::pair(6, 4));

@@ -85,9 +85,8 @@ HRESULT BasicRaster::get_SpatialReference(ISpatialReference** reference) {
     return evaluatedInNewPlace([&] { return give(reference, newReference(place_.reference)); });
 }
 HRESULT BasicRaster::get_Extent(IEnvelope** extent) {
-    if (!extent) return E_POINTER;
     return evaluatedInNewPlace(
-        [&] { return give(extent, newEnvelope(place_.extent, newReference(place_.reference).get())); });
+        extent, [&] { return give(extent, newEnvelope(place_.extent, newReference(place_.reference).get())); });
 }
 HRESULT BasicRaster::get_NativeSpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
