@@ -44,7 +44,7 @@ struct Surface {
 };
 
 // Writes the differences into an existing dataset with the same cell size. Cells without a difference keep their value,
-// which may come from another zone.
+// which may come from another zone. Differences beyond the dataset are left out.
 class Output {
 public:
     explicit Output(IRasterDataset* dataset) {
@@ -60,14 +60,22 @@ public:
             std::abs(grid.cellHeight / own_.cellHeight - 1) > 1e-6)
             fail(E_INVALIDARG, "The dataset for the differences has cells of another size.");
         const Coord first = own_.cellsAt({grid.left, grid.top});
-        const Ref<IPnt> corner = newPnt(std::round(first.x), std::round(first.y) + row);
-        const Ref<IPixelBlock> block = newPixelBlock({1, differences.width, differences.height, PT_F32});
+        const CellWindow all{std::llround(first.x), std::llround(first.y) + row, differences.width, differences.height},
+            inside = all.common({0, 0, own_.columns, own_.rows});
+        if (inside.isEmpty()) return;
+        const Ref<IPnt> corner = newPnt(static_cast<double>(inside.column), static_cast<double>(inside.row));
+        const Ref<IPixelBlock> block =
+            newPixelBlock({1, static_cast<int32_t>(inside.columns), static_cast<int32_t>(inside.rows), PT_F32});
         check(raster_->Read(corner.get(), block.get()));
         const auto merged = planeOf(block.get(), 0).as<float>(), made = differences.as<float>();
-        made.valid.forEachRun(true, 0, made.size(), [&](size_t first, size_t end) {
-            std::copy(made.pixels + first, made.pixels + end, merged.pixels + first);
-            for (size_t i = first; i < end; ++i) merged.valid.set(i);
-        });
+        for (int32_t y = 0; y < merged.height; ++y)
+            for (int32_t x = 0; x < merged.width; ++x) {
+                const size_t from = made.index(x + static_cast<int32_t>(inside.column - all.column),
+                                               y + static_cast<int32_t>(inside.row - all.row));
+                if (!made.valid.isValid(from)) continue;
+                merged.at(x, y) = made.pixels[from];
+                merged.valid.set(merged.index(x, y));
+            }
         check(raster_.query<IRasterEdit>()->Write(corner.get(), block.get()));
     }
 
