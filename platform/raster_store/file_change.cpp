@@ -38,6 +38,7 @@ bool changeCompanion(const std::string& path, const std::vector<std::string>& fo
         if (failure.code() == STG_E_MEDIUMFULL) throw;
     }
     if (!made && !change.tellBeside) return false;
+    renewAux(aux.linked());  // GDAL writes some headers once more, which doesn't make the statistics outdated
     restoreAuxElements(aux.linked(), foreign);
     if (change.dropsDerivedData) dropDerivedCompanions(aux.linked());
     if (change.tellBeside && !isThere(aux.linked(), change)) change.tellBeside(aux.linked());

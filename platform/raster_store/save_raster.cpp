@@ -299,6 +299,7 @@ void writeByGdal(const Translation& job, GDALDataset& dataset, const std::string
     if (!copy) checkLostWrites(draft, path);  // some formats report no reason
     if (!copy) errors.raise(("can't be written from " + job.source.path()).c_str());
     closeChecked(std::move(copy), errors);
+    renewAux(draft);  // GDAL may close a raster long after its companion, which would then count as that of another
     // GDAL decompresses JPEG 2000 in other threads and ignores their errors, so they are checked here.
     if (job.info->driver == "JP2OpenJPEG" && errors.anyElsewhere()) errors.raise("can't be written");
 }
