@@ -49,7 +49,7 @@ class KeyProperties : public BandProperties {
 public:
     HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override {
         return guarded(value, [&] {
-            const auto& here = own_[band];
+            const OfBand& here = ownOf(band);
             const auto own = here.find(bstrToUtf8(name));
             if (own != here.end()) return own->second ? (*value = Variant(*own->second).detach(), S_OK) : E_FAIL;
             int32_t there = band;
@@ -72,7 +72,7 @@ protected:
 
     std::map<std::string, Variant> propertiesOfBand(int32_t band) override {
         std::map<std::string, Variant> all;
-        const auto& own = own_[band];
+        const OfBand& own = ownOf(band);
         for (const auto& [name, value] : own)
             if (value) all[name] = *value;
         int32_t there = band;
@@ -93,8 +93,16 @@ protected:
     void takeProperties(const KeyProperties& other) { own_ = other.own_; }
 
 private:
-    std::map<int32_t, std::map<std::string, std::optional<Variant>, NoCaseLess>>
-        own_;  // by band; nullopt: removed here
+    using OfBand = std::map<std::string, std::optional<Variant>, NoCaseLess>;  // nullopt: removed here
+
+    // Questions don't add a band, as several threads may ask at once.
+    const OfBand& ownOf(int32_t band) const {
+        static const OfBand none;
+        const auto own = own_.find(band);
+        return own == own_.end() ? none : own->second;
+    }
+
+    std::map<int32_t, OfBand> own_;
 };
 
 }  // namespace vexa
