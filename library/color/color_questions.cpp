@@ -22,7 +22,9 @@ bool lackCorrections(const Ref<IUnknown>& mosaic, ISelectionSet* selection, IQue
         rows.count({.where = "ASSOCOBJECTID = 0 AND SubsetIndex IS NULL"}) == 0)
         return false;  // subsets were corrected separately, and a new image can't be assigned to one of them
     Ref<ICursor> images;
-    check(selected > 0 ? selection->Search(filter, images.out()) : catalogOf(mosaic)->Search(filter, images.out()));
+    if (selected > 0) check(selection->Search(filter, images.out()));
+    else if (const Ref<ITable> catalog = catalogOf(mosaic)) check(catalog->Search(filter, images.out()));
+    else fail(E_FAIL, "The mosaic dataset has no catalog.");
     const std::unordered_set<int64_t> corrected = correctedIn(rows);
     return std::ranges::any_of(idsOf(images.get()), [&](int64_t id) { return !corrected.contains(id); });
 }
