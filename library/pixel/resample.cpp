@@ -56,7 +56,8 @@ void resampleNearest(const Plane& source, const Region& region, SamplePlaces& pl
         case 20: return copyNearest<20>(source, region, places);
         case 24: return copyNearest<24>(source, region, places);
         case 32: return copyNearest<32>(source, region, places);
-        default: return copyNearest<36>(source, region, places);  // the longest pixels
+        case 36: return copyNearest<36>(source, region, places);
+        default: fail(E_NOTIMPL, "Pixels of this size can't be resampled.");
     }
 }
 
