@@ -94,6 +94,8 @@
 #include <vexa/operation_blocks.h>
 #include <vexa/raster.h>
 
+#include <algorithm>
+
 namespace vexa {
 
 inline constexpr HRESULT E_OUTPUT_RASTER = static_cast<HRESULT>(0x80048017u);  // a result can't be made

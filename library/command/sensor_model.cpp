@@ -9,6 +9,7 @@
 #include "xform/through.h"
 #include "xform/transform_chain.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace vexa {

@@ -7,6 +7,8 @@
 #include "platform/com/variant.h"
 #include "common/connection_points.h"
 
+#include <algorithm>
+
 namespace vexa {
 
 struct WorkspaceEvents : ConnectionPointContainer, IWorkspaceEventsImpl {

@@ -7,6 +7,8 @@
 #include "platform/core/containers.h"
 #include "xform/geometry_edits.h"
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 

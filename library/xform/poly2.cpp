@@ -4,6 +4,8 @@
 #include "platform/core/least_squares.h"
 #include "platform/raster_core/vectorized.h"
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 

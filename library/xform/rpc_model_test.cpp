@@ -5,6 +5,7 @@
 #include <gdal_alg.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 

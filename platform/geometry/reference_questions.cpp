@@ -4,6 +4,7 @@
 
 #include <vexa/persist.h>
 
+#include <algorithm>
 #include <numbers>
 
 namespace vexa {

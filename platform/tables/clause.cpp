@@ -4,6 +4,7 @@
 #include "platform/com/numbers.h"
 #include "platform/tables/value_rules.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace vexa {

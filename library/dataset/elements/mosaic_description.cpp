@@ -8,6 +8,8 @@
 #include "platform/core/path.h"
 #include "platform/core/record.h"
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 

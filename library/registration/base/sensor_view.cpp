@@ -11,6 +11,7 @@
 
 #include <Eigen/SVD>
 
+#include <algorithm>
 #include <numbers>
 
 namespace vexa {

@@ -20,6 +20,8 @@
 #include "registration/tie_points/planner.h"
 #include "registration/tie_points/stored_features.h"
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 

@@ -18,6 +18,7 @@
 #include "registration/tie_points/operations.h"
 #include "registration/tie_points/stored_features.h"
 
+#include <algorithm>
 #include <deque>
 #include <filesystem>
 

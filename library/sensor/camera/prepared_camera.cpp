@@ -7,6 +7,7 @@
 #include "platform/geometry/objects.h"
 #include "xform/control_points.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 

@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <numbers>
