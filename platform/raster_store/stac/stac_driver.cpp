@@ -58,20 +58,20 @@ bool isImage(const std::string& name) {
     return driver && CSLFindString(const_cast<char**>(images), GDALGetDescription(driver)) >= 0;
 }
 
-std::string quoted(const std::string& text) {
+std::string xmlText(const std::string& text) {
     char* const escaped = CPLEscapeString(text.c_str(), -1, CPLES_XML);
     const std::string result = escaped;
     CPLFree(escaped);
     return result;
 }
 std::string element(const std::string& name, const std::string& text) {
-    return "<" + name + ">" + quoted(text) + "</" + name + ">";
+    return "<" + name + ">" + xmlText(text) + "</" + name + ">";
 }
 std::string element(const std::string& name, const std::optional<double>& value) {
     return value ? element(name, numberText(*value)) : "";
 }
 std::string attribute(const char* name, const std::string& value) {
-    return std::string(" ") + name + "=\"" + quoted(value) + "\"";
+    return std::string(" ") + name + "=\"" + xmlText(value) + "\"";
 }
 
 std::string groundPointsOf(GDALDataset& file) {
@@ -190,7 +190,7 @@ std::string sourceOf(const StacAsset& asset, const std::string& band, const Stac
         down = own[5] / all[5];
     }
     // With a shared dataset, threads that read the item would wait for each other.
-    return "<SimpleSource><SourceFilename relativeToVRT=\"0\" shared=\"0\">" + quoted(nameOf(asset)) +
+    return "<SimpleSource><SourceFilename relativeToVRT=\"0\" shared=\"0\">" + xmlText(nameOf(asset)) +
            "</SourceFilename><SourceBand>" + band + "</SourceBand><SourceProperties" +
            attribute("RasterXSize", numberText(asset.columns)) + attribute("RasterYSize", numberText(asset.rows)) +
            attribute("DataType", told.type) + attribute("BlockXSize", "256") + attribute("BlockYSize", "256") + "/>" +
@@ -238,7 +238,7 @@ std::string compositeText(StacItemInfo item) {
                        numberText(grid.rows) + "\"><Metadata><MDI key=\"wavelength_units\">um</MDI></Metadata>";
     if (!item.date.empty())  // the domain in which GDAL's drivers for other products store it
         text +=
-            "<Metadata domain=\"IMAGERY\"><MDI key=\"ACQUISITIONDATETIME\">" + quoted(item.date) + "</MDI></Metadata>";
+            "<Metadata domain=\"IMAGERY\"><MDI key=\"ACQUISITIONDATETIME\">" + xmlText(item.date) + "</MDI></Metadata>";
     if (!first.groundPoints.empty()) text += first.groundPoints;
     else if (!first.reference.empty()) text += element("SRS", wktOf(reference));
     if (first.transform) {
