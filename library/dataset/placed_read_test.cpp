@@ -75,10 +75,11 @@ protected:
         return model;
     }
 
-    // The same grid read by GDAL, without approximation.
+    // The same grid read by GDAL, without approximation; in UTM, unless `more` names another reference.
     static std::vector<uint8_t> warped(const std::string& file, const Box2& box, int columns, int rows,
                                        const std::string& more) {
-        std::string line = "-of MEM -et 0 -dstalpha -t_srs EPSG:32633 " + more;
+        std::string line = "-of MEM -et 0 -dstalpha " + more;
+        if (more.find("-t_srs") == std::string::npos) line += " -t_srs EPSG:32633";
         line += " -ts " + std::to_string(columns) + " " + std::to_string(rows) + " -te";
         for (const double side : {box.xMin, box.yMin, box.xMax, box.yMax}) line += " " + numberText(side);
         const std::vector<std::string> words = splitList(line, " ");
