@@ -48,6 +48,7 @@ open(sys.argv[1][:-3] + "hdr", "w").write("NROWS 30\nNCOLS 40\nNBANDS 1\nNBITS 3
 END
 cd "$folder" && gdal_translate -q -a_srs EPSG:32633 -a_ullr 500000 5500000 500400 5499700 ramp.bil ramp.tif -stats || exit 1
 gdal_create -q -ot Float32 -outsize 40 30 -a_nodata -9999 -a_srs EPSG:32633 -a_ullr 500000 5500000 500400 5499700 by_tiles.tif
+expect "fill, in a session whose temporary folder is gone" 0 '' env TMPDIR="$folder/gone" "$vexa" fill ramp.tif by_tiles.tif
 expect "fill" 0 '' "$vexa" fill ramp.tif by_tiles.tif
 expect "filled" 0 '' cmp <(gdal_translate -q -of XYZ ramp.tif /vsistdout/) <(gdal_translate -q -of XYZ by_tiles.tif /vsistdout/)
 gdal_translate -q -a_ullr 600000 5500000 600400 5499700 ramp.tif away.tif
@@ -96,6 +97,8 @@ gdal_translate -q -srcwin 100 80 300 300 -co PROFILE=BASELINE map.tif piece.tif 
 expect "an image that lies nowhere" 0 'lies in (500100|500099.9).* (5500100|5500099.9)' "$vexa" align piece.tif map.tif
 cp piece.tif nowhere.tif
 expect "a copy of it" 0 '^piece.png is written$' "$vexa" copy piece.tif piece.png
+expect "a copy, with GDAL set up for servers" 0 '^served.png is written$' \
+  env GDAL_DISABLE_READDIR_ON_OPEN=EMPTY_DIR "$vexa" copy piece.tif served.png
 expect "where others see the copy" 0 'Upper Left +\( *500100.000, 5500400.000\)' gdalinfo piece.png
 # An oblique satellite image of the map. The ground is 100 m higher than the mean height of its RPC.
 gdal_translate -q -of VRT nowhere.tif leaning.vrt

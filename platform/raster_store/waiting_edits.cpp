@@ -34,7 +34,8 @@ std::string wholeName(std::string_view dataset) {
     const std::string path = absolutePath(file), real = fs::weakly_canonical(path, none).string();
     return whole.replace(whole.find(file), file.size(), none ? path : real);
 }
-std::string startOfJournal(std::string_view dataset) { return splitPath(stemOf(dataset)).name.substr(0, 64) + "-"; }
+// The same for all rasters in a file. Their names may contain dots, so the file's name is taken out of them first.
+std::string startOfJournal(std::string_view dataset) { return stemOf(ExtractFileName(dataset)).substr(0, 64) + "-"; }
 
 // Journals may wait for weeks, so owner files keep the form that earlier versions of this library wrote.
 struct Owner {
@@ -75,8 +76,14 @@ std::string creationTimeOf(const std::string& path) {
 // stop a change of the raster.
 void forEachJournal(const std::string& start, const std::function<void(const std::string&, Owner)>& work,
                     std::string_view ending = ownerEnd) {
+    std::string folder;
+    try {
+        folder = journalFolder();
+    } catch (const Failure&) {
+        return;  // without a temporary folder there are no journals
+    }
     std::error_code none;
-    for (fs::directory_iterator entry(journalFolder(), none), end; !none && entry != end; entry.increment(none)) {
+    for (fs::directory_iterator entry(folder, none), end; !none && entry != end; entry.increment(none)) {
         const std::string name = entry->path().filename().string(), file = entry->path().string();
         if (!name.starts_with(start) || !name.ends_with(ending)) continue;
         try {
