@@ -78,7 +78,10 @@ bool showsCachedImages(GDALDataset& dataset) {
 DatasetHandle openWithFewListings(const std::string& path, unsigned flags) {
     constexpr const char* listsNone = "GDAL_DISABLE_READDIR_ON_OPEN";
     const std::string folder = splitPath(path).folder;
-    const bool spares = !CPLGetConfigOption(listsNone, nullptr) && isCrowded(folder.empty() ? "." : folder);
+    const char* const asked = CPLGetConfigOption(listsNone, nullptr);
+    // People set EMPTY_DIR for rasters on servers. On the disk, GDAL would then miss companions, such as world files.
+    const bool spares =
+        asked ? EQUAL(asked, "EMPTY_DIR") && !isWholeName(path) : isCrowded(folder.empty() ? "." : folder);
     const ThreadOption option(listsNone, spares ? "TRUE" : nullptr);
     const ThreadOption pictures("MRF_BYPASSCACHING", cachesImagesBeside(path) ? "NO" : nullptr);
     DatasetHandle dataset = openByContent(files::gdalName(path), flags);
