@@ -86,7 +86,8 @@ bool fileExists(const std::string& path) {
 
 bool readFileIfThere(const std::string& path, std::string& content) {
     const Handle file(path, O_RDONLY);
-    if (!file && (errno == ENOENT || errno == ENOTDIR)) return false;
+    // Names of companions may get too long for the disk, which then can't have them.
+    if (!file && (errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG)) return false;
     if (!file) failWithErrno(path, "can't be read");
     std::string all;
     char piece[65536];
