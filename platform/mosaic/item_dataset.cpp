@@ -156,9 +156,19 @@ public:
         return guarded([&] {
             const auto place = geometry();
             if (!place) fail(E_NOTIMPL, "The function of this image doesn't put it anywhere.");
-            check(place->put_CombineXform(VARIANT_FALSE));
-            check(place->putref_GeodataXform(xform));
-            return Save();
+            Ref<IGeodataXform> before;
+            VARIANT_BOOL isCombined = VARIANT_FALSE;
+            check(place->get_GeodataXform(before.out()));
+            check(place->get_CombineXform(&isCombined));
+            try {
+                check(place->put_CombineXform(VARIANT_FALSE));
+                check(place->putref_GeodataXform(xform));
+                check(Save());
+            } catch (const Failure&) {  // the image stays where its row says
+                place->put_CombineXform(isCombined);
+                place->putref_GeodataXform(before.get());
+                throw;
+            }
         });
     }
 

@@ -217,6 +217,10 @@ TEST_F(ItemDatasetTest, TakesAnotherPlaceAndProperties) {
     ASSERT_EQ(edit->get_CanAlterGeodataXform(&can), S_OK);
     EXPECT_TRUE(can);
     ASSERT_EQ(edit->AlterGeodataXform(shiftOf(1000).get()), S_OK);
+    const Ref<IGeodataXform> nowhere = shiftOf(2000);
+    check(nowhere->putref_SpatialReference(newReference(SpatialReference::fromCode(4326)).get()));
+    EXPECT_TRUE(failed(edit->AlterGeodataXform(nowhere.get()))) << "metres aren't degrees";
+    EXPECT_NEAR(extentOfDataset(edit.query<IRasterDataset>()).xMin, 501000, 1e-3);
     EXPECT_NEAR(extentOfDataset(opened()).xMin, 501000, 1e-3);
     Ref<IGeometry> shape;
     check(rowOf(open(), 1).query<IFeature>()->get_Shape(shape.out()));
