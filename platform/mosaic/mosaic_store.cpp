@@ -20,6 +20,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/mosaic/item_dataset.h"
+#include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/mosaic/photo_height.h"
 #include "platform/raster_store/products/acquisition_date.h"
@@ -237,7 +238,7 @@ bool isGone(const std::string& image) {
         std::filesystem::status(file, none).type() != std::filesystem::file_type::not_found)
         return false;
     try {
-        RasterSource::open(image);
+        openImage(image);
         return false;
     } catch (const Failure& failure) {
         return failure.code() == STG_E_FILENOTFOUND;
@@ -529,9 +530,21 @@ private:
             const ItemRecord image = store_.recordIn(packed);
             addCut(cuts_, image.raster);
             there_.emplace(image.raster.path, id);
+            behindLinks_.emplace(withoutLinks(image.raster.path), id);
             if (Mark mark = markOf(image); wanted.contains(mark) && isGone(image.raster.path))
                 gone_.emplace(std::move(mark), MissingImage{id, image.content, image.time, image.stamp});
         });
+    }
+    // The image's path without symbolic links to its folder.
+    std::string withoutLinks(const std::string& path) {
+        const std::string file = ExtractFileName(path);
+        if (isWholeName(file)) return path;
+        const auto [folder, name] = splitPath(file);
+        const auto [real, isNew] = realFolders_.try_emplace(folder, folder);
+        std::error_code none;
+        if (isNew)
+            if (const auto found = std::filesystem::canonical(folder, none); !none) real->second = found.string();
+        return std::string(path).replace(path.find(file), file.size(), joinPath(real->second, name));
     }
     void placeFirstTiles() {
         for (const NewImage& image : images_) addCut(cuts_, recordOf(image.row).raster);
@@ -547,16 +560,18 @@ private:
     // Returns the id of the image's row.
     int64_t writeRow(NewImage& image) {
         const ItemRecord now = recordOf(image.row);
-        const auto [known, isNew] = there_.try_emplace(image.path, 0);
-        if (!isNew) {
-            updateRow(image, known->second, now);
-            return known->second;
+        int64_t& known = there_[image.path];
+        int64_t& sameFile = behindLinks_[withoutLinks(image.path)];
+        if (known == 0) known = sameFile;
+        if (known != 0) {
+            updateRow(image, known, now);
+            return sameFile = known;
         }
         statistics_.reset();
-        known->second = takeRowOfMovedImage(image.mark, now);
-        if (known->second == 0) known->second = rows_.insert(image.row);
-        else moveRow(image, known->second, now);
-        return known->second;
+        known = takeRowOfMovedImage(image.mark, now);
+        if (known == 0) known = rows_.insert(image.row);
+        else moveRow(image, known, now);
+        return sameFile = known;
     }
     // Finds the row of the same image at a path where it no longer exists; 0 if there is none, or several match. If
     // that path is only on a disconnected disk, the new file is a copy, which can't be told from a moved file.
@@ -651,8 +666,10 @@ private:
     Added added_;
     std::optional<std::string> statistics_;  // of the whole catalog, while it shows the same pixels as before
     std::vector<NewImage> images_;
-    std::map<std::string, int64_t> there_;    // the paths of all images of the catalog, with their rows
-    std::multimap<Mark, MissingImage> gone_;  // missing images with the same marks as the new ones
+    std::map<std::string, int64_t> there_;            // the paths of all images of the catalog, with their rows
+    std::map<std::string, int64_t> behindLinks_;      // the same, by the paths that links to their folders lead to
+    std::map<std::string, std::string> realFolders_;  // where links to folders lead
+    std::multimap<Mark, MissingImage> gone_;          // missing images with the same marks as the new ones
     Cuts cuts_;
 };
 

@@ -296,6 +296,22 @@ TEST_F(MosaicStoreTest, NeverShowsItself) {
     EXPECT_EQ(city.catalog().count(), 1);
 }
 
+TEST_F(MosaicStoreTest, AddsAnImageOnceByWhateverWay) {
+    std::filesystem::create_directory(path("photos"));
+    std::filesystem::create_directory_symlink("photos", path("link"));
+    image("photos/a.tif", 500000, 5000000, 2);
+    MosaicStore city = newCity(), land = MosaicStore::create(path("Land.qmd"), utm33);
+    const auto first = city.add({path("link/a.tif")}).ids;
+    EXPECT_EQ(city.add({path("photos/a.tif"), path("link/a.tif")}).ids, (std::vector{first[0], first[0]}));
+    // An image of another catalog has no file at its path.
+    for (int i = 0; i < 2; ++i) {
+        const auto added = land.add({path("City.qmd/Raster.OBJECTID=" + std::to_string(first[0]))});
+        EXPECT_EQ(added.ids, std::vector<int64_t>{1});
+        EXPECT_TRUE(added.changed.empty());
+    }
+    EXPECT_EQ(land.images().size(), 1u);
+}
+
 // The process opens the catalog twice. When it closes one connection, it must keep the locks of the other.
 TEST_F(MosaicStoreTest, LosesNothingBetweenProcesses) {
     const auto changeElsewhere = [&](const std::string& name) {
