@@ -211,6 +211,10 @@ TEST_F(RasterCommands, StatisticsOfASampleAreKeptAsSuch) {
     EXPECT_TRUE(found.hasHistogram);
     compute({});
     EXPECT_EQ(source->info()->bands[0].statistics->minimum, 1);
+    // The lowest 32-bit float, as files and people write it, is below that float.
+    ASSERT_EQ(shell("gdal_create -q -ot Float32 -outsize 9 9 -burn -3.4028234663852886e+38 " + path("low.tif")), 0);
+    EXPECT_EQ(run("CalculateStatistics", {{"Raster", path("low.tif")}, {"IgnoreValues", std::vector{-3.4028235e+38}}}),
+              E_FAIL);
     // The statistics of this raster are written by another program, without a histogram.
     const std::string other = ramp("other.tif", 250, 1);
     ASSERT_EQ(shell("gdalinfo -stats " + other), 0);

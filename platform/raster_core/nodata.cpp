@@ -24,12 +24,6 @@ template<class T> std::optional<T> exactValueOf(double value, ValueRange range) 
     }
 }
 
-// Rounds the value to a 32-bit float, if one is that close.
-double roundedTo32Bits(double value) {
-    const auto rounded = static_cast<double>(static_cast<float>(value));
-    return std::abs(rounded - value) <= std::abs(value) * std::numeric_limits<float>::epsilon() ? rounded : value;
-}
-
 // Clears the mask bits of matching elements, 64 at a time.
 template<class T, class Matches> void clearMatching(uint8_t* bits, const T* values, Matches matches, size_t words) {
     vectorized([=] {
@@ -75,6 +69,11 @@ template<class T> void fillHoles(T* pixels, const BitMask& valid, T value) {
 }
 
 }  // namespace
+
+double roundedTo32Bits(double value) {
+    const auto rounded = static_cast<double>(static_cast<float>(value));
+    return std::abs(rounded - value) <= std::abs(value) * std::numeric_limits<float>::epsilon() ? rounded : value;
+}
 
 void maskNoData(const Plane& plane, double noData) {
     visitPlane(plane, [&](auto view) {

@@ -20,6 +20,8 @@ namespace vexa {
 void maskNoData(const Plane& plane, double noData);
 // Makes pixels valid that equal the value.
 void unmaskNoData(const Plane& plane, double noData);
+// The value as a 32-bit float, if one is that close.
+double roundedTo32Bits(double value);
 // Changes valid pixels that happen to equal the NoData value to a neighbouring value. Otherwise they would be lost in a
 // file.
 void stepAside(const Plane& plane, double noData);
