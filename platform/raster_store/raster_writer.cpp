@@ -4,6 +4,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_core/owned_planes.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
@@ -308,7 +309,7 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
             if (!copy) errors.raise("can't be written");
             closeChecked(std::move(copy), errors);
         });
-        removeFile(s.draft());
+        for (const std::string& file : datasetFiles(s.draft())) removeFile(file);
     }
     s.wanted.noData = s.holes.noData();
     checkWritten(s.save.target(), s.save.path(), s.wanted, [&](size_t band) { return s.holes.isIn(band); });

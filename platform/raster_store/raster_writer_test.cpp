@@ -740,6 +740,15 @@ TEST_F(RasterWriterTest, TakesNothingFromAnEarlierRasterOfItsName) {
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "a.tiff"}));
 }
 
+// GDAL describes the bands of the draft in a file of its own.
+TEST_F(RasterWriterTest, LeavesNothingOfADraft) {
+    NewRaster shape = plain;
+    shape.bands = 3;
+    shape.descriptions = {{}, {.name = "red"}, {.name = "green"}, {.name = "blue"}};
+    write("a.jpg", "JPEG", shape);
+    EXPECT_EQ(listing(), (std::set<std::string>{"a.jpg", "a.jpg.aux.xml"}));
+}
+
 // Cloud stores only take complete files. GDAL's memory file system behaves like one.
 TEST_F(RasterWriterTest, SendsWhatGoesIntoAStore) {
     const std::string target = "/vsimem/bucket/a.png";
