@@ -28,7 +28,7 @@ std::unordered_map<int64_t, SensorView> viewsIn(const Table& catalog, const Spat
     for (Row row; rows.next(row);) {
         const std::optional<ItemRecord> record = recordIn(catalog, row);
         const auto xform = record ? UnpackObject(record->xform).query<IGeodataXform>() : nullptr;
-        if (!xform || !record->function.empty()) continue;
+        if (!xform || !record->showsImageItself()) continue;
         if (SensorView view(xform.get(), map); wantsAll || view.betweenMarks()) views.emplace(row.id, std::move(view));
     }
     return views;

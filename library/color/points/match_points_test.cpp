@@ -9,6 +9,7 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/test_folder.h"
+#include "registration/base/apply_adjustment.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
@@ -121,6 +122,13 @@ TEST_F(MatchPointsTest, HillsAreComparedWithThemselves) {
     EXPECT_LT(found, 0.4 * blind);
     check(looking->put_ThreadCount(1));
     EXPECT_EQ(unevenness(looking.get()), found);
+    const CatalogImages adjusted(city.get());  // an adjustment stores the cameras as functions
+    for (size_t i = 0; i < images; ++i) {
+        const Ref<IRasterDataset> dataset = adjusted[i].dataset();
+        ASSERT_TRUE(applyAdjustment(dataset.get(), {.zOffset = 0}));
+        check(dataset.query<IMemberDatasets>()->Save());
+    }
+    EXPECT_LT(unevenness(seeing.get()), 0.45 * blind);
 }
 
 // Rotated photos have a wider extent in the map, though the sun lights the ground alike. Their brightness must not rise
