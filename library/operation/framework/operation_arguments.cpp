@@ -54,7 +54,7 @@ void Operation::bind(IPropertySet* arguments, bool written) {
     binding_ = false;
     refuseUnknown();
     if (outputs_.empty())
-        fail(withoutResult, "No result of the operation is asked for. It knows " + knownNames() + ".");
+        fail(withoutResult, "No result of the operation is asked for. It can write " + listOf(order_, " and ") + ".");
     check(arguments->GetAllProperties(boundNames_.out(), boundValues_.out()));
 }
 

@@ -220,6 +220,9 @@ struct FlowDirectionOperation final : OperationObject<FlowDirectionOperation, Fl
     static constexpr auto usage = "Surface [ForceFlow] -> Direction, MFD, Dinfinity, Partition, Drop";
     static constexpr auto details =
         "  Direction               1, 2, 4 ... 128, clockwise from east\n"
+        "  MFD                     8 bands, one for each neighbour clockwise from east: the slope down to it in half\n"
+        "                          percent, up to 255; 0 if it isn't lower\n"
+        "  Drop                    the slope of the way that the water takes, in percent\n"
         "  Dinfinity, Partition    how flow is split, which FlowAccumulation and FlowDistance can follow\n"
         "  ForceFlow=true          cells at the edge always flow out\n";
 };
