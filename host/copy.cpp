@@ -401,7 +401,8 @@ Ref<ISpatialReference> referenceNamed(const std::string& text) {
     const auto factory = create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory);
     const bool isCode = !text.empty() && text.find_first_not_of("0123456789") == std::string::npos;
     Ref<ISpatialReference> reference;
-    if (!isCode && std::filesystem::exists(text))
+    std::error_code isNoPath;  // a reference as WKT is longer than any file name
+    if (!isCode && std::filesystem::exists(text, isNoPath))
         check(factory->CreateFromPrjFile(Bstr(text), reference.out()), "reading " + text);
     else
         check(factory->CreateFromText(Bstr((isCode ? "EPSG:" : "") + text), reference.out()),
