@@ -46,13 +46,13 @@ Ref<IGeometry> areaIn(const Ref<IJSONObject>& object) {
     return area;
 }
 
-// A set of values may be written with its class, as any other object. Its stored form has a list of "Properties".
+// A set of values may be written with its class, as any other object. Its stored form has a list of "properties".
 bool isSetOfValues(const Ref<IJSONObject>& object) {
     Bstr type;
     Value list;
     VARIANT_BOOL hasType = VARIANT_FALSE, isStoredForm = VARIANT_FALSE;
     check(object->GetString(Bstr("type"), type.out(), &hasType), "reading an object");
-    check(object->GetValue(Bstr("Properties"), list.out(), &isStoredForm), "reading an object");
+    check(object->GetValue(Bstr("properties"), list.out(), &isStoredForm), "reading an object");
     return !hasType || (type.str() == "PropertySet" && !isStoredForm);
 }
 
