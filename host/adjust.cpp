@@ -122,9 +122,12 @@ void print(const Outcome& found, const RegistrationTables& tables, ITable* point
             std::fprintf(stderr, "%s stays where it was: %s\n", name.c_str(), reason.c_str());
     for (const std::string& name : found.lostOnes)
         std::fprintf(stderr, "%s isn't shown until an adjustment finds its place\n", name.c_str());
-    const auto hasNoPoints = [&](const auto& image) { return countOf(points, "ImageID = " + image.first) == 0; };
-    if (std::ranges::any_of(found.leftOut, hasNoPoints))
-        std::fprintf(stderr, "images without any tie point may be new: `vexa tiepoints` looks at them, too\n");
+    std::vector<std::string> newNames;  // new images have higher ids than all that `vexa tiepoints` has seen
+    for (const auto& [id, reason] : found.leftOut)
+        if (countOf(points, "ImageID >= " + id) == 0) newNames.push_back(imageName(tables, std::stoll(id)));
+    if (!newNames.empty())
+        std::fprintf(stderr, "%s: no tie points. If images were added since `vexa tiepoints` ran, run it again\n",
+                     firstFewOf(newNames).c_str());
     for (const Untied& one : found.untied)
         std::fprintf(stderr, "%s overlap %s on the map, but too few tie points join them: they may lie apart\n",
                      firstFewOf(namesOf(tables, one.images)).c_str(), firstFewOf(namesOf(tables, one.others)).c_str());
@@ -242,17 +245,14 @@ void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITabl
 }  // namespace
 
 void adjustMosaic(const Arguments& arguments) {
-    std::vector<std::string> words = arguments.words;
-    const bool undo = std::erase(words, "--undo") > 0;
-    const std::string heights = takeOption(words, "--heights");
-    if (words.size() != 1) throw Usage("one mosaic dataset is needed");
-    const std::string& catalog = words[0];
+    checkCount(arguments, 1, 1, "a mosaic dataset is needed");
+    const std::string &catalog = arguments.words[0], heights = arguments.text("--heights");
     const Ref<IRasterDataset> surface = heights.empty() ? nullptr : openRaster(heights);
     const RegistrationTables tables(catalog);
     Interrupt interrupt;  // until the end, so that the command can also be cancelled between two steps
     ImageMover images(tables, catalog, surface, interrupt);
     const LostPhotos lost(tables);
-    if (undo) return undoAdjustment(images, tables, lost, arguments.json);
+    if (arguments.has("--undo")) return undoAdjustment(images, tables, lost, arguments.json);
 
     const Ref<ITable> points = tables.find(RegistrationTables::tiePoints);
     if (!points || countOf(points.get(), "") == 0)

@@ -143,9 +143,9 @@ Ref<IGeodataXform> alignedOverHeights(const Ref<IRaster>& raster, const Ref<IGeo
 }
 
 void alignImage(const Arguments& arguments) {
-    std::vector<std::string> words = arguments.words;
-    const bool undo = std::erase(words, "--undo") > 0;
-    if (words.size() != (undo ? 1 : 2)) throw Usage("an image and a reference are needed, or an image and --undo");
+    const std::vector<std::string>& words = arguments.words;
+    const bool undo = arguments.has("--undo");
+    checkCount(arguments, undo ? 1 : 2, undo ? 1 : 2, "an image and a reference are needed, or an image and --undo");
     if (openRaster(words[0]).query<IMosaicDataset>())
         throw std::runtime_error(words[0] + " is a mosaic dataset: the images in it are aligned one by one");
     const auto align = [](const Ref<IRaster>& image, const Ref<IRaster>& reference, const char* mode) {

@@ -27,14 +27,14 @@ constexpr std::pair<const char*, int32_t> matchMethods[] = {
     {"points", atPoints}, {"histogram", MatchHistograms}, {"deviation", MatchDeviations}, {"levels", MatchLevels}};
 
 // The first method is the default.
-int32_t methodIn(std::vector<std::string>& words, std::span<const std::pair<const char*, int32_t>> methods) {
-    const std::string wanted = takeOption(words, "--method");
+int32_t methodIn(const Arguments& arguments, std::span<const std::pair<const char*, int32_t>> methods) {
+    const std::string wanted = arguments.text("--method", methods.front().first);
     std::string names;
     for (const auto& [name, method] : methods) {
-        if (wanted.empty() || wanted == name) return method;
+        if (wanted == name) return method;
         names += (names.empty() ? "" : ", ") + std::string(name);
     }
-    throw Usage("a method is one of " + names);
+    throw Usage("there is no method \"" + wanted + "\"; known are " + names);
 }
 
 // Generates a CalculateStatistics command for each image. Images with statistics are skipped.
@@ -132,10 +132,11 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     return countOf(corrections.get(), "ASSOCOBJECTID > 0");
 }
 
-Ref<IMosaicDataset> openMosaic(const std::vector<std::string>& words) {
-    if (words.size() != 1) throw Usage("one mosaic dataset is needed");
+Ref<IMosaicDataset> openMosaic(const Arguments& arguments) {
+    checkCount(arguments, 1, 1, "a mosaic dataset is needed");
+    const std::string& path = arguments.words[0];
     const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
-    check(mosaic.query<IRasterDataset>()->OpenFromFile(Bstr(words[0])), ("opening " + words[0]).c_str());
+    check(mosaic.query<IRasterDataset>()->OpenFromFile(Bstr(path)), "opening " + path);
     return mosaic;
 }
 
@@ -160,16 +161,13 @@ void checkMask(const Ref<IRaster>& mask, const Ref<IMosaicDataset>& mosaic) {
 }  // namespace
 
 void balanceMosaic(const Arguments& arguments) {
-    std::vector<std::string> words = arguments.words;
-    const bool undo = std::erase(words, "--undo") > 0, hasMethod = std::ranges::count(words, "--method") > 0;
-    const int32_t method = methodIn(words, balanceMethods);
-    const bool adds = std::erase(words, "--new") > 0;
-    const std::string like = takeOption(words, "--like"), mask = takeOption(words, "--mask"),
-                      group = takeOption(words, "--group");
+    const int32_t method = methodIn(arguments, balanceMethods);
+    const bool adds = arguments.has("--new");
+    const std::string like = arguments.text("--like"), mask = arguments.text("--mask");
     if (!like.empty() && method == BalanceDeviations)
-        throw Usage("a picture tells colours for the methods dodging and histogram");
-    const Ref<IMosaicDataset> mosaic = openMosaic(words);
-    if (undo) {
+        throw Usage("--like is for the methods dodging and histogram, not for deviation");
+    const Ref<IMosaicDataset> mosaic = openMosaic(arguments);
+    if (arguments.has("--undo")) {
         Ref<IMosaicDefinition> definition;
         check(mosaic->get_Definition(definition.out()), "opening the mosaic dataset");
         check(create<IRasterColorCorrection>(classes::RasterColorCorrection)->DeleteAuxiliaryTable(mosaic.get()),
@@ -178,13 +176,13 @@ void balanceMosaic(const Arguments& arguments) {
         std::printf(arguments.json ? "{\"undone\": true}\n" : "all images show their own colours\n");
         return;
     }
-    const int64_t images = correctColors(words[0], mosaic.get(), [&](IRasterColorCorrection* correction) {
-        if (hasMethod || !adds) check(correction->put_BalanceMethod(method), "choosing a method");
+    const int64_t images = correctColors(arguments.words[0], mosaic.get(), [&](IRasterColorCorrection* correction) {
+        if (arguments.has("--method") || !adds) check(correction->put_BalanceMethod(method), "choosing a method");
         check(correction->put_Incremental(adds ? VARIANT_TRUE : VARIANT_FALSE), "choosing images");
-        check(correction->put_GroupingField(Bstr(group)), "choosing groups");
+        check(correction->put_GroupingField(Bstr(arguments.text("--group"))), "choosing groups");
         Ref<IRaster> valid;
         if (!mask.empty()) {
-            check(openRaster(mask)->CreateDefaultRaster(valid.out()), ("opening " + mask).c_str());
+            check(openRaster(mask)->CreateDefaultRaster(valid.out()), "opening " + mask);
             checkMask(valid, mosaic);
         }
         check(correction->putref_SourceMask(nullptr, valid.get()), "choosing a mask");
@@ -197,14 +195,14 @@ void balanceMosaic(const Arguments& arguments) {
 }
 
 void matchMosaic(const Arguments& arguments) {
-    std::vector<std::string> words = arguments.words;
-    const int32_t method = methodIn(words, matchMethods);
-    const std::string like = takeOption(words, "--like"), heights = takeOption(words, "--heights");
-    const bool searches = std::erase(words, "--search") > 0, adds = std::erase(words, "--new") > 0;
+    const int32_t method = methodIn(arguments, matchMethods);
+    const std::string like = arguments.text("--like"), heights = arguments.text("--heights");
+    const bool searches = arguments.has("--search"), adds = arguments.has("--new");
     if (method != atPoints && (searches || !heights.empty()))
-        throw Usage("heights and a search are for --method points");
-    const Ref<IMosaicDataset> mosaic = openMosaic(words);
-    const int64_t images = correctColors(words[0], mosaic.get(), [&](IRasterColorCorrection* correction) {
+        throw Usage((searches ? "--search" : "--heights") + std::string(" is for the method points, not for ") +
+                    arguments.text("--method"));
+    const Ref<IMosaicDataset> mosaic = openMosaic(arguments);
+    const int64_t images = correctColors(arguments.words[0], mosaic.get(), [&](IRasterColorCorrection* correction) {
         check(correction->put_Incremental(adds ? VARIANT_TRUE : VARIANT_FALSE), "choosing images");
         check(correction->put_MatchTiePoints(searches ? VARIANT_TRUE : VARIANT_FALSE), "setting up");
         if (!heights.empty()) check(correction->putref_DEM(wholeRaster(heights).get()), "setting the heights");

@@ -194,7 +194,7 @@ std::vector<std::optional<Statistics>> computeWithoutStoring(const Ref<IRasterDa
 }  // namespace
 
 void computeStatistics(const Arguments& arguments) {
-    if (arguments.words.size() != 1) throw Usage("one raster is needed");
+    checkCount(arguments, 1, 1, "a raster is needed");
     const auto dataset = openRaster(arguments.words[0]);
     std::vector<std::optional<Statistics>> all;
     std::string notKept;

@@ -193,7 +193,7 @@ int32_t workersIn(const std::string& text) {
     int32_t count = 0;
     const char* const end = text.data() + text.size();
     if (std::from_chars(text.data(), end, count).ptr != end || count < 1)
-        throw Usage("WORKERS is a whole number above 0");
+        throw Usage("\"" + text + "\" is no number of workers, which is 1 or more");
     return count;
 }
 
@@ -281,7 +281,7 @@ std::string run(Commands& commands, int32_t workers, std::vector<Answer>& answer
 }  // namespace
 
 void runBatch(const Arguments& arguments) {
-    if (arguments.words.empty() || arguments.words.size() > 2) throw Usage("a file with commands is needed");
+    checkCount(arguments, 1, 2, "a file with commands is needed");
     // 0: one for each processor
     const int32_t workers = arguments.words.size() > 1 ? workersIn(arguments.words[1]) : 0;
     Commands commands(listIn(arguments.words[0]));

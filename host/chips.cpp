@@ -66,9 +66,8 @@ double numberIn(IPropertySet* set, const char* name) {
     return value.v.r8;
 }
 
-// What the user asks for: the options, and then the words that aren't any.
 struct ChipOptions {
-    explicit ChipOptions(std::vector<std::string> words);
+    explicit ChipOptions(const Arguments& arguments);
 
     std::string format, classField, instances, imageFormat;
     double size, stride, turn, buffer;
@@ -77,38 +76,39 @@ struct ChipOptions {
     std::string features, folder;
 };
 
-ChipOptions::ChipOptions(std::vector<std::string> words) {
+ChipOptions::ChipOptions(const Arguments& arguments) {
+    const auto fail = [&](const char* key, const char* fault) {
+        throw Usage(std::string(key) + " " + arguments.text(key) + fault);
+    };
     const auto numberOf = [&](const char* key, double otherwise) {
-        const std::string text = takeOption(words, key);
+        const std::string text = arguments.text(key);
         char* end = nullptr;
         const double number = text.empty() ? otherwise : std::strtod(text.c_str(), &end);
-        if (end && *end) throw Usage(std::string(key) + " needs a number");
+        if (end && *end) fail(key, " is no number");
         return number;
     };
     const auto cellsOf = [&](const char* key, double otherwise) {
         const double cells = numberOf(key, otherwise);
-        if (!(cells >= 1) || cells != std::floor(cells))
-            throw Usage(std::string(key) + " needs whole cells, 1 or more");
+        if (!(cells >= 1) || cells != std::floor(cells)) fail(key, " isn't a whole number of cells, 1 or more");
         return cells;
     };
-    format = takeOption(words, "--format");
-    classField = takeOption(words, "--class");
-    instances = takeOption(words, "--instances");
-    imageFormat = takeOption(words, "--images");
+    format = arguments.text("--format");
+    classField = arguments.text("--class");
+    instances = arguments.text("--instances");
+    imageFormat = arguments.text("--images");
     size = cellsOf("--size", 256);
     stride = cellsOf("--stride", size);
     turn = numberOf("--turn", 360);
     buffer = numberOf("--buffer", 0);
-    if (!(buffer >= 0)) throw Usage("--buffer needs a distance");
+    if (!(buffer >= 0)) fail("--buffer", " is below 0");
     for (const char* named : {"RCNN_Masks", "Imagenet", "Panoptic_Segmentation"})
         if (strcasecmp(named, format.c_str()) == 0 && classField.empty())
             throw Usage(format + " needs classes: --class FIELD");
     if (strcasecmp(format.c_str(), "Panoptic_Segmentation") == 0 && instances.empty())
         throw Usage(format + " needs the single things: --instances FEATURES");
-    const auto items = std::find(words.begin(), words.end(), "--items");
-    areItems = items != words.end();
-    if (areItems) words.erase(items);
-    if (words.size() < 3) throw Usage("images, features and a folder are needed");
+    areItems = arguments.has("--items");
+    std::vector<std::string> words = arguments.words;
+    checkCount(arguments, 3, words.size(), "images, features and a folder are needed");
     folder = words.back();
     features = words[words.size() - 2];
     words.resize(words.size() - 2);
@@ -143,7 +143,7 @@ Ref<IPropertySet> parametersOf(const ChipOptions& options, const Ref<IFeatureCla
 }  // namespace
 
 void exportChips(const Arguments& arguments) {
-    const ChipOptions options(arguments.words);
+    const ChipOptions options(arguments);
     const Ref<IRasterDataset> image = openRaster(options.images[0]);
     const Ref<IFeatureClass> features = openFeatures(options.features),
                              instances =

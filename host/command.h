@@ -12,18 +12,38 @@
 namespace host {
 
 struct Arguments {
-    std::vector<std::string> words;
+    bool has(const std::string& option) const { return options.contains(option); }
+    std::string text(const std::string& option, const std::string& otherwise = "") const {
+        return has(option) ? options.at(option) : otherwise;
+    }
+
+    std::vector<std::string> words;  // without the options
     bool json = false;
+    std::map<std::string, std::string> options;  // their values, by the names in Option
+};
+
+// The command line is checked by these, and the help is made from them.
+struct Option {
+    const char* name;     // "--undo", or "cellsize=" if the value follows without a space; empty for words of the usage
+    const char* value;    // what stands for the value in the help; empty for options without one
+    const char* meaning;  // empty for options that the help only names
+    bool isRequired = false;
 };
 
 struct Command {
     const char* name;
-    const char* usage;  // optional parts in brackets: "[--undo]"
+    const char* usage;  // the arguments before the options
     const char* purpose;
     void (*run)(const Arguments&);
+    std::vector<Option> options = {};
     const char* details = "";                                              // further lines for `vexa COMMAND --help`
     std::string (*more)(const std::vector<std::string>& words) = nullptr;  // further lines that the library provides
 };
+
+// Moves the command's options from the words to `options`.
+void takeOptions(const Command& command, Arguments& arguments);
+std::string helpOn(const Command& command);
+std::string usageOf(const Command& command);
 
 void listClasses(const Arguments&);
 void registerLibrary(const Arguments&);
@@ -50,6 +70,7 @@ void projectShapes(const Arguments&);
 void runSurfaceTools(const Arguments&);
 void exportChips(const Arguments&);
 
+std::vector<Option> tiePointOptions();
 std::string helpOnOperations(const std::vector<std::string>& words);
 std::string helpOnBatches(const std::vector<std::string>& words);
 
@@ -72,12 +93,8 @@ int32_t processorCount();                   // at least 1
 std::string takeStory();                    // what the library told last, even of a success; forgotten afterwards
 // Compares the extension, as ".gpkg", without regard to letter case.
 bool endsInExtension(const std::string& path, const char* extension);
-// Removes a key and its value from the words and returns the value; empty without the key.
-std::string takeOption(std::vector<std::string>& words, const char* key);
-// Reads words KEY=VALUE from position `from` on. `options` has the allowed keys with their default values; other keys
-// raise.
-std::map<std::string, std::string> optionsIn(const std::vector<std::string>& words, size_t from,
-                                             std::map<std::string, std::string> options);
-double cellSizeIn(const std::map<std::string, std::string>& options);
+// Raises unless there are this many words. `needed` tells what they are: "a source and a target are needed".
+void checkCount(const Arguments& arguments, size_t least, size_t most, const char* needed);
+double cellSizeIn(const Arguments& arguments);
 
 }  // namespace host

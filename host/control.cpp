@@ -54,7 +54,7 @@ bool has(ITable* catalog, int32_t image) {
 }  // namespace
 
 void findControlPoints(const Arguments& arguments) {
-    if (arguments.words.size() != 2) throw Usage("a mosaic dataset and the points are needed");
+    checkCount(arguments, 2, 2, "a mosaic dataset and the points are needed");
     // The library would take the name of a missing file for the points themselves, so this is checked here.
     if (!std::filesystem::exists(arguments.words[1]))
         throw std::runtime_error("there is no file " + arguments.words[1]);

@@ -20,7 +20,6 @@
 #include <fstream>
 #include <map>
 #include <optional>
-#include <span>
 
 namespace host {
 namespace {
@@ -32,36 +31,34 @@ const std::map<std::string, rstResamplingTypes> methods = {{"nearest", ResampleN
                                                            {"cubic", ResampleCubic},
                                                            {"majority", ResampleMajority}};
 
-std::vector<double> numbersIn(const std::string& key, const std::string& text, size_t least, size_t most) {
+std::vector<double> numbersIn(const std::string& key, const Arguments& arguments, size_t least, size_t most) {
+    const std::string text = arguments.text(key);
     std::vector<double> numbers;
     for (const char* at = text.c_str(); *at;) {
         char* end = nullptr;
         numbers.push_back(std::strtod(at, &end));
-        if (end == at || (*end && *end != ',')) throw Usage(key + " takes numbers with commas between them");
+        if (end == at || (*end && *end != ','))
+            throw Usage(key + "=" + text + " isn't made of numbers with commas between them");
         at = *end ? end + 1 : end;
     }
     if (numbers.size() < least || numbers.size() > most)
-        throw Usage(key + " takes " + std::to_string(most) + " numbers");
+        throw Usage(key + "=" + text + " has " + std::to_string(numbers.size()) + " numbers, not " +
+                    std::to_string(most));
     return numbers;
 }
 
 template<class Value>
-Value parseChoice(const std::map<std::string, Value>& choices, const std::string& key, const std::string& text) {
-    const auto found = choices.find(lower(text));
+Value choiceIn(const Arguments& arguments, const std::string& key, const std::map<std::string, Value>& choices) {
+    const auto found = choices.find(lower(arguments.text(key)));
     if (found != choices.end()) return found->second;
     std::string all;
     for (const auto& [name, value] : choices) all += (all.empty() ? "" : ", ") + name;
-    throw Usage(key + " is one of " + all);
+    throw Usage(key + "=" + arguments.text(key) + " isn't known; known are " + all);
 }
 
 const std::map<std::string, std::string> packings = {
     {"none", "NONE"}, {"deflate", "DEFLATE"},   {"jpeg", "JPEG"}, {"lerc", "LERC"}, {"lzma", "LZMA"},
     {"lzw", "LZW"},   {"packbits", "PACKBITS"}, {"webp", "WEBP"}, {"zstd", "ZSTD"}};
-
-struct Options : std::map<std::string, std::string> {
-    bool has(const char* key) const { return count(key) > 0; }
-    std::string text(const char* key) const { return has(key) ? at(key) : ""; }
-};
 
 bool isSame(const Ref<ISpatialReference>& a, const Ref<ISpatialReference>& b) {
     VARIANT_BOOL same = VARIANT_FALSE;
@@ -98,10 +95,10 @@ bool isAboveSeaLevel(const Ref<IRaster>& heights) {
 }
 
 // Places an image by its sensor model, which needs the height of the ground.
-void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
+void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Arguments& arguments) {
     Ref<IGeodataXform> transform = transformOf(dataset);
     const std::string sensor = sensorIn(transform);
-    if (!options.has("dem")) {
+    if (!arguments.has("dem")) {
         Ref<IRaster> ground;
         const auto model = modelIn(transform).query<ISensorXform>();
         if (model && (failed(model->get_DEM(ground.out())) || !ground))
@@ -112,7 +109,7 @@ void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raste
     if (sensor.empty()) transform = orbitTransform(dataset);
     if (!transform) throw Usage("dem is for images that are placed by a sensor's model (RPC); this one isn't");
     Ref<IRaster> ground;
-    check(openRaster(options.at("dem"))->CreateDefaultRaster(ground.out()), "reading the heights");
+    check(openRaster(arguments.text("dem"))->CreateDefaultRaster(ground.out()), "reading the heights");
     check(transform.query<ISensorXform>()->putref_DEM(ground.get()), "taking the heights");
     if (isAboveSeaLevel(ground))
         check(transform.query<ISensorXform>()->put_CorrectGeoid(VARIANT_TRUE), "taking the heights");
@@ -148,17 +145,15 @@ double periodOfLongitude(const Ref<ISpatialReference>& reference) {
     return right - left;
 }
 
-void setPixels(const Ref<IRaster>& raster, const Options& options) {
-    if (options.has("pixeltype"))
-        check(
-            raster.query<IRasterProps>()->put_PixelType(parseChoice(pixelTypes, "pixeltype", options.at("pixeltype"))),
-            "setting the pixel type");
-    if (!options.has("resampling")) return;
-    const rstResamplingTypes method = parseChoice(methods, "resampling", options.at("resampling"));
+void setPixels(const Ref<IRaster>& raster, const Arguments& arguments) {
+    if (arguments.has("pixeltype"))
+        check(raster.query<IRasterProps>()->put_PixelType(choiceIn(arguments, "pixeltype", pixelTypes)),
+              "setting the pixel type");
+    if (!arguments.has("resampling")) return;
+    const rstResamplingTypes method = choiceIn(arguments, "resampling", methods);
     if (hasPalette(raster) && method != ResampleNearest && method != ResampleMajority)
-        throw Usage(
-            "the values of this raster are codes of colours, and nothing lies between two of them: "
-            "resampling is nearest or majority");
+        throw Usage("resampling=" + arguments.text("resampling") +
+                    " would mix the codes of this raster's colours; nearest and majority don't");
     check(raster->put_ResampleMethod(method), "setting the resampling");
 }
 
@@ -194,12 +189,13 @@ struct CellSize {
     double width, height;
 };
 
-CellSize cellSizeFor(const Ref<IRaster>& raster, const Options& options, bool isProjected) {
+CellSize cellSizeFor(const Ref<IRaster>& raster, const Arguments& arguments, bool isProjected) {
     CellSize cell;
-    if (options.has("cellsize")) {
-        const auto numbers = numbersIn("cellsize", options.at("cellsize"), 1, 2);
+    if (arguments.has("cellsize")) {
+        const auto numbers = numbersIn("cellsize", arguments, 1, 2);
         cell = {numbers.front(), numbers.back()};
-        if (!(cell.width > 0 && cell.height > 0)) throw Usage("cells have a size above 0");
+        if (!(cell.width > 0 && cell.height > 0))
+            throw Usage("cellsize=" + arguments.text("cellsize") + " isn't above 0");
         return cell;
     }
     const auto analysis = raster.query<IRasterAnalysisProps>();
@@ -211,10 +207,11 @@ CellSize cellSizeFor(const Ref<IRaster>& raster, const Options& options, bool is
 
 // Cuts the raster's own extent `box` to the wanted one. In degrees, the wanted one may lie a whole turn beside it. With
 // `own`, the size of the raster's cells, the cut follows their edges, so that nothing is resampled.
-void cutTo(Box& box, const std::string& extent, const Ref<ISpatialReference>& reference,
+void cutTo(Box& box, const Arguments& arguments, const Ref<ISpatialReference>& reference,
            const std::optional<CellSize>& own) {
-    auto wanted = numbersIn("extent", extent, 4, 4);
-    if (!(wanted[2] > wanted[0] && wanted[3] > wanted[1])) throw Usage("extent is xmin,ymin,xmax,ymax");
+    auto wanted = numbersIn("extent", arguments, 4, 4);
+    if (!(wanted[2] > wanted[0] && wanted[3] > wanted[1]))
+        throw Usage("extent=" + arguments.text("extent") + " is empty: it is XMIN,YMIN,XMAX,YMAX");
     const auto reaches = [&](double by) { return wanted[0] < box[2] + by && wanted[2] > box[0] + by; };
     if (const double turn = periodOfLongitude(reference); !reaches(0) && (reaches(turn) || reaches(-turn))) {
         const double by = reaches(turn) ? turn : -turn;
@@ -222,7 +219,8 @@ void cutTo(Box& box, const std::string& extent, const Ref<ISpatialReference>& re
         box[2] += by;
     }
     if (!reaches(0) || wanted[1] >= box[3] || wanted[3] <= box[1])
-        throw Usage("this extent holds nothing of the raster, which reaches over " + list(box));
+        throw Usage("extent=" + arguments.text("extent") + " holds nothing of the raster, which reaches over " +
+                    list(box));
     for (size_t i = 0; i < 4 && own; ++i) {
         const double corner = i % 2 ? box[3] : box[0], size = i % 2 ? own->height : own->width;
         const double near = corner + std::round((wanted[i] - corner) / size) * size;
@@ -232,14 +230,15 @@ void cutTo(Box& box, const std::string& extent, const Ref<ISpatialReference>& re
 }
 
 // Sets first the reference, then the cell size, then the extent, because each default depends on the values before it.
-void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
-    setPixels(raster, options);
-    if (!options.has("reference") && !options.has("extent") && !options.has("cellsize") && !options.has("dem")) return;
-    placeOnGround(dataset, raster, options);
+void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Arguments& arguments) {
+    setPixels(raster, arguments);
+    if (!arguments.has("reference") && !arguments.has("extent") && !arguments.has("cellsize") && !arguments.has("dem"))
+        return;
+    placeOnGround(dataset, raster, arguments);
     const bool wasAslant = followGrid(raster),
-               isElsewhere = options.has("reference") && project(raster, options.at("reference"));
-    const bool isProjected = isElsewhere || (wasAslant && options.has("reference"));
-    const CellSize cell = cellSizeFor(raster, options, isProjected);
+               isElsewhere = arguments.has("reference") && project(raster, arguments.text("reference"));
+    const bool isProjected = isElsewhere || (wasAslant && arguments.has("reference"));
+    const CellSize cell = cellSizeFor(raster, arguments, isProjected);
 
     const auto properties = raster.query<IRasterProps>();
     Ref<ISpatialReference> reference;
@@ -247,12 +246,14 @@ void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, con
     check(properties->get_SpatialReference(reference.out()), "reading the reference");
     check(properties->get_Extent(extent.out()), "reading the extent");
     Box box = boxOf(extent);
-    const bool hasOwnCells = !isProjected && !options.has("cellsize");
-    if (options.has("extent"))
-        cutTo(box, options.at("extent"), reference, hasOwnCells ? std::optional(cell) : std::nullopt);
+    const bool hasOwnCells = !isProjected && !arguments.has("cellsize");
+    if (arguments.has("extent")) cutTo(box, arguments, reference, hasOwnCells ? std::optional(cell) : std::nullopt);
     const double columns = std::max(1.0, std::round((box[2] - box[0]) / cell.width)),
                  rows = std::max(1.0, std::round((box[3] - box[1]) / cell.height));
-    if (columns > 2e9 || rows > 2e9) throw Usage("that are too many cells");
+    constexpr double most = 2e9;
+    if (columns > most || rows > most)
+        throw Usage("the raster would have " + numberText(columns) + " x " + numberText(rows) +
+                    " cells, and no more than " + numberText(most) + " are possible in a row or column");
     // The extent is a whole number of cells from the upper left corner.
     check(extent->PutCoords(box[0], box[3] - rows * cell.height, box[0] + columns * cell.width, box[3]),
           "setting the extent");
@@ -263,11 +264,11 @@ void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, con
 }
 
 // Keeps the compression of the source where it is lossless.
-Ref<IRasterStorageDef> storageOf(const Ref<IRasterDataset>& dataset, const Options& options) {
+Ref<IRasterStorageDef> storageOf(const Ref<IRasterDataset>& dataset, const Arguments& arguments) {
     Bstr own;
     check(dataset->get_CompressionType(own.out()), "reading the compression");
     std::string packing = isLossless(own.str()) ? own.str() : "";
-    if (options.has("compress")) packing = parseChoice(packings, "compress", options.at("compress"));
+    if (arguments.has("compress")) packing = choiceIn(arguments, "compress", packings);
     const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
     check(storage->put_CompressionType(Bstr(packing)), "choosing the compression");
     return storage;
@@ -284,17 +285,17 @@ bool isNamedAsTiff(const std::string& path) {
     return extension == ".tif" || extension == ".tiff" || extension == ".tff" || extension == ".gtiff";
 }
 
-bool isPackedAsJpeg(const Options& options) { return lower(options.text("compress")) == "jpeg"; }
+bool isPackedAsJpeg(const Arguments& arguments) { return lower(arguments.text("compress")) == "jpeg"; }
 // Whether the target has no room for opacity, so that a mask has to replace it.
-bool isJpeg(const std::string& target, const Options& options) {
+bool isJpeg(const std::string& target, const Arguments& arguments) {
     const std::string format =
-        lower(options.has("format") ? options.at("format") : std::filesystem::path(target).extension().string());
-    if (format == "cog") return isPackedAsJpeg(options);
+        lower(arguments.has("format") ? arguments.text("format") : std::filesystem::path(target).extension().string());
+    if (format == "cog") return isPackedAsJpeg(arguments);
     constexpr const char* names[] = {"jpeg", "jpg", "jfif", ".jpeg", ".jpg", ".jfif"};
     return std::ranges::find(names, format) != std::end(names);
 }
-bool isTiff(const std::string& target, const Options& options) {
-    const std::string format = lower(options.text("format"));
+bool isTiff(const std::string& target, const Arguments& arguments) {
+    const std::string format = lower(arguments.text("format"));
     if (!format.empty()) return format == "tiff" || format == "tif" || format == "gtiff";
     Ref<IFormatData> known;  // names that no format knows become TIFF files, such as "city.2026"
     return isNamedAsTiff(target) ||
@@ -344,16 +345,15 @@ bool isExactPlaceOnlyBeside(const std::string& path, const std::string& format) 
 
 // Warns about what the new file doesn't store as it was in the source, or as the user wanted it.
 void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, const std::string& path,
-                  const Options& options) {
+                  const Arguments& arguments) {
     const auto warn = [&](const char* text) { std::fprintf(stderr, text, path.c_str()); };
     Bstr packed, format;
     check(saved->get_CompressionType(packed.out()), "reading the compression");
     check(saved->get_Format(format.out()), "reading the format");
-    if (options.has("compress") && parseChoice(packings, "compress", options.at("compress")) != "NONE" &&
-        packed.str().empty())
+    if (arguments.has("compress") && choiceIn(arguments, "compress", packings) != "NONE" && packed.str().empty())
         warn("The format of %s doesn't leave the compression to others.\n");
-    if (options.text("format").empty() && format.str() == "TIFF" && !isNamedAsTiff(path))
-        warn("No format is called like %s, so this is a TIFF file; format=NAME chooses another.\n");
+    if (arguments.text("format").empty() && format.str() == "TIFF" && !isNamedAsTiff(path))
+        warn("No format that can be written is called like %s, so this is a TIFF file; format=NAME chooses another.\n");
     if (isExactPlaceOnlyBeside(path, format.str()))
         warn("No other program sees exactly where %s lies: files have no words for such a place.\n");
     Ref<IRaster> made;
@@ -365,23 +365,9 @@ void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, 
         warn("%s doesn't tell what each of its bands is: this format has no place for that.\n");
 }
 
-Options optionsFrom(std::span<const std::string> words) {
-    Options options;
-    for (const std::string& word : words) {
-        const size_t equals = word.find('=');
-        const std::string key = word.substr(0, equals);
-        constexpr const char* keys[] = {"format",    "pixeltype",  "extent",   "cellsize",
-                                        "reference", "resampling", "compress", "dem"};
-        if (equals == std::string::npos || std::ranges::find(keys, key) == std::end(keys))
-            throw Usage("\"" + word + "\" is none of the options");
-        options[key] = word.substr(equals + 1);
-    }
-    return options;
-}
-
 bool isUrl(const std::string& path) { return path.find("://") != std::string::npos; }
 
-Ref<IRasterDataset> save(const Ref<IRaster>& raster, const std::string& target, const Options& options,
+Ref<IRasterDataset> save(const Ref<IRaster>& raster, const std::string& target, const Arguments& arguments,
                          const Ref<IRasterStorageDef>& storage) {
     const auto folder = workspaceOf(isUrl(target) ? target.substr(0, target.rfind('/'))
                                                   : std::filesystem::absolute(target).parent_path().string());
@@ -389,7 +375,7 @@ Ref<IRasterDataset> save(const Ref<IRaster>& raster, const std::string& target, 
     const Interrupt interrupt;
     Ref<IRasterDataset> saved;
     check(raster.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(std::filesystem::path(target).filename().string()),
-                                                        folder.get(), Bstr(options.text("format")), storage.get(),
+                                                        folder.get(), Bstr(arguments.text("format")), storage.get(),
                                                         saved.out()),
           "saving " + target);
     return saved;
@@ -411,8 +397,7 @@ Ref<ISpatialReference> referenceNamed(const std::string& text) {
 }
 
 void copyRaster(const Arguments& arguments) {
-    if (arguments.words.size() < 2) throw Usage("a source and a target are needed");
-    const Options options = optionsFrom(std::span(arguments.words).subspan(2));
+    checkCount(arguments, 2, 2, "a source and a target are needed");
     const std::string& target = arguments.words[1];
     if (std::filesystem::is_directory(target))
         throw std::runtime_error(target + " is a folder; the copy needs a name of its own");
@@ -422,16 +407,16 @@ void copyRaster(const Arguments& arguments) {
         std::fprintf(stderr, "This copies %s.\n", text(variables, 5).c_str());
     Ref<IRaster> raster;
     check(dataset->CreateDefaultRaster(raster.out()), "reading the raster");
-    if (isJpeg(target, options)) maskByOpacity(dataset, raster, false);
-    else if (isPackedAsJpeg(options) && isTiff(target, options)) maskByOpacity(dataset, raster, true);
-    setGrid(dataset, raster, options);
-    const Ref<IRasterDataset> saved = save(raster, target, options, storageOf(dataset, options));
+    if (isJpeg(target, arguments)) maskByOpacity(dataset, raster, false);
+    else if (isPackedAsJpeg(arguments) && isTiff(target, arguments)) maskByOpacity(dataset, raster, true);
+    setGrid(dataset, raster, arguments);
+    const Ref<IRasterDataset> saved = save(raster, target, arguments, storageOf(dataset, arguments));
 
     Bstr name;  // with the extension that was added
     check(saved.query<IDataset>()->get_Name(name.out()), "reading the name");
     const std::string written =
         isUrl(target) ? name.str() : std::filesystem::path(target).replace_filename(name.str()).string();
-    warnOfLosses(raster, saved, written, options);
+    warnOfLosses(raster, saved, written, arguments);
     if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(written).c_str());
     else std::printf("%s is written\n", written.c_str());
 }

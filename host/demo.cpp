@@ -175,6 +175,7 @@ Ref<IPixelBlock> paint(const Terrain& terrain) {
 }  // namespace
 
 void demo(const Arguments& arguments) {
+    checkCount(arguments, 0, 1, "only one picture is made");
     const Folder folder;
     const std::string heights = folder.file("heights.tif"), filled = folder.file("filled.tif"),
                       directions = folder.file("directions.tif"), accumulation = folder.file("flow.tif");
@@ -198,7 +199,6 @@ void demo(const Arguments& arguments) {
         std::printf("\nThe command `demo landscape.jpg` draws it in colours. The command `help` lists all others.\n");
         return;
     }
-    if (arguments.words.size() > 1) throw Usage("one picture can be made");
     write(folder, "picture.tif", paint(terrain), 3, PT_U8);
     copyRaster({{folder.file("picture.tif"), arguments.words[0]}});
 }

@@ -12,14 +12,14 @@ namespace host {
 using namespace vexa;
 
 void fillRaster(const Arguments& arguments) {
-    std::vector<std::string> words = arguments.words;
-    const bool rest = std::erase(words, "--rest") > 0, keeps = std::erase(words, "--keep") > 0;
-    if (words.size() != 2) throw Usage("a source and a target are needed");
+    const std::vector<std::string>& words = arguments.words;
+    checkCount(arguments, 2, 2, "a source and a target are needed");
     const auto source = openRaster(words[0]), target = openRaster(words[1]);
     const auto helper = create<IGenerateRasterHelper>(classes::GenerateRasterHelper);
     Ref<IPropertySet> options;
     check(helper->get_Options(options.out()), "choosing options");
-    for (const auto& [name, isWanted] : {std::pair("_Retry_", true), {"_Fill_", rest}, {"NOFILL", keeps}})
+    for (const auto& [name, isWanted] :
+         {std::pair("_Retry_", true), {"_Fill_", arguments.has("--rest")}, {"NOFILL", arguments.has("--keep")}})
         if (isWanted) put(options, name, 1);
     check(helper->put_InstanceCount(processorCount()), "choosing options");
     const Bar bar;

@@ -15,43 +15,52 @@
 namespace {
 
 const host::Command commands[] = {
-    {"adjust", "CATALOG.qmd [--heights RASTER] [--undo]",
-     "move the images of a mosaic dataset to their places on the ground, by their tie points", &host::adjustMosaic,
-     R"(  --heights RASTER              an elevation model of the ground, for example made by `vexa surface`. Without
-                                it, the ground is taken as level below each photo. Photos are only shown
-                                where the model has heights; `vexa surface` can extend it by fill=RASTER. Its
-                                heights are in metres, unless its vertical reference tells another unit
-  --undo                        move the images back to where they were before the first adjustment
-Run `vexa tiepoints` first. Control points are used as well, if the dataset has some.
+    {"adjust",
+     "CATALOG.qmd",
+     "move the images of a mosaic dataset to their places on the ground, by their tie points",
+     &host::adjustMosaic,
+     {{"--heights", "RASTER",
+       "an elevation model of the ground, for example made by `vexa surface`. Without it, the ground is taken as level "
+       "below each photo. Photos are only shown where the model has heights; `vexa surface` can extend it by "
+       "fill=RASTER. Its heights are in metres, unless its vertical reference tells another unit"},
+      {"--undo", "", "move the images back to where they were before the first adjustment"}},
+     R"(Run `vexa tiepoints` first. Control points are used as well, if the dataset has some.
 Photos whose place can't be computed are hidden until the next adjustment, or until --undo.
 The command fails, and says why, if the images don't fit together or the whole mosaic is tilted.
 )"},
-    {"align", "IMAGE (REFERENCE | --undo)", "georeference an image by another one that shows the same ground",
+    {"align",
+     "IMAGE [REFERENCE]",
+     "georeference an image by another one that shows the same ground",
      &host::alignImage,
-     R"(  REFERENCE                     an image with the right georeference
-  --undo                        revert the last alignment
-The image's pixels don't change; its new place is stored beside the file.
+     {{"", "REFERENCE", "an image with the right georeference"},
+      {"--undo", "", "revert the last alignment; without a REFERENCE"}},
+     R"(The image's pixels don't change; its new place is stored beside the file.
 `vexa adjust` fits aligned images to each other, and leaves them where they are as a whole.
 )"},
-    {"balance", "CATALOG.qmd [--method NAME] [--like IMAGE] [--mask RASTER] [--group FIELD] [--new] [--undo]",
-     "even out brightness and colours over a whole mosaic dataset", &host::balanceMosaic,
-     R"(  --method NAME                 dodging: neighbours get the same brightness where they overlap
-                                histogram: all images get the histogram of the whole mosaic
-                                deviation: each image is stretched to the whole range of values, from two
-                                standard deviations below its mean to two above
-  --like IMAGE                  a picture whose colours the images take on; for dodging and histogram
-  --mask RASTER                 only its valid pixels are measured; for dodging
-  --group FIELD                 images with the same value in this field are balanced as one
-  --new                         correct only images that have no correction yet, in the same way as the
-                                others, unless --method or --like is given
-  --undo                        show the original colours again; also reverts `vexa match`
-Where one image is darker than its neighbours, a blurred dark area may remain: `vexa match` removes it.
-)"},
-    {"batch", "COMMANDS.json [WORKERS]", "run the commands in a file on all cores, and print the result of each",
+    {"balance",
+     "CATALOG.qmd",
+     "even out brightness and colours over a whole mosaic dataset",
+     &host::balanceMosaic,
+     {{"--method", "NAME",
+       "dodging (default): neighbours get the same brightness where they overlap\n"
+       "histogram: all images get the histogram of the whole mosaic\n"
+       "deviation: each image is stretched to the whole range of values, from two standard deviations below its mean "
+       "to two above"},
+      {"--like", "IMAGE", "a picture whose colours the images take on; for dodging and histogram"},
+      {"--mask", "RASTER", "only its valid pixels are measured; for dodging"},
+      {"--group", "FIELD", "images with the same value in this field are balanced as one"},
+      {"--new", "",
+       "correct only images that have no correction yet, in the same way as the others, unless --method or --like is "
+       "given"},
+      {"--undo", "", "show the original colours again; also reverts `vexa match`"}},
+     "Where one image is darker than its neighbours, a blurred dark area may remain: `vexa match` removes it.\n"},
+    {"batch",
+     "COMMANDS.json [WORKERS]",
+     "run the commands in a file on all cores, and print the result of each",
      &host::runBatch,
-     R"(  COMMANDS.json                 [{"command": "BuildPyramids", "Raster": "a.tif", "Levels": 4}, ...]
-  WORKERS                       how many commands run at once; by default one on each core
-Areas       {"xmin": 0, "ymin": 0, "xmax": 9, "ymax": 9, "spatialReference": "EPSG:25832"} or
+     {{"", "COMMANDS.json", "[{\"command\": \"BuildPyramids\", \"Raster\": \"a.tif\", \"Levels\": 4}, ...]"},
+      {"", "WORKERS", "how many commands run at once; by default one on each core"}},
+     R"(Areas       {"xmin": 0, "ymin": 0, "xmax": 9, "ymax": 9, "spatialReference": "EPSG:25832"} or
             {"rings": [[[0, 0], [0, 9], [9, 9], [0, 0]]]}; to clip by, also a file of polygons: "fields.shp"
 References  "EPSG:25832"
 Objects     name their class: {"type": "RasterStorageDef", "compressionType": "LZW"}
@@ -62,30 +71,33 @@ Links       of Register are a text file with a line "X Y TO_X TO_Y" for each: wh
 )",
      &host::helpOnBatches},
     {"chips",
-     "IMAGE... FEATURES FOLDER [--items] [--format NAME] [--class FIELD] [--instances FEATURES] [--size CELLS] "
-     "[--stride CELLS] [--turn DEGREES] [--buffer DISTANCE] [--images FORMAT]",
-     "cut images into small labelled images (chips), to train detectors and classifiers", &host::exportChips,
-     R"(  FEATURES                      the labels: a shapefile, a GeoPackage or one of its tables: places.gpkg/Fields
-  --items                       cut each image of a mosaic dataset by itself, not the whole mosaic
-  --format NAME                 of the labels: PASCAL_VOC_rectangles (default), KITTI_rectangles,
-                                Classified_Tiles, RCNN_Masks, Export_Tiles or Panoptic_Segmentation;
-                                with one chip for each feature: Labeled_Tiles, MultiLabeled_Tiles or Imagenet
-  --class FIELD                 the field with each feature's class, a whole number; required by RCNN_Masks,
-                                Imagenet and Panoptic_Segmentation
-  --instances FEATURES          the single objects, for Panoptic_Segmentation
-  --size CELLS                  width and height of a chip; 256 by default
-  --stride CELLS                distance from one chip to the next; by default, and at most, the size of a chip.
-                                It starts anew after each size: with --size 256 and --stride 100, chips begin
-                                at 0, 100, 200, 256, 356, ...
-  --turn DEGREES                also make chips of the same places that are rotated by this angle, twice
-                                this angle, and so on
-  --buffer DISTANCE             how far points and lines are widened into areas, in the units of their map
-  --images FORMAT               of the chips: TIFF (default), PNG, JPEG, MRF or CRF
-New chips are added to those in the folder. They need the same size and formats.
-)"},
+     "IMAGE... FEATURES FOLDER",
+     "cut images into small labelled images (chips), to train detectors and classifiers",
+     &host::exportChips,
+     {{"", "FEATURES", "the labels: a shapefile, a GeoPackage or one of its tables: places.gpkg/Fields"},
+      {"--items", "", "cut each image of a mosaic dataset by itself, not the whole mosaic"},
+      {"--format", "NAME",
+       "of the labels: PASCAL_VOC_rectangles (default), KITTI_rectangles, Classified_Tiles, RCNN_Masks, Export_Tiles "
+       "or Panoptic_Segmentation; with one chip for each feature: Labeled_Tiles, MultiLabeled_Tiles or Imagenet"},
+      {"--class", "FIELD",
+       "the field with each feature's class, a whole number; required by RCNN_Masks, Imagenet and "
+       "Panoptic_Segmentation"},
+      {"--instances", "FEATURES", "the single objects, for Panoptic_Segmentation"},
+      {"--size", "CELLS", "width and height of a chip; 256 by default"},
+      {"--stride", "CELLS",
+       "distance from one chip to the next; by default, and at most, the size of a chip. It starts anew after each "
+       "size: with --size 256 and --stride 100, chips begin at 0, 100, 200, 256, 356, ..."},
+      {"--turn", "DEGREES",
+       "also make chips of the same places that are rotated by this angle, twice this angle, and so on"},
+      {"--buffer", "DISTANCE", "how far points and lines are widened into areas, in the units of their map"},
+      {"--images", "FORMAT", "of the chips: TIFF (default), PNG, JPEG, MRF or CRF"}},
+     "New chips are added to those in the folder. They need the same size and formats.\n"},
     {"classes", "", "list the classes of objects that programs can create, with their ids", &host::listClasses},
-    {"control", "CATALOG.qmd POINTS.json", "find measured ground control points in all images of a mosaic dataset",
+    {"control",
+     "CATALOG.qmd POINTS.json",
+     "find measured ground control points in all images of a mosaic dataset",
      &host::findControlPoints,
+     {},
      R"(  POINTS.json                   [{"pointID": 1, "x": 412010.5, "y": 5200031.2, "z": 301.7,
                                   "spatialReference": {"code": 32633},
                                   "imagePoints": [{"imageID": 3, "u": 210.5, "v": -97.25}]}, ...]
@@ -99,81 +111,111 @@ Measure each point in one image at least. Its other images are found, more relia
   xyAccuracy, zAccuracy         how far off the point may be, in metres; by default it counts as exact
   gCPType                       3 for a check point
 )"},
-    {"copy", "SOURCE TARGET [KEY=VALUE ...]", "save a raster in another format, reference, cell size or pixel type",
+    {"copy",
+     "SOURCE TARGET",
+     "save a raster in another format, reference, cell size or pixel type",
      &host::copyRaster,
-     R"(  format=NAME                   TIFF, COG, IMAGINE Image, CRF, PNG, JPEG, JP2, ...; by default, the target's
-                                extension decides
-  pixeltype=TYPE                u1, u2, u4, u8, s8, u16, s16, u32, s32, f32 or f64
-  extent=XMIN,YMIN,XMAX,YMAX    in the units of the reference, rounded to whole cells
-  cellsize=SIZE or WIDTH,HEIGHT
-  reference=EPSG:CODE           or a reference as WKT, or a .prj file; cells become square
-  resampling=METHOD             nearest, bilinear, cubic or majority
-  compress=METHOD               of TIFF, COG and IMAGINE: none, lzw, deflate, zstd, jpeg, ...; by default, a
-                                lossless method of the source is kept
-  dem=RASTER                    an elevation model of the ground, for images with a sensor model (RPC)
-)"},
-    {"demo", "[PICTURE.jpg]", "show what the system does, on a landscape that it generates", &host::demo,
-     "  PICTURE.jpg                   a file to make, with the landscape in colours\n"},
-    {"depths", "CATALOG.qmd [--undo]", "compute how far the ground is from the camera, for each adjusted photo",
+     {{"format=", "NAME",
+       "TIFF, COG, IMAGINE Image, CRF, PNG, JPEG, JP2, ...; by default, the target's extension decides"},
+      {"pixeltype=", "TYPE", "u1, u2, u4, u8, s8, u16, s16, u32, s32, f32 or f64"},
+      {"extent=", "XMIN,YMIN,XMAX,YMAX", "in the units of the reference, rounded to whole cells"},
+      {"cellsize=", "SIZE", "in the units of the reference; or WIDTH,HEIGHT"},
+      {"reference=", "EPSG:CODE", "or a reference as WKT, or a .prj file; cells become square"},
+      {"resampling=", "METHOD", "nearest (default), bilinear, cubic or majority"},
+      {"compress=", "METHOD",
+       "of TIFF, COG and IMAGINE: none, lzw, deflate, zstd, jpeg, ...; by default, a lossless method of the source is "
+       "kept"},
+      {"dem=", "RASTER", "an elevation model of the ground, for images with a sensor model (RPC)"}}},
+    {"demo",
+     "[PICTURE.jpg]",
+     "show what the system does, on a landscape that it generates",
+     &host::demo,
+     {{"", "PICTURE.jpg", "a file to make, with the landscape in colours"}}},
+    {"depths",
+     "CATALOG.qmd",
+     "compute how far the ground is from the camera, for each adjusted photo",
      &host::measureDepths,
-     R"(  --undo                        delete these rasters
-Each photo gets a raster PHOTO.dm beside it, with the distances in metres. Its first band is interpolated from
+     {{"--undo", "", "delete these rasters"}},
+     R"(Each photo gets a raster PHOTO.dm beside it, with the distances in metres. Its first band is interpolated from
 the nearer tie points only, the second from all of them.
 )"},
-    {"fill", "SOURCE TARGET [--keep] [--rest]", "write a raster into the cells of an existing one, on all cores",
+    {"fill",
+     "SOURCE TARGET",
+     "write a raster into the cells of an existing one, on all cores",
      &host::fillRaster,
-     R"(  --keep                        keep the target's pixels where the source has none; else they become NoData
-  --rest                        compute only the tiles that failed in earlier runs
-Each run tries a tile twice before it counts as failed.
+     {{"--keep", "", "keep the target's pixels where the source has none; else they become NoData"},
+      {"--rest", "", "compute only the tiles that failed in earlier runs"}},
+     R"(Each run tries a tile twice before it counts as failed.
 To fill depressions in an elevation model, use `vexa run Fill`.
 )"},
-    {"info", "NAME", "describe a raster", &host::rasterInfo,
-     R"(  NAME                          a file, or one raster of a file with several: ocean.nc/temp,
-                                scene.SAFE/10m:EPSG_32632
-  scene/item.json               all bands of a STAC item, in a folder or at a URL
-  api.qstac/COLLECTION/ID       the same from a STAC API. The file api.qstac has its address:
-                                {"url": "https://host/v1"}
-  StacItemHref+URL              a STAC item whose URL doesn't end with .json
-Other commands accept the same names.
-)"},
-    {"match", "CATALOG.qmd [--method NAME] [--like IMAGE] [--heights RASTER] [--search] [--new]",
-     "match the colours of overlapping images in a mosaic dataset", &host::matchMosaic,
-     R"(  --method NAME                 points (default): all images at once, by places that several of them show
-                                histogram, deviation or levels: from one image to the next. Where they overlap,
-                                they get the same histogram, the same mean and standard deviation, or the
-                                same value at each grey level. Small errors add up, so use these methods
-                                for a few clean images
-  --like IMAGE                  the image that keeps its colours. By default that is none, or for the last three
-                                methods the image with the most neighbours
-  --heights RASTER              an elevation model of the ground below photos, which otherwise show hills at
-                                wrong places; for points
-  --search                      find each place in every photo, if there is no elevation model; for points
-  --new                         correct only images that have no correction yet, and fit them to the others
-Photos have to be adjusted first (`vexa adjust`): colours are wrong where two of them show different ground.
+    {"info",
+     "NAME",
+     "describe a raster",
+     &host::rasterInfo,
+     {{"", "NAME", "a file, or one raster of a file with several: ocean.nc/temp, scene.SAFE/10m:EPSG_32632"},
+      {"", "scene/item.json", "all bands of a STAC item, in a folder or at a URL"},
+      {"", "api.qstac/COLLECTION/ID",
+       "the same from a STAC API. The file api.qstac has its address:\n{\"url\": \"https://host/v1\"}"},
+      {"", "StacItemHref+URL", "a STAC item whose URL doesn't end with .json"}},
+     "Other commands accept the same names.\n"},
+    {"match",
+     "CATALOG.qmd",
+     "match the colours of overlapping images in a mosaic dataset",
+     &host::matchMosaic,
+     {{"--method", "NAME",
+       "points (default): all images at once, by places that several of them show\n"
+       "histogram, deviation or levels: from one image to the next. Where they overlap, they get the same histogram, "
+       "the same mean and standard deviation, or the same value at each grey level. Small errors add up, so use these "
+       "methods for a few clean images"},
+      {"--like", "IMAGE",
+       "the image that keeps its colours. By default that is none, or for the last three methods the image with the "
+       "most neighbours"},
+      {"--heights", "RASTER",
+       "an elevation model of the ground below photos, which otherwise show hills at wrong places; for points. Photos "
+       "that were adjusted with --heights don't need it"},
+      {"--search", "", "find each place in every photo, if there is no elevation model; for points"},
+      {"--new", "", "correct only images that have no correction yet, and fit them to the others"}},
+     R"(Photos have to be adjusted first (`vexa adjust`): colours are wrong where two of them show different ground.
 Clouds are excluded by the method points while they cover less than a sixth of the images.
 `vexa balance --undo` shows the original colours again.
 )"},
-    {"mosaic", "CATALOG.qmd IMAGE... [list=FILE] [reference=EPSG:CODE] [--prune]",
-     "create a mosaic dataset, or add images to an existing one", &host::fillMosaic,
-     R"(  IMAGE                         a raster, or a folder of rasters
-  list=FILE                     a text file with the path of an image in each line
-  reference=EPSG:CODE           of a new mosaic dataset; by default, that of the first image that has one
-  --prune                       remove images whose files are gone; without any IMAGE
-Images that are in the dataset already are updated, also if their folder was renamed. Photos without a
+    {"mosaic",
+     "CATALOG.qmd IMAGE...",
+     "create a mosaic dataset, or add images to an existing one",
+     &host::fillMosaic,
+     {{"", "IMAGE", "a raster, or a folder of rasters"},
+      {"", "list=FILE", "a text file with the path of an image in each line"},
+      {"reference=", "EPSG:CODE",
+       "of a new mosaic dataset, or a reference as WKT, or a .prj file; by default, that of the first image that has "
+       "one"},
+      {"--prune", "", "remove images whose files are gone; without any IMAGE"}},
+     R"(Images that are in the dataset already are updated, also if their folder was renamed. Photos without a
 georeference are placed by the GPS position in their metadata.
 )"},
     {"register", "", "register the library for this user, so that host programs find its classes",
      &host::registerLibrary},
-    {"report", "CATALOG.qmd OUT", "report how accurate the adjustment of a mosaic dataset is", &host::reportAdjustment,
-     R"(  OUT.html, .pdf or .json       the accuracy of images and points, with figures. PDF files need the program
-                                weasyprint (Debian has it)
-  OUT.csv                       a table of orientations and cameras
-  OUT.txt                       camera matrices for other programs, with image_list.txt beside them
-)"},
-    {"run", "OPERATION KEY=VALUE ...", "run an operation on whole rasters, such as Fill or Distance",
-     &host::runOperation, "", &host::helpOnOperations},
-    {"scene", "CATALOG.qmd FOLDER STEP cellsize=SIZE [KEY=VALUE ...]",
-     "make point clouds and 3D scenes of stereo pairs, by external programs", &host::runSurfaceTools,
+    {"report",
+     "CATALOG.qmd OUT",
+     "report how accurate the adjustment of a mosaic dataset is",
+     &host::reportAdjustment,
+     {{"", "OUT.html, .pdf or .json",
+       "the accuracy of images and points, with figures. PDF files need the program weasyprint (Debian has it)"},
+      {"", "OUT.csv", "a table of orientations and cameras"},
+      {"", "OUT.txt", "camera matrices for other programs, with image_list.txt beside them"}}},
+    {"run",
+     "OPERATION KEY=VALUE ...",
+     "run an operation on whole rasters, such as Fill or Distance",
+     &host::runOperation,
+     {},
+     "",
+     &host::helpOnOperations},
+    {"scene",
+     "CATALOG.qmd FOLDER STEP",
+     "make point clouds and 3D scenes of stereo pairs, by external programs",
+     &host::runSurfaceTools,
+     {{"cellsize=", "SIZE", "the distance between points, in the units of the mosaic dataset", true},
+      {"method=", "METHOD", "how images are matched: ETM (default), SGM or MVM"},
+      {"options=", "\"NAME=VALUE;...\"", "further arguments of the program"}},
      R"(These steps run one after the other, and each calls the program in parentheses:
   match                         compute points from images (GenerateDSM)
   fuse                          merge the points of all pairs into tiles (FuseDSM)
@@ -182,39 +224,36 @@ georeference are placed by the GPS position in their metadata.
 `ground` and `texture` both delete the tiles of `fuse` when they are done: run `fuse` again between them.
 Instead of all these steps:
   mesh                          make a scene directly from the images (GenerateMesh)
-Arguments:
-  method=METHOD                 how images are matched: ETM, SGM or MVM
-  options="NAME=VALUE;..."      further arguments of the program
 The programs are found beside the library, or on PATH.
 )"},
-    {"shapes", "DRAWN CATALOG.qmd FEATURES [elevation=RASTER]",
-     "project shapes that were drawn on photos of a mosaic dataset onto the map", &host::projectShapes,
-     R"(  DRAWN                         a table with a shape as JSON in the field IShape of each row. Its coordinates
-                                are pixels of the photo that the field Name or ImageID tells
-  FEATURES                      an existing table of polygons, to which the shapes are added
-  elevation=RASTER              an elevation model of the ground
-)"},
+    {"shapes",
+     "DRAWN CATALOG.qmd FEATURES",
+     "project shapes that were drawn on photos of a mosaic dataset onto the map",
+     &host::projectShapes,
+     {{"", "DRAWN",
+       "a table with a shape as JSON in the field IShape of each row. Its coordinates are pixels of the photo that the "
+       "field Name or ImageID tells"},
+      {"", "FEATURES", "an existing table of polygons, to which the shapes are added"},
+      {"elevation=", "RASTER", "an elevation model of the ground"}}},
     {"stats", "NAME", "compute a raster's statistics and histograms, and store them with its file",
      &host::computeStatistics},
     {"stereopairs", "CATALOG.qmd", "find the stereo pairs among the images of a mosaic dataset",
      &host::findStereoPairs},
-    {"surface", "POINTS TARGET cellsize=SIZE [KEY=VALUE ...]",
-     "make an elevation model from laser points, or from the tie points of photos", &host::makeSurface,
-     R"(  POINTS                        a LAS file, a folder of LAS files, or an adjusted mosaic dataset
-  method=METHOD                 how heights between points are interpolated: triangles (default), natural
-                                (neighbours) or, for tie points, distances (inverse distance weighting)
-  fill=RASTER                   an elevation model that supplies the heights where there are no points, also
-                                beyond their edge. Its heights are in the unit of its vertical reference, or
-                                else of its map
-  ground=yes                    use only laser points that are classified as ground
-)"},
-    {"tiepoints", "CATALOG.qmd [KEY=VALUE ...]", "find tie points: places that several images of a mosaic dataset show",
-     &host::findTiePoints,
-     R"(  ReduceLimit=8192              the most features that are used of an image
-  IPSLimit=36                   the most images that one is compared with
-  GPSAccuracy=MEDIUM            of the positions where photos were taken: MEDIUM, LOW or VERY_LOW
-These are the defaults. include/vexa/image_registration.h describes further arguments.
-)"},
+    {"surface",
+     "POINTS TARGET",
+     "make an elevation model from laser points, or from the tie points of photos",
+     &host::makeSurface,
+     {{"", "POINTS", "a LAS file, a folder of LAS files, or an adjusted mosaic dataset"},
+      {"cellsize=", "SIZE", "in the units of the points' map", true},
+      {"method=", "METHOD",
+       "how heights between points are interpolated: triangles (default), natural (neighbours) or, for tie points, "
+       "distances (inverse distance weighting)"},
+      {"fill=", "RASTER",
+       "an elevation model that supplies the heights where there are no points, also beyond their edge. Its heights "
+       "are in the unit of its vertical reference, or else of its map"},
+      {"ground=", "yes", "use only laser points that are classified as ground"}}},
+    {"tiepoints", "CATALOG.qmd", "find tie points: places that several images of a mosaic dataset show",
+     &host::findTiePoints, host::tiePointOptions(), "include/vexa/image_registration.h describes the others.\n"},
     {"unregister", "", "undo `vexa register`", &host::unregisterLibrary},
 };
 
@@ -235,9 +274,9 @@ int help(std::FILE* where) {
 }
 
 int usage(const host::Command& command, std::FILE* where) {
-    std::fprintf(where, "usage: vexa %s%s%s\n", command.name, *command.usage ? " " : "", command.usage);
+    std::fprintf(where, "%s", host::usageOf(command).c_str());
     if (where == stdout) std::fprintf(where, "%s\n", command.purpose);
-    std::fprintf(where, "%s", command.details);
+    std::fprintf(where, "%s", host::helpOn(command).c_str());
     return exitCodeAfterHelp(where);
 }
 
@@ -289,11 +328,7 @@ int main(int count, char** words) {
             return exitCodeAfterHelp(stdout);
         }
         if (wantsHelp) return usage(*command, stdout);
-        for (const std::string& word : arguments.words)
-            if (const std::string_view all = command->usage;
-                word.starts_with("--") && all.find("[" + word + "]") == std::string_view::npos &&
-                all.find("[" + word + " ") == std::string_view::npos)  // an option with a value
-                throw host::Usage("there is no option \"" + word + "\"");
+        host::takeOptions(*command, arguments);
         if (!*command->usage && !arguments.words.empty()) throw host::Usage("no arguments are needed");
         if (name != "register" && name != "unregister")
             host::check(vexa::LoadServer(host::libraryFile().c_str()), "loading the library");

@@ -150,26 +150,18 @@ void removeMissing(const std::string& path, bool json) {
     std::printf("%zu removed\n", removed.size());
 }
 
-struct Wanted {
+// Reads the words after the catalog: images, folders and lists.
+std::vector<std::string> imagesIn(std::span<const std::string> words, const std::string& catalog) {
     std::vector<std::string> images;
-    std::string reference;  // empty if none is given
-};
-
-// Reads the words after the catalog: images, folders, lists and a reference.
-Wanted wantedBy(std::span<const std::string> words, const std::string& catalog) {
-    Wanted wanted;
-    std::vector<std::string>& images = wanted.images;
     const auto add = [&](const std::string& word) {
         const std::vector<std::string> inside = imagesOfFolder(word);
         if (inside.empty()) images.push_back(word);
         images.insert(images.end(), inside.begin(), inside.end());
     };
-    constexpr std::string_view ofReference = "reference=", list = "list=";
-    for (const std::string& word : words) {
-        if (word.starts_with(ofReference)) wanted.reference = word.substr(ofReference.size());
-        else if (word.starts_with(list)) std::ranges::for_each(linesOf(word.substr(list.size())), add);
+    constexpr std::string_view list = "list=";
+    for (const std::string& word : words)
+        if (word.starts_with(list)) std::ranges::for_each(linesOf(word.substr(list.size())), add);
         else add(word);
-    }
     std::erase_if(images, [&](const std::string& image) {  // "*" includes the catalog itself
         std::error_code none;
         return std::filesystem::equivalent(image, catalog, none);
@@ -180,14 +172,15 @@ Wanted wantedBy(std::span<const std::string> words, const std::string& catalog) 
     std::erase_if(images, [&](const std::string& image) {
         return image.ends_with(".dm") && named.contains(image.substr(0, image.size() - 3));
     });
-    if (images.empty()) throw Usage("a catalog and images are needed");
-    return wanted;
+    if (images.empty()) throw std::runtime_error("there is no image among these files that can be added");
+    return images;
 }
 
-Ref<ISpatialReference> referenceOfNew(const std::string& path, const Wanted& wanted) {
-    if (!wanted.reference.empty()) return referenceNamed(wanted.reference);
+Ref<ISpatialReference> referenceOfNew(const std::string& path, const std::vector<std::string>& images,
+                                      const std::string& named) {
+    if (!named.empty()) return referenceNamed(named);
     std::string source;
-    const Ref<ISpatialReference> reference = referenceFor(wanted.images, source);
+    const Ref<ISpatialReference> reference = referenceFor(images, source);
     // The reference depends on the order of the images, so the user is told which one was chosen.
     if (!source.empty())
         std::fprintf(stderr, "%s gets the reference of %s, %s; reference=... chooses another.\n", path.c_str(),
@@ -224,20 +217,22 @@ void printJson(const Outcome& outcome, const Listener& heard) {
 }  // namespace
 
 void fillMosaic(const Arguments& arguments) {
-    std::vector<std::string> words = arguments.words;
-    const bool prunes = std::erase(words, "--prune") > 0;
-    if (prunes && words.size() != 1) throw Usage("--prune takes a catalog alone");
-    if (prunes) return removeMissing(words[0], arguments.json);
-    if (words.size() < 2) throw Usage("a catalog and images are needed");
-    const std::string& path = words[0];
-    const Wanted wanted = wantedBy(std::span(words).subspan(1), path);
+    const std::vector<std::string>& words = arguments.words;
+    if (arguments.has("--prune")) {
+        checkCount(arguments, 1, 1, "--prune takes a mosaic dataset alone");
+        return removeMissing(words[0], arguments.json);
+    }
+    checkCount(arguments, 2, words.size(), "a mosaic dataset and images are needed");
+    const std::string &path = words[0], namedReference = arguments.text("reference");
     const bool isNew = !std::filesystem::exists(path);
-    if (!isNew && !wanted.reference.empty()) throw Usage(path + " has its reference already");
+    if (!isNew && !namedReference.empty())
+        throw Usage("reference= is for new mosaic datasets, and " + path + " exists");
+    const std::vector<std::string> images = imagesIn(std::span(words).subspan(1), path);
 
     const auto edit = create<IMosaicDatasetEdit>(classes::MosaicDataset);
     const auto names = create<IStringArray>(classes::StringArray);
-    for (const std::string& image : wanted.images) check(names->Add(Bstr(image)), "naming the images");
-    const auto reference = isNew ? referenceOfNew(path, wanted) : Ref<ISpatialReference>();
+    for (const std::string& image : images) check(names->Add(Bstr(image)), "naming the images");
+    const auto reference = isNew ? referenceOfNew(path, images, namedReference) : Ref<ISpatialReference>();
     const int64_t last = isNew ? 0 : lastRowOf(catalogOf(path).get());
     Ref<IStringArray> refused, reasons;
     Listener interrupt;
@@ -248,17 +243,17 @@ void fillMosaic(const Arguments& arguments) {
     }
 
     const std::vector<std::string> which = textsIn(refused.get()), why = textsIn(reasons.get());
-    const auto taken = static_cast<int64_t>(wanted.images.size() - which.size());
+    const auto taken = static_cast<int64_t>(images.size() - which.size());
     Outcome outcome;
     // Other processes may add images at the same time, so there may be more new rows than images that were added here.
     outcome.added = std::min(countOf(catalogOf(path).get(), "OBJECTID > " + std::to_string(last)), taken);
     outcome.known = taken - outcome.added;
-    outcome.withoutPlace = lostPhotos(path, wanted.images, which);
+    outcome.withoutPlace = lostPhotos(path, images, which);
     for (size_t i = 0; i < which.size(); ++i) outcome.refused.emplace_back(which[i], why[i]);
     if (arguments.json) printJson(outcome, interrupt);
     else print(outcome, interrupt);
     if (!which.empty())
-        throw Answered(std::to_string(which.size()) + " of " + std::to_string(wanted.images.size()) +
+        throw Answered(std::to_string(which.size()) + " of " + std::to_string(images.size()) +
                        " images can't be added");
 }
 

@@ -79,14 +79,14 @@ std::string helpOnOperations(const std::vector<std::string>& words) {
 }
 
 void runOperation(const Arguments& arguments) {
-    if (arguments.words.empty()) throw Usage("which operation?");
+    if (arguments.words.empty()) throw Usage("an operation is needed");
     const Ref<IBellmanOperation> operation = operationNamed(arguments.words[0]);
     const auto values = create<IPropertySet>(classes::PropertySet);
     std::set<std::string> given;
     for (size_t i = 1; i < arguments.words.size(); ++i) {
         const std::string& word = arguments.words[i];
         const size_t equals = word.find('=');
-        if (equals == std::string::npos || equals == 0) throw Usage("\"" + word + "\" is no KEY=VALUE");
+        if (equals == std::string::npos || equals == 0) throw Usage("\"" + word + "\" isn't written as KEY=VALUE");
         if (!given.insert(lower(word.substr(0, equals))).second)
             throw Usage("\"" + word.substr(0, equals) + "\" is given twice");
         put(values, word.substr(0, equals), word.substr(equals + 1));

@@ -347,7 +347,7 @@ std::string text(const Variables& variables, size_t most) {
 }
 
 Ref<IRasterDataset> openRaster(const std::string& name) {
-    if (name.empty()) throw Usage("a raster has a name");
+    if (name.empty()) throw Usage("the name of a raster is empty");
     Ref<IRasterDataset> dataset;
     check(workspaceOf(std::filesystem::current_path().string())
               .query<IRasterWorkspace>()
@@ -363,7 +363,7 @@ Ref<IRaster> wholeRaster(const std::string& name) {
 }
 
 void rasterInfo(const Arguments& arguments) {
-    if (arguments.words.size() != 1) throw Usage("one raster is needed");
+    checkCount(arguments, 1, 1, "a raster is needed");
     const Facts facts = factsOf(arguments.words[0]);
     if (arguments.json) printJson(facts);
     else printText(arguments.words[0], facts);

@@ -53,12 +53,12 @@ private:
 }  // namespace
 
 void reportAdjustment(const Arguments& arguments) {
-    if (arguments.words.size() != 2) throw Usage("a mosaic dataset and the file to write are needed");
+    checkCount(arguments, 2, 2, "a mosaic dataset and the file to write are needed");
     const std::string &path = arguments.words[0], &out = arguments.words[1];
     const std::string extension = lower(std::filesystem::path(out).extension());
     constexpr const char* known[] = {".html", ".htm", ".pdf", ".json", ".skyjson", ".csv", ".txt"};
     if (std::ranges::find(known, extension) == std::end(known))
-        throw Usage(out + " ends like no form that a report can have");
+        throw Usage("a report can't be written as " + out + "; known are .html, .pdf, .json, .csv and .txt");
     const RegistrationTables tables(path);
     std::string lack;  // figures that couldn't be drawn
     {

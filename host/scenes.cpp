@@ -15,16 +15,16 @@
 namespace host {
 
 void measureDepths(const Arguments& arguments) {
-    std::vector<std::string> words = arguments.words;
-    const bool undo = std::erase(words, "--undo") > 0;
-    if (words.size() != 1) throw Usage("one mosaic dataset is needed");
-    const RegistrationTables tables(words[0]);
+    checkCount(arguments, 1, 1, "a mosaic dataset is needed");
+    const std::string& catalog = arguments.words[0];
+    const bool undo = arguments.has("--undo");
+    const RegistrationTables tables(catalog);
     Ref<ITable> points, adjusted;
     if (!undo) {
         points = tables.find(RegistrationTables::tiePoints);
         adjusted = tables.findInForce(RegistrationTables::solutionPoints);
         if (!points || !adjusted) throw std::runtime_error("there is no adjustment yet: `vexa adjust` computes it");
-        if (adjustmentOf(words[0]) != "Frame") throw std::runtime_error("only photos tell how far the ground was");
+        if (adjustmentOf(catalog) != "Frame") throw std::runtime_error("only photos tell how far the ground was");
     }
     {
         Interrupt interrupt;
@@ -41,11 +41,10 @@ void measureDepths(const Arguments& arguments) {
 }
 
 void projectShapes(const Arguments& arguments) {
-    if (arguments.words.size() < 3) throw Usage("shapes, a mosaic dataset and features are needed");
-    const auto options = optionsIn(arguments.words, 3, {{"elevation", ""}});
+    checkCount(arguments, 3, 3, "shapes, a mosaic dataset and features are needed");
     const Ref<IFeatureClass> shapes = openFeatures(arguments.words[0]), features = openFeatures(arguments.words[2]);
     const RegistrationTables tables(arguments.words[1]);
-    const std::string& dem = options.at("elevation");
+    const std::string dem = arguments.text("elevation");
     const Ref<IRasterDataset> elevation = dem.empty() ? nullptr : openRaster(dem);
     const int64_t before = countOf(features.get(), "");
     {
@@ -61,15 +60,14 @@ void projectShapes(const Arguments& arguments) {
 }
 
 void runSurfaceTools(const Arguments& arguments) {
-    if (arguments.words.size() < 3) throw Usage("a mosaic dataset, a folder and a step are needed");
+    checkCount(arguments, 3, 3, "a mosaic dataset, a folder and a step are needed");
     const std::string &path = arguments.words[0], &folder = arguments.words[1], &step = arguments.words[2];
-    const auto options = optionsIn(arguments.words, 3, {{"cellsize", ""}, {"method", "ETM"}, {"options", ""}});
-    const double cell = cellSizeIn(options), tile = cell * 1000, coverage = 2;
+    const double cell = cellSizeIn(arguments), tile = cell * 1000, coverage = 2;
     const RegistrationTables tables(path);
     Ref<ISpatialReference> reference;
     check(tables.catalog().query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading the reference");
     const std::string stem = std::filesystem::path(path).stem();
-    const Bstr home(folder), name(stem), method(options.at("method")), more(options.at("options"));
+    const Bstr home(folder), name(stem), method(arguments.text("method", "ETM")), more(arguments.text("options"));
     IUnknown* const city = tables.mosaic().get();
     std::string missing;
     {
@@ -93,7 +91,7 @@ void runSurfaceTools(const Arguments& arguments) {
             check(tools->GenerateMesh(city, nullptr, home, name, reference.get(), cell, tile, tile, coverage, 0, 0, 0,
                                       0, more, &interrupt),
                   "making scenes");
-        else throw Usage("the step is one of match, fuse, ground, texture, mesh");
+        else throw Usage("there is no step \"" + step + "\"; known are match, fuse, ground, texture and mesh");
         missing = takeStory();
     }
     if (!missing.empty()) throw std::runtime_error(missing);

@@ -46,32 +46,12 @@ bool endsInExtension(const std::string& path, const char* extension) {
     return strcasecmp(std::filesystem::path(path).extension().c_str(), extension) == 0;
 }
 
-std::string takeOption(std::vector<std::string>& words, const char* key) {
-    const auto found = std::ranges::find(words, key);
-    if (found == words.end()) return {};
-    if (found + 1 == words.end()) throw Usage(std::string(key) + " needs a value");
-    const std::string value = found[1];
-    words.erase(found, found + 2);
-    return value;
-}
-
-std::map<std::string, std::string> optionsIn(const std::vector<std::string>& words, size_t from,
-                                             std::map<std::string, std::string> options) {
-    for (size_t i = from; i < words.size(); ++i) {
-        const size_t equals = words[i].find('=');
-        const auto option = options.find(words[i].substr(0, equals));
-        if (equals == std::string::npos || option == options.end())
-            throw Usage("\"" + words[i] + "\" is none of the options");
-        option->second = words[i].substr(equals + 1);
-    }
-    return options;
-}
-
-double cellSizeIn(const std::map<std::string, std::string>& options) {
-    const std::string& text = options.at("cellsize");
+double cellSizeIn(const Arguments& arguments) {
+    const std::string text = arguments.text("cellsize");
     char* end = nullptr;
     const double cell = std::strtod(text.c_str(), &end);
-    if (!(cell > 0) || *end) throw Usage("cellsize=SIZE tells how large the cells are");
+    if (text.empty() || *end) throw Usage("cellsize=" + text + " is no number");
+    if (!(cell > 0)) throw Usage("cellsize=" + text + " isn't above 0");
     return cell;
 }
 

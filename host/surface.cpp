@@ -16,7 +16,7 @@ namespace host {
 using namespace vexa;
 
 void findStereoPairs(const Arguments& arguments) {
-    if (arguments.words.size() != 1) throw Usage("one mosaic dataset is needed");
+    checkCount(arguments, 1, 1, "a mosaic dataset is needed");
     const RegistrationTables tables(arguments.words[0]);
     Ref<ITable> pairs;
     check(tables.mosaic()->get_StereoTable(pairs.out()), "opening the stereo pairs");
@@ -36,15 +36,16 @@ void findStereoPairs(const Arguments& arguments) {
 }
 
 void makeSurface(const Arguments& arguments) {
-    if (arguments.words.size() < 2) throw Usage("points and a new raster are needed");
+    checkCount(arguments, 2, 2, "points and a new raster are needed");
     const std::string &source = arguments.words[0], &target = arguments.words[1];
-    auto options =
-        optionsIn(arguments.words, 2, {{"cellsize", ""}, {"method", "triangles"}, {"fill", ""}, {"ground", "no"}});
     const std::map<std::string, const char*> methods{
         {"triangles", "TRIANGULATION"}, {"natural", "NATURAL_NEIGHBOR"}, {"distances", "IDW"}};
-    const auto method = methods.find(options["method"]);
-    if (method == methods.end()) throw Usage("method is one of triangles, natural, distances");
-    const double cell = cellSizeIn(options);
+    const auto method = methods.find(arguments.text("method", "triangles"));
+    if (method == methods.end())
+        throw Usage("there is no method \"" + arguments.text("method") + "\"; known are triangles, natural, distances");
+    const std::string otherHeights = arguments.text("fill"), ground = arguments.text("ground", "no");
+    if (ground != "yes" && ground != "no") throw Usage("ground=" + ground + " is neither yes nor no");
+    const double cell = cellSizeIn(arguments);
 
     Ref<IUnknown> points;
     if (endsInExtension(source, ".qmd")) {
@@ -57,14 +58,14 @@ void makeSurface(const Arguments& arguments) {
         put(place, "path", source);
         points = place;
     }
-    const Ref<IRasterDataset> fill = options["fill"].empty() ? nullptr : openRaster(options["fill"]);
+    const Ref<IRasterDataset> fill = otherHeights.empty() ? nullptr : openRaster(otherHeights);
     Ref<IDataset> surface;
     Interrupt interrupt;
     const Bar bar;
     check(create<IImageOperation>(classes::ImageRegistration)
               ->InterpolateDSM(Bstr(target), nullptr, points.get(), cell, cell, 0, 0, 0, nullptr, fill.get(),
-                               options["ground"] == "yes" ? VARIANT_TRUE : VARIANT_FALSE, Bstr(method->second), 255,
-                               &interrupt, surface.out()),
+                               ground == "yes" ? VARIANT_TRUE : VARIANT_FALSE, Bstr(method->second), 255, &interrupt,
+                               surface.out()),
           "making " + target);
     std::printf(arguments.json ? "{\"target\": %s}\n" : "%s is written\n",
                 (arguments.json ? quoted(target) : target).c_str());

@@ -10,8 +10,6 @@
 #include "host/rows.h"
 #include "host/values.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstdio>
 #include <set>
@@ -20,58 +18,6 @@ namespace host {
 namespace {
 
 using namespace vexa;
-
-// The known options of the search. They are checked here, because the library ignores unknown names.
-constexpr const char* known[] = {"BidirectionalMatching",
-                                 "CacheNativeFeatures",
-                                 "CorrelatorName",
-                                 "CrossDistanceFactor",
-                                 "DistanceRatioThreshold",
-                                 "EstimatorModel",
-                                 "EstimatorThreshold",
-                                 "ExtractBand",
-                                 "ExtractNativeFeatures",
-                                 "ExtraKeypoints",
-                                 "FrameCamera",
-                                 "GPSAccuracy",
-                                 "ImageType",
-                                 "InputNativeFeatureTable",
-                                 "IPSCoverage",
-                                 "IPSDistance",
-                                 "IPSLimit",
-                                 "IPSSequence",
-                                 "IPSSimilarity",
-                                 "IPSTiePoints",
-                                 "MatchPointBinCount",
-                                 "MatchPointDensity",
-                                 "MinimumMatchBlocks",
-                                 "MTCBatchSize",
-                                 "MTCConcurrency",
-                                 "MTCMemoryPerInstance",
-                                 "OutputNativeFeatureTable",
-                                 "ParallelProcessingWorker",
-                                 "PeakThreshold",
-                                 "ReduceLimit",
-                                 "ReduceMethod",
-                                 "Refine",
-                                 "ResolutionFactor",
-                                 "SampleBlockCount",
-                                 "SampleBlockSize",
-                                 "ScaleRatioThreshold",
-                                 "ScaleThreshold",
-                                 "SearchRadius",
-                                 "Similarity",
-                                 "SkipLevels",
-                                 "ThinRadius",
-                                 "ThinScale",
-                                 "UseSurfacePoint"};
-
-void checkName(const std::string& name) {
-    if (std::ranges::any_of(known, [&](const char* one) { return strcasecmp(one, name.c_str()) == 0; })) return;
-    std::string all;
-    for (const char* one : known) all += (all.empty() ? "" : ", ") + std::string(one);
-    throw Usage("\"" + name + "\" is none of the options. Known are " + all);
-}
 
 // The ids of all control and check points. Their measurements in images have the same type as those of tie points, so
 // the ids tell them apart.
@@ -107,20 +53,65 @@ std::vector<std::string> imagesWithout(ITable* points, const RegistrationTables&
 
 }  // namespace
 
+// All options of the search. They are checked by this list, because the library ignores unknown names.
+std::vector<Option> tiePointOptions() {
+    std::vector<Option> options{
+        {"ReduceLimit=", "NUMBER", "the most features that are used of an image; 8192 by default"},
+        {"IPSLimit=", "NUMBER", "the most images that one is compared with; 36 by default"},
+        {"GPSAccuracy=", "WORD", "of the positions where photos were taken: MEDIUM (default), LOW or VERY_LOW"}};
+    for (const char* name : {"BidirectionalMatching=",
+                             "CacheNativeFeatures=",
+                             "CorrelatorName=",
+                             "CrossDistanceFactor=",
+                             "DistanceRatioThreshold=",
+                             "EstimatorModel=",
+                             "EstimatorThreshold=",
+                             "ExtractBand=",
+                             "ExtractNativeFeatures=",
+                             "ExtraKeypoints=",
+                             "FrameCamera=",
+                             "ImageType=",
+                             "InputNativeFeatureTable=",
+                             "IPSCoverage=",
+                             "IPSDistance=",
+                             "IPSSequence=",
+                             "IPSSimilarity=",
+                             "IPSTiePoints=",
+                             "MatchPointBinCount=",
+                             "MatchPointDensity=",
+                             "MinimumMatchBlocks=",
+                             "MTCBatchSize=",
+                             "MTCConcurrency=",
+                             "MTCMemoryPerInstance=",
+                             "OutputNativeFeatureTable=",
+                             "ParallelProcessingWorker=",
+                             "PeakThreshold=",
+                             "ReduceMethod=",
+                             "Refine=",
+                             "ResolutionFactor=",
+                             "SampleBlockCount=",
+                             "SampleBlockSize=",
+                             "ScaleRatioThreshold=",
+                             "ScaleThreshold=",
+                             "SearchRadius=",
+                             "Similarity=",
+                             "SkipLevels=",
+                             "ThinRadius=",
+                             "ThinScale=",
+                             "UseSurfacePoint="})
+        options.push_back({name, "", ""});
+    return options;
+}
+
 void findTiePoints(const Arguments& arguments) {
-    if (arguments.words.empty()) throw Usage("which mosaic dataset?");
+    checkCount(arguments, 1, 1, "a mosaic dataset is needed");
     const RegistrationTables tables(arguments.words[0]);
     const auto registration = create<IImageRegistration3>(classes::ImageRegistration);
-    std::vector<std::string> terms;
-    for (const auto& [name, text] : usualForPhotos) terms.push_back(name + std::string("=") + text);
-    terms.insert(terms.end(), arguments.words.begin() + 1, arguments.words.end());
-    for (const std::string& term : terms) {
-        const size_t equals = term.find('=');
-        if (equals == std::string::npos || equals == 0) throw Usage("\"" + term + "\" is no KEY=VALUE");
-        checkName(term.substr(0, equals));
-        check(registration->SetParameter(Bstr(term.substr(0, equals)), Value(term.substr(equals + 1))),
-              "choosing a parameter");
-    }
+    const auto choose = [&](const std::string& name, const std::string& value) {
+        check(registration->SetParameter(Bstr(name), Value(value)), "choosing " + name);
+    };
+    for (const auto& [name, value] : usualForPhotos) choose(name, value);
+    for (const auto& [name, value] : arguments.options) choose(name, value);
     check(registration->put_ThreadCount(processorCount()), "choosing threads");
 
     // Control points and their measurements are kept; other tie points are replaced.

@@ -38,6 +38,15 @@ expect "an argument too many" 2 'no arguments' "$vexa" classes extra
 expect "a full disk" 1 "can't be written" bash -c '"$0" classes --json > /dev/full' "$vexa"
 expect "no such command" 2 'no command "nonsense"' "$vexa" nonsense
 expect "no such option" 2 'no option "--jsn"' "$vexa" classes --jsn
+options=0
+while read -r command option; do  # as the help of each command lists them
+  options=$((options + 1))
+  answer=$("$vexa" "$command" "$option" nothing 2>&1)
+  ! grep 'there is no option' <<<"$answer" || { echo "vexa $command refuses $option"; wrong=1; }
+done < <(for command in $("$vexa" --help | sed -n 's/^  \([a-z]*\) .*/\1/p'); do
+  "$vexa" "$command" --help | sed -nE "s/^  (--[a-z]+|[A-Za-z]+=).*/$command \1/p"
+done)
+[ $options -gt 30 ] || { echo "the help lists $options options"; wrong=1; }
 expect "demo" 0 'A landscape of 640 x 360 cells' "$vexa" demo
 
 # A raster made by GDAL alone: 40 x 30 cells of 10 metres, with a ramp and a NoData value.
@@ -73,14 +82,15 @@ expect "a batch that leaves the raster's own method" 1 "1 of 1 commands failed" 
 echo '[{"command": "Test", "Duration": 0, "Mesage": "hi"}, {"command": "Nonsense"}]' > batch.json
 expect "a batch with a misspelt name" 1 'no argument "Mesage". It takes .Message:text Duration:number.' "$vexa" batch batch.json
 expect "a batch with an unknown command" 1 'Known are BuildPyramids' "$vexa" batch batch.json
-for type in '' '"type": "PropertySet", '; do
-  echo "[{\"command\": \"ComputeImageSimilarity\", \"Parameters\": {$type\"Method\": \"TiePoints\"}}]" > batch.json
-  expect "a batch with parameters $type" 1 '"WhereClause" must tell' "$vexa" batch batch.json
+for set in '"Method": "TiePoints"' '"type": "PropertySet", "Method": "TiePoints"' \
+    '"type": "PropertySet", "properties": [{"name": "Method", "value": [{"kind": 8, "text": "TiePoints"}]}]'; do
+  echo "[{\"command\": \"ComputeImageSimilarity\", \"Parameters\": {$set}}]" > batch.json
+  expect "a batch with parameters $set" 1 '"WhereClause" must tell' "$vexa" batch batch.json
 done
 echo '[{"command": "BuildPyramids", "Raster": "ramp.tif", "Compression": "lzv"}]' > batch.json
 expect "a batch with a misspelt word" 1 'JPEG.LZW.* as "Compression"' "$vexa" batch batch.json
 expect "a batch that breaks off" 1 'batch.json: .* no JSON' bash -c 'echo "[{" > batch.json; "$0" batch batch.json' "$vexa"
-expect "a batch with a wrong number of workers" 2 'WORKERS is' "$vexa" batch batch.json many
+expect "a batch with a wrong number of workers" 2 '"many" is no number of workers' "$vexa" batch batch.json many
 echo '[{"command": "BuildPyramids", "Raster": "ramp.tif"}, {"command": "SplitRaster", "Raster": "ramp.tif", "Width": 20, "Height": 20, "OutputWorkspace": ".",
   "Extent": {"xmin": 500000, "ymin": 5499800, "xmax": 500200, "ymax": 5500000, "spatialReference": "EPSG:32633"}, "Format": "TIFF", "BaseName": "tile", "Extension": ".tif"}]' > batch.json
 expect "a batch with a raster that is too small for pyramids" 0 'BuildPyramids: too small' "$vexa" batch batch.json
@@ -158,7 +168,7 @@ expect "an operation with a misspelt argument" 1 'no argument "ZLIMT"' "$vexa" r
 expect "an operation with a misspelt word" 1 'PLANAR or GEODESIC, not "geodetic"' "$vexa" run Distance Source=ramp.tif DistanceMethod=geodetic Distance=b.tif
 expect "how factors are written" 0 'Kind=11, Low=-45, Hi=45' "$vexa" run ZhaoDistance --help
 expect "an operation without its input" 1 'needs "Surface"' "$vexa" run Fill Fill=b.tif
-expect "an operation without a result" 1 'It knows Surface, Mask, ZLIMIT, Fill\.' "$vexa" run Fill Surface=ramp.tif
+expect "an operation without a result" 1 'It can write Fill\.' "$vexa" run Fill Surface=ramp.tif
 expect "no such operation" 2 'no operation "Flll"' "$vexa" run Flll
 expect "info for people" 0 'EPSG:32633' "$vexa" info ramp.tif
 "$vexa" info ramp.tif --json | python3 -c '
@@ -200,7 +210,7 @@ expect "statistics of nothing" 1 'There is no' "$vexa" stats nothing.tif
 expect "copy" 0 '' "$vexa" copy ramp.tif half.img "format=IMAGINE Image" cellsize=20 pixeltype=s16 extent=500000,5499700,500200,5500000
 expect "what was copied" 0 'Size is 10, 15' gdalinfo half.img
 expect "a copied value" 0 '^ *919 *$' gdallocationinfo -valonly half.img 9 4
-expect "a projected copy" 0 '' "$vexa" copy ramp.tif degrees.tif reference=EPSG:4326 resampling=bilinear
+expect "a projected copy" 0 '' "$vexa" copy ramp.tif degrees.tif "reference=$(gdalsrsinfo -o wkt1 EPSG:4326)" resampling=bilinear
 expect "its reference" 0 '"EPSG:4326"' "$vexa" info degrees.tif --json
 expect "its cells, which gdalwarp makes, too" 0 "$(gdalwarp -q -t_srs EPSG:4326 ramp.tif /vsistdout/ 2>/dev/null | gdalinfo /vsistdin/ | grep 'Size is')" gdalinfo degrees.tif
 expect "a part, asked for a whole turn of longitudes away" 0 "^ *$(gdallocationinfo -valonly -geoloc degrees.tif 15.0015 49.6512) *\$" bash -c \
@@ -216,7 +226,7 @@ expect "a packed COG, which has no opacity either" 0 'a mask takes its place' "$
 expect "sharp edges of opacity in a packed TIFF" 0 'a mask takes its place' "$vexa" copy drone.tif drone.2026 compress=jpeg
 expect "infrared, which many programs call opacity" 0 'Band 4 .*ColorInterp=Alpha' \
   bash -c '"$0" copy infrared.tif jpeg.tif compress=jpeg && gdalinfo jpeg.tif' "$vexa"
-expect "a packing that nobody knows" 2 'compress is one of deflate' "$vexa" copy packed.tif x.tif compress=lwz
+expect "a packing that nobody knows" 2 'compress=lwz isn.t known; known are deflate' "$vexa" copy packed.tif x.tif compress=lwz
 expect "no ground below a map" 2 'placed by a sensor' "$vexa" copy ramp.tif x.tif dem=ramp.tif
 # A radar image with orbit metadata is placed exactly when a DEM is given.
 python3 - "$samples/sentinel1_grdh.json" > radar.vrt <<'END'
@@ -242,7 +252,7 @@ expect "a copy of a mosaic dataset" 0 '' "$vexa" copy City.qmd all.tif
 expect "a value of an image" 0 '^ *919 *$' gdallocationinfo -valonly all.tif 19 9
 expect "one of its images" 0 '"columns": 10, "rows": 15' "$vexa" info "City.qmd/Raster.Name='half'" --json
 expect "an image that it doesn't have" 1 'no image in .*OBJECTID=9' "$vexa" info City.qmd/Raster.OBJECTID=9
-expect "a method of balancing that there isn't" 2 'a method is' "$vexa" balance City.qmd --method none
+expect "a method of balancing that there isn't" 2 'no method "none"; known are dodging' "$vexa" balance City.qmd --method none
 for light in 40 120; do gdal_translate -q -ot Byte -scale 0 3000 $light $((light + 80)) ramp.tif light$light.tif; done
 expect "images in differing light" 0 '^2 added' "$vexa" mosaic Pair.qmd light40.tif light120.tif
 expect "a field that isn't there" 1 'Field name is not found' "$vexa" balance Pair.qmd --group Flight
@@ -289,7 +299,7 @@ echo text > text.qmd
 expect "a text that is called like a mosaic dataset" 1 'text.qmd answers: file is not a database' "$vexa" info text.qmd
 expect "a surface of points" 0 'surface.tif' "$vexa" surface points.las surface.tif cellsize=2
 expect "its height" 0 '^ *110\.(2|1999)' gdallocationinfo -valonly surface.tif 25 9
-expect "a surface without cells" 2 'how large the cells are' "$vexa" surface points.las x.tif
+expect "a surface without cells" 2 'cellsize=SIZE is missing' "$vexa" surface points.las x.tif
 expect "a surface without points" 1 'no adjusted points' "$vexa" surface City.qmd x.tif cellsize=2
 expect "a report of nothing" 1 'no adjustment yet' "$vexa" report City.qmd x.html
 expect "control points that aren't there" 1 'there is no file none.json' "$vexa" control City.qmd none.json
@@ -338,7 +348,7 @@ expect "help on a command" 0 'pixeltype=TYPE' "$vexa" copy --help
 expect "help on a command, asked the other way" 0 'pixeltype=TYPE' "$vexa" help copy
 expect "copy over the source" 1 'exists' "$vexa" copy ramp.tif ramp.tif
 expect "copy onto a folder" 1 'is a folder' "$vexa" copy ramp.tif .
-expect "copy with a wrong key" 2 'none of the options' "$vexa" copy ramp.tif x.tif size=3
+expect "copy with a wrong key" 2 'no option "size=3"' "$vexa" copy ramp.tif x.tif size=3
 expect "copy of what isn't there" 2 'holds nothing of the raster, which reaches over' "$vexa" copy ramp.tif x.tif extent=0,0,10,10
 head -c 3000 ramp.tif > cut.tif
 expect "copy of a damaged raster" 1 "x.img can't be written from .*cut.tif: .*[Rr]ead" "$vexa" copy cut.tif x.img
@@ -376,7 +386,7 @@ cat > chips.json <<'END'
 END
 expect "a photo in its own pixels" 0 'ExportTrainingData' "$vexa" batch chips.json
 expect "its labels" 0 '^  1 .* 10\.8[67] +8\.71 +29\.33 +22\.2[0-9] ' cat taken/labels/000000000000.txt
-expect "chips of half cells" 2 'size needs whole cells' "$vexa" chips ramp.tif fields.gpkg chips --size 2.5
+expect "chips of half cells" 2 'size 2.5 isn.t a whole number' "$vexa" chips ramp.tif fields.gpkg chips --size 2.5
 expect "labels without their classes" 2 'needs classes: --class FIELD' "$vexa" chips ramp.tif fields.gpkg chips --format rcnn_masks
 expect "labels of no known form" 1 'no labels of the format' "$vexa" chips ramp.tif fields.gpkg chips --format Nonsense
 expect "a tilted raster as it is" 0 '' "$vexa" copy tilted.vrt tilted.tif
@@ -390,7 +400,7 @@ expect "a tilted raster in other cells" 0 '' "$vexa" copy tilted.vrt upright.tif
 expect "its place" 0 'Origin = \(500000.0*,5500080.0*\)' gdalinfo upright.tif
 expect "a tilted raster projected" 0 '' "$vexa" copy tilted.vrt projected.tif reference=EPSG:4326
 "$block" flight 40 displaced
-expect "a misspelt option of tie points" 2 '"ReduceLimt" is none .* ReduceLimit,' "$vexa" tiepoints flight/City.qmd ReduceLimt=10
+expect "a misspelt option of tie points" 2 'no option "ReduceLimt=10"' "$vexa" tiepoints flight/City.qmd ReduceLimt=10
 control() { # IMAGE: a point that was measured there, and one that wasn't
   echo '[{"pointID": 1, "x": 500300, "y": 5000300, "z": 100, "spatialReference": {"code": 32633}, "imagePoints": [{"imageID": '$1', "u": 100, "v": -100}]},
     {"pointID": 2, "x": 500350, "y": 5000350, "z": 100, "spatialReference": {"code": 32633}}]' > control.json
@@ -441,7 +451,7 @@ expect "a strip that nothing joins to the others" 0 'and 3 more overlap .* and 1
   "$vexa" adjust apart/City.qmd
 expect "one solution an image" 0 'Feature Count: 24' ogrinfo -so flight/City.qmd City_Solution
 expect "a report of it" 0 'is written' "$vexa" report flight/City.qmd flight.html
-expect "a report in no known form" 2 'flight.doc ends like no form' "$vexa" report flight/City.qmd flight.doc
+expect "a report in no known form" 2 'written as flight.doc; known are .html' "$vexa" report flight/City.qmd flight.doc
 "$vexa" copy flight/City.qmd ground.tif cellsize=0.5 >/dev/null
 gdal_translate -q -srcwin 100 100 300 400 ground.tif west.tif && gdal_translate -q -srcwin 200 100 300 400 ground.tif true.tif
 gdal_translate -q -a_ullr $(gdalinfo -json true.tif | python3 -c '
