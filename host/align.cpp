@@ -50,7 +50,12 @@ Ref<IPointCollection> cornersOf(const Ref<IRaster>& raster) {
 
 void printPlace(const Ref<IRaster>& image, bool json) {
     const auto [west, south, east, north] = extentOf(image);
-    const std::string places[]{numberText(west), numberText(south), numberText(east), numberText(north)};
+    Ref<IPnt> cell;
+    double width = 0;
+    check(image.query<IRasterProps>()->MeanCellSize(cell.out()), "reading the cell size");
+    check(cell->get_X(&width), "reading the cell size");
+    const auto textOf = [&](double place) { return json ? numberText(place) : numberText(place, width / 1000); };
+    const std::string places[]{textOf(west), textOf(south), textOf(east), textOf(north)};
     std::printf(
         json ? "{\"xmin\": %s, \"ymin\": %s, \"xmax\": %s, \"ymax\": %s}\n" : "the image now lies in %s %s %s %s\n",
         places[0].c_str(), places[1].c_str(), places[2].c_str(), places[3].c_str());

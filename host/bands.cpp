@@ -232,6 +232,12 @@ std::string numberText(double value) {
     }
     return text;
 }
+std::string numberText(double value, double step) {
+    if (!(step > 0) || !std::isfinite(step)) return numberText(value);
+    char text[400];
+    std::snprintf(text, sizeof text, "%.*f", std::max(0, static_cast<int>(-std::floor(std::log10(step)))), value);
+    return numberText(std::strtod(text, nullptr) + 0.0);  // the sum of -0 and 0 is 0
+}
 std::string json(double value) { return std::isfinite(value) ? numberText(value) : quoted(numberText(value)); }
 std::string json(const std::string& text) { return quoted(text); }
 

@@ -31,6 +31,8 @@ std::vector<std::string> tableFieldsOf(const vexa::Ref<vexa::IRasterBand>& band)
 
 // The shortest text that gives the same number again.
 std::string numberText(double value);
+// For people, who don't want the rounding errors of a computation: only digits that matter for this step.
+std::string numberText(double value, double step);
 std::string json(double value);  // infinite values and not-a-number as texts
 std::string json(const std::string& text);
 

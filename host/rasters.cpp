@@ -31,10 +31,39 @@ std::string noDataListJson(const std::vector<std::optional<double>>& values) {
     return text + "]";
 }
 
+// What a raster's heights count from, and their unit.
+struct Heights {
+    std::string reference;  // a code, or what is known without one
+    double metresPerUnit = 1;
+};
+
+std::optional<Heights> heightsOf(const Ref<ISpatialReference>& reference) {
+    int32_t code = 0;
+    if (reference) check(reference->get_VerticalCode(&code), "reading the vertical reference");
+    if (code == 0) return std::nullopt;
+    Heights heights;
+    check(reference->get_ZUnitFactor(&heights.metresPerUnit), "reading the vertical reference");
+    const bool isEllipsoid = code >= 115700 && code < 115900;
+    heights.reference = isEllipsoid    ? "the ellipsoid"
+                        : code < 0     ? "a datum without a code"
+                        : code < 65536 ? "EPSG:" + std::to_string(code)
+                                       : "ESRI:" + std::to_string(code);
+    return heights;
+}
+
+std::string unitText(double metres) {
+    const auto is = [&](double unit) { return std::abs(metres / unit - 1) < 1e-7; };
+    return is(1)               ? "metres"
+           : is(0.3048)        ? "feet"
+           : is(1200.0 / 3937) ? "US survey feet"
+                               : "units of " + numberText(metres) + " m";
+}
+
 struct Facts {
     int32_t columns = 0, rows = 0, bands = 0, pyramids = 0;
     rstPixelType type = 0;
     std::string format, compression, reference;
+    std::optional<Heights> heights;
     Variables variables;
     std::string placedBy;  // the sensor model; empty if the raster itself is on the map
     std::optional<PhotoPlace> photo;
@@ -83,7 +112,9 @@ Facts factsOf(const std::string& name) {
     Ref<IEnvelope> extent;
     check(dataset.query<IGeoDataset>()->get_Extent(extent.out()), "reading the extent");
     facts.extent = boxOf(extent);
-    facts.reference = referenceText(referenceOf(dataset).get());
+    const Ref<ISpatialReference> reference = referenceOf(dataset);
+    facts.reference = referenceText(reference.get());
+    facts.heights = heightsOf(reference);
     if (const Ref<IGeodataXform> transform = transformOf(dataset))
         facts.placedBy = sensorIn(transform).empty() ? "a transform" : sensorIn(transform);
     else if (facts.reference.empty()) facts.photo = photoPlaceOf(name);
@@ -97,6 +128,12 @@ std::string json(const std::optional<PhotoPlace>& photo) {
            ", \"reference\": " + host::quoted(referenceText(photo->reference.get())) + "}";
 }
 
+std::string json(const std::optional<Heights>& heights) {
+    if (!heights) return "null";
+    return "{\"above\": " + host::quoted(heights->reference) +
+           ", \"metresPerUnit\": " + host::json(heights->metresPerUnit) + "}";
+}
+
 std::string nameOf(rstPixelType type) {
     for (const auto& [name, code] : pixelTypes)
         if (code == type) return name;
@@ -108,7 +145,7 @@ void printJson(const Facts& facts) {
         std::any_of(facts.noData.begin(), facts.noData.end(), [](const auto& value) { return value.has_value(); });
     std::printf(
         "{\"columns\": %d, \"rows\": %d, \"bands\": %d, \"pixelType\": %s, \"noData\": %s, \"extent\": %s, "
-        "\"cellSize\": %s, \"reference\": %s, \"placedBy\": %s, \"photo\": %s, "
+        "\"cellSize\": %s, \"reference\": %s, \"heights\": %s, \"placedBy\": %s, \"photo\": %s, "
         "\"pyramids\": %d, \"format\": %s, \"compression\": %s, \"others\": %s, \"names\": %s, "
         "\"statistics\": [",
         facts.columns, facts.rows, facts.bands, host::quoted(nameOf(facts.type)).c_str(),
@@ -116,9 +153,9 @@ void printJson(const Facts& facts) {
         : facts.noData.size() == 1 ? noDataJson(facts.noData[0]).c_str()
                                    : noDataListJson(facts.noData).c_str(),
         list(facts.extent).c_str(), list(facts.cell).c_str(), host::quoted(facts.reference).c_str(),
-        facts.placedBy.empty() ? "null" : host::quoted(facts.placedBy).c_str(), json(facts.photo).c_str(),
-        facts.pyramids, host::quoted(facts.format).c_str(), host::quoted(facts.compression).c_str(),
-        list(facts.variables.others).c_str(), list(facts.names).c_str());
+        json(facts.heights).c_str(), facts.placedBy.empty() ? "null" : host::quoted(facts.placedBy).c_str(),
+        json(facts.photo).c_str(), facts.pyramids, host::quoted(facts.format).c_str(),
+        host::quoted(facts.compression).c_str(), list(facts.variables.others).c_str(), list(facts.names).c_str());
     for (size_t i = 0; i < facts.statistics.size(); ++i)
         std::printf("%s%s", i > 0 ? ", " : "", json(facts.statistics[i]).c_str());
     std::printf("], \"masks\": [");
@@ -152,15 +189,22 @@ void printText(const std::string& name, const Facts& facts) {
                     variables.c_str());
     std::printf("  size        %d x %d cells, %d %s of type %s\n", facts.columns, facts.rows, facts.bands,
                 facts.bands == 1 ? "band" : "bands", nameOf(facts.type).c_str());
-    std::printf("  extent      x %s to %s, y %s to %s\n", numberText(facts.extent[0]).c_str(),
-                numberText(facts.extent[2]).c_str(), numberText(facts.extent[1]).c_str(),
-                numberText(facts.extent[3]).c_str());
-    std::printf("  cell size   %s x %s\n", numberText(facts.cell[0]).c_str(), numberText(facts.cell[1]).c_str());
+    const auto [west, south, east, north] = facts.extent;
+    const auto [width, height] = facts.cell;
+    std::printf("  extent      x %s to %s, y %s to %s\n", numberText(west, width / 1000).c_str(),
+                numberText(east, width / 1000).c_str(), numberText(south, height / 1000).c_str(),
+                numberText(north, height / 1000).c_str());
+    // Errors of the cell size add up over the raster.
+    std::printf("  cell size   %s x %s\n", numberText(width, width / 1000 / facts.columns).c_str(),
+                numberText(height, height / 1000 / facts.rows).c_str());
     std::printf("  reference   %s\n", facts.reference.empty() ? "unknown" : facts.reference.c_str());
+    if (facts.heights)
+        std::printf("  heights     in %s above %s\n", unitText(facts.heights->metresPerUnit).c_str(),
+                    facts.heights->reference.c_str());
     if (!facts.placedBy.empty()) std::printf("  placed by   %s\n", facts.placedBy.c_str());
     if (facts.photo && facts.photo->problem.empty())
-        std::printf("  taken at    x %s, y %s, %s above the sea, in %s\n", numberText(facts.photo->at[0]).c_str(),
-                    numberText(facts.photo->at[1]).c_str(), numberText(facts.photo->at[2]).c_str(),
+        std::printf("  taken at    x %s, y %s, %s above the sea, in %s\n", numberText(facts.photo->at[0], 1e-8).c_str(),
+                    numberText(facts.photo->at[1], 1e-8).c_str(), numberText(facts.photo->at[2], 0.001).c_str(),
                     referenceText(facts.photo->reference.get()).c_str());
     else if (facts.photo) std::printf("  taken at    unknown: %s\n", facts.photo->problem.c_str());
     std::printf("  pyramids    %d %s\n", facts.pyramids, facts.pyramids == 1 ? "level" : "levels");
@@ -206,6 +250,9 @@ std::string referenceText(ISpatialReference* reference) {
     int32_t code = 0;
     Bstr text;
     check(reference->get_FactoryCode(&code), "reading the reference");
+    Ref<IClone> flat;  // the code stands for the map alone
+    check(queryAs<IClone>(reference)->Clone(flat.out()), "reading the reference");
+    check(flat.query<ISpatialReference>()->put_VerticalCode(0), "reading the reference");
     // The code is printed with the authority that defines it.
     for (const char* authority : {"EPSG:", "ESRI:", "IGNF:", "OGC:"}) {
         Ref<ISpatialReference> known;
@@ -214,7 +261,7 @@ std::string referenceText(ISpatialReference* reference) {
                                     ->CreateFromText(Bstr(name), known.out())))
             continue;
         VARIANT_BOOL same = VARIANT_FALSE;
-        check(known.query<IClone>()->IsEqual(queryAs<IClone>(reference).get(), &same), "comparing references");
+        check(known.query<IClone>()->IsEqual(flat.get(), &same), "comparing references");
         if (same) return name;
     }
     check(reference->ExportToText(text.out()), "reading the reference");
