@@ -6,7 +6,9 @@ set_target_properties(vexaplatform vexaraster vexaengine vexa PROPERTIES INSTALL
 install(FILES library/dataset/RasterFormats.dat library/sensor/camera/DigitalCameras.dat
               library/store/CloudStorageServices.dat engine/BlockAdjustmentEngines.dat DESTINATION lib/vexa)
 install(DIRECTORY include/vexa DESTINATION include)
-install(FILES cmake/vexaConfig.cmake DESTINATION lib/cmake/vexa)
+include(CMakePackageConfigHelpers)
+write_basic_package_version_file(${CMAKE_BINARY_DIR}/vexaConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES cmake/vexaConfig.cmake ${CMAKE_BINARY_DIR}/vexaConfigVersion.cmake DESTINATION lib/cmake/vexa)
 install(CODE [[
   file(MAKE_DIRECTORY "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/bin")
   file(CREATE_LINK ../lib/vexa/vexa "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/bin/vexa" SYMBOLIC)]])

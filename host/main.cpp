@@ -268,8 +268,9 @@ int exitCodeAfterHelp(std::FILE* where) {
 int help(std::FILE* where) {
     std::fprintf(where, "usage: vexa COMMAND [ARGUMENTS] [--json]\n\n");
     for (const host::Command& command : commands) std::fprintf(where, "  %-12s %s\n", command.name, command.purpose);
-    std::fprintf(
-        where, "\nvexa COMMAND --help lists the arguments of a command. With --json, the result is printed as JSON.\n");
+    std::fprintf(where,
+                 "\nvexa COMMAND --help lists the arguments of a command. With --json, the result is printed as JSON.\n"
+                 "vexa --version prints the version.\n");
     return exitCodeAfterHelp(where);
 }
 
@@ -309,6 +310,10 @@ int main(int count, char** words) {
     }
     if (arguments.words.empty() || arguments.words[0] == "--help" || arguments.words[0] == "help")
         return help(arguments.words.empty() ? stderr : stdout);
+    if (arguments.words[0] == "--version") {
+        std::printf(arguments.json ? "{\"version\": \"%s\"}\n" : "vexa %s\n", VEXA_VERSION);
+        return exitCodeAfterHelp(stdout);
+    }
 
     const std::string name = arguments.words[0];
     arguments.words.erase(arguments.words.begin());

@@ -47,6 +47,7 @@ done < <(for command in $("$vexa" --help | sed -n 's/^  \([a-z]*\) .*/\1/p'); do
   "$vexa" "$command" --help | sed -nE "s/^  (--[a-z]+|[A-Za-z]+=).*/$command \1/p"
 done)
 [ $options -gt 30 ] || { echo "the help lists $options options"; wrong=1; }
+expect "the version" 0 '^vexa [0-9]+\.[0-9]+\.[0-9]+$' "$vexa" --version
 expect "demo" 0 'A landscape of 640 x 360 cells' "$vexa" demo
 
 # A raster made by GDAL alone: 40 x 30 cells of 10 metres, with a ramp and a NoData value.
