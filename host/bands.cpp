@@ -100,6 +100,10 @@ std::vector<Color> colorsOf(const Ref<IRasterColormap>& map) {
 
 std::vector<Ref<IRasterBand>> bandsOf(const Ref<IUnknown>& raster) {
     const auto bands = raster.query<IRasterBandCollection>();
+    if (const auto dataset = raster.query<IRasterDataset>(); !bands && dataset) {  // a mosaic dataset without images
+        Ref<IRaster> none;
+        check(dataset->CreateDefaultRaster(none.out()), "reading the bands");
+    }
     int32_t count = 0;
     check(bands->get_Count(&count), "counting the bands");
     std::vector<Ref<IRasterBand>> all(static_cast<size_t>(count));

@@ -252,8 +252,8 @@ void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, con
                  rows = std::max(1.0, std::round((box[3] - box[1]) / cell.height));
     constexpr double most = 2e9;
     if (columns > most || rows > most)
-        throw Usage("the raster would have " + numberText(columns) + " x " + numberText(rows) +
-                    " cells, and no more than " + numberText(most) + " are possible in a row or column");
+        throw Usage(numberText(columns) + " x " + numberText(rows) + " cells are too many: a row or column has up to " +
+                    numberText(most));
     // The extent is a whole number of cells from the upper left corner.
     check(extent->PutCoords(box[0], box[3] - rows * cell.height, box[0] + columns * cell.width, box[3]),
           "setting the extent");
@@ -353,7 +353,7 @@ void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, 
     if (arguments.has("compress") && choiceIn(arguments, "compress", packings) != "NONE" && packed.str().empty())
         warn("The format of %s doesn't leave the compression to others.\n");
     if (arguments.text("format").empty() && format.str() == "TIFF" && !isNamedAsTiff(path))
-        warn("No format that can be written is called like %s, so this is a TIFF file; format=NAME chooses another.\n");
+        warn("%s is a TIFF file, as no format with this extension can be written; format=NAME chooses another.\n");
     if (isExactPlaceOnlyBeside(path, format.str()))
         warn("No other program sees exactly where %s lies: files have no words for such a place.\n");
     Ref<IRaster> made;

@@ -322,7 +322,7 @@ if not os.path.exists(target): sys.exit("copy --json names " + ascii(target))' |
 expect "a copy says what it wrote" 0 '"target": "plain.tif"' "$vexa" copy ramp.tif plain --json
 gdal_translate -q -of PNG -ot Byte -a_srs ESRI:102003 ramp.tif albers.png
 expect "a code of another authority" 0 '"ESRI:102003"' "$vexa" info albers.png --json
-expect "a copy called like no format" 0 'no.abc, so this is a TIFF file' "$vexa" copy ramp.tif no.abc
+expect "a copy called like no format" 0 'no.abc is a TIFF file, as no format' "$vexa" copy ramp.tif no.abc
 expect "a format that is only read" 1 "can't be written in the format .XYZ" "$vexa" copy ramp.tif ramp.xyz
 gdal_translate -q -of netCDF -b 1 -b 1 ramp.tif cube.nc
 expect "a file of several variables" 0 'Band1; others are cube.nc/Band2' "$vexa" info cube.nc
