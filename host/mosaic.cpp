@@ -244,6 +244,8 @@ void fillMosaic(const Arguments& arguments) {
 
     const std::vector<std::string> which = textsIn(refused.get()), why = textsIn(reasons.get());
     const auto taken = static_cast<int64_t>(images.size() - which.size());
+    if (taken > 0 && countOf(catalogOf(path).get(), "") == 0)
+        throw std::runtime_error("none of the images stays in " + path + ": their files aren't found");
     Outcome outcome;
     // Other processes may add images at the same time, so there may be more new rows than images that were added here.
     outcome.added = std::min(countOf(catalogOf(path).get(), "OBJECTID > " + std::to_string(last)), taken);
