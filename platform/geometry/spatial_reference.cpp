@@ -18,8 +18,11 @@ namespace vexa {
 namespace {
 
 // PROJ opens its database under a lock that its own fork handler takes, too. If the host forked in the meantime, the
-// child would hang at once. Therefore forks wait until the database is open.
+// child would hang at once. Therefore forks wait until the database is open. From 9.5 on PROJ sees to this itself; a
+// second lock, taken in another order, would make it wait forever.
+#if !PROJ_AT_LEAST_VERSION(9, 5, 0)
 std::mutex opening;
+#endif
 
 // With PROJ_NETWORK, PROJ assumes that all grids on its server are available. If the server can't be reached, PROJ
 // notices too late to choose another operation, and results would be off by 100 m. Any HTTP answer shows that the
@@ -43,10 +46,13 @@ struct Context {
             proj_context_set_enable_network(handle, 0);
     }
     void open() {
+#if !PROJ_AT_LEAST_VERSION(9, 5, 0)
         static const int forksWait =
             ::pthread_atfork([] { opening.lock(); }, [] { opening.unlock(); }, [] { opening.unlock(); });
+        if (forksWait != 0) throw std::bad_alloc();
         const std::lock_guard lock(opening);
-        handle = forksWait == 0 ? proj_context_create() : nullptr;
+#endif
+        handle = proj_context_create();
         if (!handle) throw std::bad_alloc();
         proj_log_level(handle, PJ_LOG_NONE);  // errors are reported by results
         proj_context_get_database_path(handle);
