@@ -124,7 +124,8 @@ public:
         const rstPixelType type = owner.layout.type;
         if (type < PT_U8)
             GDALMajorObject::SetMetadataItem("NBITS", std::to_string(bitsPerPixel(type)).c_str(), "IMAGE_STRUCTURE");
-        if (type == PT_S8) GDALMajorObject::SetMetadataItem("PIXELTYPE", "SIGNEDBYTE", "IMAGE_STRUCTURE");
+        if (type == PT_S8 && marksSignedBytes)
+            GDALMajorObject::SetMetadataItem("PIXELTYPE", "SIGNEDBYTE", "IMAGE_STRUCTURE");
     }
     CPLErr IReadBlock(int column, int row, void* out) override {
         return reported([&] {
@@ -233,7 +234,7 @@ void registerBlockStore() {
     GDALDriver* const driver = newDriver("CRF", "Raster blocks in a folder", identify, open);
     driver->SetMetadataItem(GDAL_DMD_EXTENSION, "crf");
     driver->SetMetadataItem(GDAL_DMD_CREATIONDATATYPES,
-                            "Byte UInt16 Int16 UInt32 Int32 Float32 Float64 CInt16 CInt32 CFloat32 CFloat64");
+                            "Byte Int8 UInt16 Int16 UInt32 Int32 Float32 Float64 CInt16 CInt32 CFloat32 CFloat64");
     driver->SetMetadataItem(GDAL_DMD_CREATIONOPTIONLIST,
                             "<CreationOptionList><Option name='BLOCKSIZE' type='int'/><Option name='NBITS' type='int'/>"
                             "<Option name='PIXELTYPE' type='string'/></CreationOptionList>");

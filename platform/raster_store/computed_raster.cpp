@@ -87,7 +87,8 @@ public:
         if (shape_.type < PT_U8)
             GDALMajorObject::SetMetadataItem("NBITS", std::to_string(bitsPerPixel(shape_.type)).c_str(),
                                              "IMAGE_STRUCTURE");
-        if (shape_.type == PT_S8) GDALMajorObject::SetMetadataItem("PIXELTYPE", "SIGNEDBYTE", "IMAGE_STRUCTURE");
+        if (shape_.type == PT_S8 && marksSignedBytes)
+            GDALMajorObject::SetMetadataItem("PIXELTYPE", "SIGNEDBYTE", "IMAGE_STRUCTURE");
     }
     CPLErr IReadBlock(int, int, void*) override { return CE_Failure; }
     double GetNoDataValue(int* found) override {

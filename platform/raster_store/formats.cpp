@@ -64,6 +64,9 @@ constexpr std::string_view withNoData[] = {"AAIGrid", "EHdr", "ENVI",   "ERS",  
                                            "HFA",     "MRF",  "PCIDSK", "RRASTER", "RST",  "SAGA", "netCDF"};
 // Drivers that round integers of more than 8 bits, or cut them off.
 constexpr std::string_view bytesOnly[] = {"GRIB", "JPEG"};
+// Drivers that store signed bytes. Later versions of GDAL have more of them, but the same copy shall have the same
+// pixel type with every version.
+constexpr std::string_view signedBytes[] = {"CRF", "EHdr", "ERS", "GTiff", "HFA", "RRASTER", "netCDF"};
 
 bool isOneOf(std::span<const std::string_view> names, std::string_view name) {
     return std::find(names.begin(), names.end(), name) != names.end();
@@ -173,9 +176,7 @@ std::optional<rstPixelType> storableType(const RasterFormat& format, rstPixelTyp
         if (types.FindString(GDALGetDataTypeName(gdalTypeOf(candidate))) < 0) return false;
         if (candidate != PT_U8 && isInteger(candidate) && isOneOf(bytesOnly, format.driver)) return false;
         if (candidate <= PT_U8 && format.driver == "PCRaster") return false;  // values would become 0 and 1
-        if (candidate == PT_S8)
-            return options.find("'PIXELTYPE'") != std::string::npos ||
-                   options.find("\"PIXELTYPE\"") != std::string::npos;
+        if (candidate == PT_S8) return isOneOf(signedBytes, format.driver);
         if (candidate < PT_U8)
             return options.find("'NBITS'") != std::string::npos || options.find("\"NBITS\"") != std::string::npos;
         return true;

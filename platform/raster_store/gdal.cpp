@@ -273,10 +273,13 @@ void closeChecked(DatasetHandle dataset, const GdalErrors& errors) {
 }
 
 rstPixelType pixelTypeOf(GDALRasterBand& band) {
-    switch (band.GetRasterDataType()) {
+    const GDALDataType type = band.GetRasterDataType();
+    if (type == signedByte) {
+        const char* kind = marksSignedBytes ? band.GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE") : "SIGNEDBYTE";
+        if (kind && EQUAL(kind, "SIGNEDBYTE")) return PT_S8;
+    }
+    switch (type) {
         case GDT_Byte: {
-            const char* kind = band.GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE");
-            if (kind && EQUAL(kind, "SIGNEDBYTE")) return PT_S8;
             const char* bits = band.GetMetadataItem("NBITS", "IMAGE_STRUCTURE");
             const int count = bits ? atoi(bits) : 8;
             return count == 1 ? PT_U1 : count == 2 ? PT_U2 : count <= 4 ? PT_U4 : PT_U8;
@@ -290,9 +293,6 @@ rstPixelType pixelTypeOf(GDALRasterBand& band) {
         case GDT_CInt32: return PT_CS32;
         case GDT_CFloat32: return PT_CF32;
         case GDT_CFloat64: return PT_CF64;
-#if GDAL_VERSION_NUM >= GDAL_COMPUTE_VERSION(3, 7, 0)
-        case GDT_Int8: return PT_S8;
-#endif
 #if GDAL_VERSION_NUM >= GDAL_COMPUTE_VERSION(3, 11, 0)
         case GDT_Float16: return PT_F32;
         case GDT_CFloat16: return PT_CF32;
@@ -306,8 +306,8 @@ GDALDataType gdalTypeOf(rstPixelType type) {
         case PT_U1:
         case PT_U2:
         case PT_U4:
-        case PT_U8:
-        case PT_S8: return GDT_Byte;
+        case PT_U8: return GDT_Byte;
+        case PT_S8: return signedByte;
         case PT_U16: return GDT_UInt16;
         case PT_S16: return GDT_Int16;
         case PT_U32: return GDT_UInt32;

@@ -124,7 +124,15 @@ void closeChecked(DatasetHandle dataset, const GdalErrors& errors);
 
 // The type of a band's pixels. Pixel blocks have no 64-bit integers, so these are read as 64-bit floats.
 rstPixelType pixelTypeOf(GDALRasterBand& band);
-// GDAL's type for such pixels in memory; GDT_Unknown when there is none. PT_S8 is passed as GDT_Byte.
+// GDAL's type for such pixels in memory; GDT_Unknown when there is none.
 GDALDataType gdalTypeOf(rstPixelType type);
+// GDAL's type of signed bytes. Before version 3.7 it has none: they are GDT_Byte, and are marked by an item or creation
+// option, PIXELTYPE=SIGNEDBYTE.
+#if GDAL_VERSION_NUM >= GDAL_COMPUTE_VERSION(3, 7, 0)
+inline constexpr GDALDataType signedByte = GDT_Int8;
+#else
+inline constexpr GDALDataType signedByte = GDT_Byte;
+#endif
+inline constexpr bool marksSignedBytes = signedByte == GDT_Byte;
 
 }  // namespace vexa

@@ -151,7 +151,7 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
     if (format.driver == "GTiff")
         for (const std::string& option : layoutOptions(size)) add(option);
     if (type < PT_U8) add("NBITS=" + std::to_string(bitsPerPixel(type)));
-    if (type == PT_S8) add("PIXELTYPE=SIGNEDBYTE");
+    if (type == PT_S8 && marksSignedBytes) add("PIXELTYPE=SIGNEDBYTE");
     if (format.driver == "MRF" && size.hasPlainBands) add("PHOTOMETRIC=MULTISPECTRAL");
     for (const std::string& option : format.options) add(option);
     if (format.driver == "GRIB" && !isInteger(type)) {  // the other encodings round them

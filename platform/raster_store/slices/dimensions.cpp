@@ -36,7 +36,8 @@ std::vector<double> numbersOf(GDALMDArray& array) {
 }
 
 rstPixelType typeOf(GDALDataType type) {
-    for (const rstPixelType known : {PT_U8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_CF32, PT_CF64, PT_CS16, PT_CS32})
+    for (const rstPixelType known :
+         {PT_U8, PT_S8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_CF32, PT_CF64, PT_CS16, PT_CS32})
         if (gdalTypeOf(known) == type) return known;
     return PT_F64;
 }
