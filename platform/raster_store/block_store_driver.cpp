@@ -1,35 +1,35 @@
 // The GDAL driver of block stores. Reads go through GDAL's block cache. Writes bypass it and remove the blocks in it,
 // because other processes may be writing other parts of the same blocks.
 #include "platform/raster_store/block_store.h"
+#include "platform/raster_store/gdal_classes.h"
 #include "platform/raster_store/gdal_driver.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/owned_mask.h"
 #include "platform/raster_core/owned_plane.h"
 
-#include <gdal_pam.h>
-
 namespace vexa {
 namespace {
 
-class StoreDataset final : public GDALPamDataset {
+class StoreDataset final : public OwnDataset {
 public:
     StoreDataset(BlockStore store, const std::string& path, GDALAccess access);
     ~StoreDataset() override { FlushCache(true); }
 
-    void FlushCache(bool closing) override {
-        GDALPamDataset::FlushCache(closing);
-        if (std::exchange(changed_, false)) reported([&] { store.changeLayout(layout); });
-        if (std::exchange(hasWritten, false)) reported([&] { store.announceWrites(); });
+    CPLErr flush(bool closing) override {
+        CPLErr result = OwnDataset::flush(closing);
+        if (std::exchange(changed_, false)) result = std::max(result, reported([&] { store.changeLayout(layout); }));
+        if (std::exchange(hasWritten, false)) result = std::max(result, reported([&] { store.announceWrites(); }));
+        return result;
     }
-    CPLErr GetGeoTransform(double* transform) override {
-        if (!layout.transform) return GDALPamDataset::GetGeoTransform(transform);
-        std::copy(layout.transform->begin(), layout.transform->end(), transform);
+    CPLErr GetGeoTransform(GDALGeoTransform& transform) const override {
+        if (!layout.transform) return OwnDataset::GetGeoTransform(transform);
+        std::copy(layout.transform->begin(), layout.transform->end(), transform.data());
         return CE_None;
     }
-    CPLErr SetGeoTransform(double* transform) override {
+    CPLErr SetGeoTransform(const GDALGeoTransform& transform) override {
         layout.transform.emplace();
-        std::copy_n(transform, 6, layout.transform->begin());
+        std::copy_n(transform.data(), 6, layout.transform->begin());
         return change();
     }
     const OGRSpatialReference* GetSpatialRef() const override {

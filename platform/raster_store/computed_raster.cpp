@@ -1,11 +1,11 @@
 #include "platform/raster_store/computed_raster.h"
 
 #include "platform/com/module.h"
+#include "platform/raster_store/gdal_classes.h"
 #include "platform/raster_store/gdal_driver.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
 
-#include <gdal_pam.h>
 #include <gdal_rat.h>
 
 #include <charconv>
@@ -47,16 +47,16 @@ std::shared_ptr<const PixelSource> sourceNamed(std::string_view path) {
     return found == names.end() ? nullptr : found->second.lock();
 }
 
-class ComputedDataset final : public GDALPamDataset {
+class ComputedDataset final : public OwnDataset {
 public:
     ComputedDataset(std::shared_ptr<const PixelSource> computed, const char* path);
 
-    CPLErr GetGeoTransform(double* transform) override {
+    CPLErr GetGeoTransform(GDALGeoTransform& transform) const override {
         const GridGeometry& grid = shape->grid;
         // A raster without georeference has this grid in pixel coordinates, and gets no geotransform.
         if (grid == GridGeometry{-0.5, 0.5, 1, 1, grid.columns, grid.rows}) return CE_Failure;
         const double numbers[] = {grid.left, grid.cellWidth, 0, grid.top, 0, -grid.cellHeight};
-        std::copy_n(numbers, 6, transform);
+        std::copy_n(numbers, 6, transform.data());
         return CE_None;
     }
     const OGRSpatialReference* GetSpatialRef() const override { return reference_.IsEmpty() ? nullptr : &reference_; }

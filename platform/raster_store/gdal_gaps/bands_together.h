@@ -3,8 +3,7 @@
 #pragma once
 
 #include "platform/raster_store/gdal.h"
-
-#include <gdal_proxy.h>
+#include "platform/raster_store/gdal_classes.h"
 
 #include <memory>
 #include <new>
@@ -26,7 +25,7 @@ public:
 private:
     using Window = std::tuple<int, int, int, int, GDALDataType>;
 
-    class Band final : public GDALProxyRasterBand {
+    class Band final : public OwnProxyBand {
     public:
         Band(BandsTogether& all, GDALRasterBand& band) : all_(all), band_(band) {
             nBand = band.GetBand();
@@ -37,7 +36,7 @@ private:
         }
 
     private:
-        GDALRasterBand* RefUnderlyingRasterBand() const override { return &band_; }
+        GDALRasterBand* RefUnderlyingRasterBand(bool) const override { return &band_; }
         CPLErr IRasterIO(GDALRWFlag flag, int x, int y, int width, int height, void* to, int columns, int rows,
                          GDALDataType type, GSpacing cell, GSpacing row, GDALRasterIOExtraArg* more) override {
             if (flag != GF_Read || width != columns || height != rows)

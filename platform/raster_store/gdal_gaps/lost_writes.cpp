@@ -2,9 +2,9 @@
 
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/gdal_classes.h"
 #include "platform/raster_store/gdal_gaps/read_file.h"
 
-#include <cpl_vsi_virtual.h>
 #include <gdal_priv.h>
 
 #include <atomic>
@@ -54,9 +54,10 @@ template<class Work> void forEachLost(const std::string& path, Work&& work) {
 
 auto& beingWritten = *new std::multiset<std::string>;  // guarded by `lostMutex`
 
-class WatchedFile final : public VSIVirtualHandle {
+class WatchedFile final : public PassingFile {
 public:
-    WatchedFile(std::string path, VSIVirtualHandle* file) : path_(std::move(path)), file_(file) {
+    WatchedFile(std::string path, std::unique_ptr<VSIVirtualHandle> file)
+        : PassingFile(std::move(file)), path_(std::move(path)) {
         const std::lock_guard lock(lostMutex);
         beingWritten.insert(path_);
     }
@@ -68,38 +69,27 @@ public:
 
     // A change of the position may first write bytes that were held back.
     int Seek(vsi_l_offset to, int from) override {
-        return watched([&] { return file_->Seek(to, from); }, [](int result) { return result != 0; });
+        return watched([&] { return PassingFile::Seek(to, from); }, [](int result) { return result != 0; });
     }
-    vsi_l_offset Tell() override { return file_->Tell(); }
-    size_t Read(void* to, size_t size, size_t count) override {
-        return watched([&] { return file_->Read(to, size, count); },
-                       [&](size_t got) { return got < count && errno != 0 && errno != EBADF; });
+    size_t Read(void* to, size_t size) override {
+        return watched([&] { return PassingFile::Read(to, size); },
+                       [&](size_t got) { return got < size && errno != 0 && errno != EBADF; });
     }
-    int ReadMultiRange(int ranges, void** to, const vsi_l_offset* from, const size_t* sizes) override {
-        return file_->ReadMultiRange(ranges, to, from, sizes);
+    size_t Write(const void* from, size_t size) override {
+        return watched([&] { return PassingFile::Write(from, size); }, [&](size_t put) { return put < size; });
     }
-    size_t Write(const void* from, size_t size, size_t count) override {
-        return watched([&] { return file_->Write(from, size, count); }, [&](size_t put) { return put < count; });
-    }
-    int Eof() override { return file_->Eof(); }
     int Flush() override {
-        return watched([&] { return file_->Flush(); }, [](int result) { return result != 0; });
+        return watched([&] { return PassingFile::Flush(); }, [](int result) { return result != 0; });
     }
     int Close() override {
         if (!file_) return 0;
-        const int result = watched([&] { return file_->Close(); }, [](int closed) { return closed != 0; });
+        const int result = watched([&] { return PassingFile::Close(); }, [](int closed) { return closed != 0; });
         file_.reset();
         return result;
     }
     int Truncate(vsi_l_offset size) override {
-        return watched([&] { return file_->Truncate(size); }, [](int result) { return result != 0; });
+        return watched([&] { return PassingFile::Truncate(size); }, [](int result) { return result != 0; });
     }
-    void* GetNativeFileDescriptor() override { return file_->GetNativeFileDescriptor(); }
-    VSIRangeStatus GetRangeStatus(vsi_l_offset from, vsi_l_offset length) override {
-        return file_->GetRangeStatus(from, length);
-    }
-    bool HasPRead() const override { return file_->HasPRead(); }
-    size_t PRead(void* to, size_t size, vsi_l_offset from) const override { return file_->PRead(to, size, from); }
 
 private:
     // After a success, errno keeps the reason of an earlier failure for code that reports it.
@@ -112,7 +102,6 @@ private:
     }
 
     const std::string path_;
-    std::unique_ptr<VSIVirtualHandle> file_;
 };
 
 thread_local ChangesBeside* changesBeside = nullptr;
@@ -138,50 +127,27 @@ bool ChangesBeside::allows(const char* path) {
 
 namespace {
 
-// Replaces GDAL's access to local files, and passes all work on to it.
-class WatchedFiles final : public VSIFilesystemHandler {
+// Replaces GDAL's access to local files. GDAL's interface for this in C doesn't do: its files can't be read by several
+// threads at once, and those that offer to read many ranges get none of GDAL's threads.
+class WatchedFiles final : public PassingFiles {
 public:
-    explicit WatchedFiles(VSIFilesystemHandler* files) : files_(files) {}
+    using PassingFiles::PassingFiles;
 
-    VSIVirtualHandle* Open(const char* path, const char* access, bool tellsErrors, CSLConstList options) override {
+    std::unique_ptr<VSIVirtualHandle> open(const char* path, const char* access, bool tellsErrors,
+                                           CSLConstList options) override {
         const bool isToRead = !strpbrk(access, "wa+");
         if (isToRead && !CPLTestBool(CPLGetConfigOption("VSI_CACHE", "NO")))
-            if (auto file = openToRead(path)) return file.release();
+            if (auto file = openToRead(path)) return file;
         const bool isChange = !isToRead && !strchr(access, 'w');
         // GDAL also tries names that are no files, such as NETCDF:"a.nc":Band1.
         const bool isFile = *access == 'a' || fileExists(path);
         if (isChange && isFile && changesBeside && !changesBeside->allows(path)) return nullptr;
-        VSIVirtualHandle* const file = files_->Open(path, access, tellsErrors, options);
+        auto file = PassingFiles::open(path, access, tellsErrors, options);
         if (!file || isToRead) return file;
         std::string whole = absolutePath(path);
         if (strchr(access, 'w')) forget(whole);
-        return new WatchedFile(std::move(whole), file);
+        return std::make_unique<WatchedFile>(std::move(whole), std::move(file));
     }
-    int Stat(const char* path, VSIStatBufL* facts, int flags) override { return files_->Stat(path, facts, flags); }
-    int Unlink(const char* path) override { return files_->Unlink(path); }
-    int Mkdir(const char* path, long mode) override { return files_->Mkdir(path, mode); }
-    int Rmdir(const char* path) override { return files_->Rmdir(path); }
-    int RmdirRecursive(const char* path) override { return files_->RmdirRecursive(path); }
-    char** ReadDir(const char* path) override { return files_->ReadDir(path); }
-    char** ReadDirEx(const char* path, int most) override { return files_->ReadDirEx(path, most); }
-    char** SiblingFiles(const char* path) override { return files_->SiblingFiles(path); }
-    int Rename(const char* from, const char* to) override { return files_->Rename(from, to); }
-    int IsCaseSensitive(const char* path) override { return files_->IsCaseSensitive(path); }
-    GIntBig GetDiskFreeSpace(const char* path) override { return files_->GetDiskFreeSpace(path); }
-    int SupportsSparseFiles(const char* path) override { return files_->SupportsSparseFiles(path); }
-    VSIDIR* OpenDir(const char* path, int depth, const char* const* options) override {
-        return files_->OpenDir(path, depth, options);
-    }
-    bool IsLocal(const char* path) override { return files_->IsLocal(path); }
-    bool SupportsSequentialWrite(const char* path, bool allowsTemporary) override {
-        return files_->SupportsSequentialWrite(path, allowsTemporary);
-    }
-    bool SupportsRandomWrite(const char* path, bool allowsTemporary) override {
-        return files_->SupportsRandomWrite(path, allowsTemporary);
-    }
-
-private:
-    const std::unique_ptr<VSIFilesystemHandler> files_;
 };
 
 }  // namespace

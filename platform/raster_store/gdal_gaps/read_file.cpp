@@ -1,5 +1,7 @@
 #include "platform/raster_store/gdal_gaps/read_file.h"
 
+#include "platform/raster_store/gdal_classes.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -12,7 +14,7 @@
 namespace vexa {
 namespace {
 
-class ReadFile final : public VSIVirtualHandle {
+class ReadFile final : public OwnFile {
 public:
     explicit ReadFile(int file) : file_(file) {}
     ~ReadFile() override { ReadFile::Close(); }
@@ -33,30 +35,32 @@ public:
         return 0;
     }
     vsi_l_offset Tell() override { return place_; }
-    size_t Read(void* to, size_t size, size_t count) override {
+    size_t Read(void* to, size_t size) override {
         auto* const bytes = static_cast<uint8_t*>(to);
-        const size_t all = size * count;
         size_t done = 0;
-        while (done < all) {
-            const size_t left = all - done;
+        while (done < size) {
+            const size_t left = size - done;
             const ssize_t got =
                 left < sizeof buffer_ ? readBuffered(bytes + done, left) : readAt(place_, bytes + done, left);
             isAtEnd_ = got == 0;
+            hasFailed_ |= got < 0;
             if (got <= 0) break;
             done += static_cast<size_t>(got);
             place_ += static_cast<size_t>(got);
         }
-        return size == 0 ? 0 : done / size;
+        return done;
     }
     bool HasPRead() const override { return true; }
     size_t PRead(void* to, size_t size, vsi_l_offset from) const override {
         return static_cast<size_t>(std::max<ssize_t>(readAt(from, to, size), 0));
     }
-    size_t Write(const void*, size_t, size_t) override {
+    size_t Write(const void*, size_t) override {
         errno = EBADF;
         return 0;
     }
     int Eof() override { return isAtEnd_; }
+    int Error() override { return hasFailed_; }
+    void ClearErr() override { isAtEnd_ = hasFailed_ = false; }
     int Close() override { return file_ < 0 ? 0 : ::close(std::exchange(file_, -1)); }
     void* GetNativeFileDescriptor() override { return reinterpret_cast<void*>(static_cast<intptr_t>(file_)); }
 
@@ -82,6 +86,7 @@ private:
     int file_;
     vsi_l_offset place_ = 0;
     bool isAtEnd_ = false;
+    bool hasFailed_ = false;
     vsi_l_offset start_ = 0;  // position of the buffer in the file
     size_t kept_ = 0;
     uint8_t buffer_[4096];
