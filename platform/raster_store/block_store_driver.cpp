@@ -207,7 +207,7 @@ GDALDataset* open(GDALOpenInfo* info) {
     return opened;
 }
 
-GDALDataset* create(const char* path, int columns, int rows, int bands, GDALDataType type, char** options) {
+GDALDataset* create(const char* path, int columns, int rows, int bands, GDALDataType type, CSLConstList options) {
     GDALDataset* made = nullptr;
     reported([&] {
         BlockStoreLayout layout{.columns = columns, .rows = rows, .bands = bands};
@@ -238,7 +238,10 @@ void registerBlockStore() {
     driver->SetMetadataItem(GDAL_DMD_CREATIONOPTIONLIST,
                             "<CreationOptionList><Option name='BLOCKSIZE' type='int'/><Option name='NBITS' type='int'/>"
                             "<Option name='PIXELTYPE' type='string'/></CreationOptionList>");
-    driver->pfnCreate = create;
+    // GDAL's releases differ in the type of the options.
+    driver->pfnCreate = [](const char* path, int columns, int rows, int bands, GDALDataType type, auto options) {
+        return create(path, columns, rows, bands, type, options);
+    };
     driver->pfnDelete = remove;
     GetGDALDriverManager()->RegisterDriver(driver);
 }

@@ -177,7 +177,7 @@ bool dropDerivedData(GDALDataset& dataset) {
     for (int i = 1; i <= dataset.GetRasterCount(); ++i) {
         GDALRasterBand& band = *dataset.GetRasterBand(i);
         pyramids = pyramids || band.GetOverviewCount() > 0;
-        char** const items = band.GetMetadata();
+        CSLConstList const items = band.GetMetadata();
         for (int item = 0; items && items[item]; ++item)
             if (STARTS_WITH(items[item], "STATISTICS_"))
                 statistics.emplace_back(&band, std::string(items[item], strcspn(items[item], "=")));

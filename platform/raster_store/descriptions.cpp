@@ -16,7 +16,7 @@ namespace {
 Description descriptionOf(GDALDataset& dataset, int band) {
     Description found;
     GDALMajorObject& object = band == 0 ? static_cast<GDALMajorObject&>(dataset) : *dataset.GetRasterBand(band);
-    char** list = object.GetMetadata();
+    CSLConstList list = object.GetMetadata();
     const bool isNetCdf = EQUAL(dataset.GetDriverName(), "netCDF");
     constexpr std::string_view inNetCdf = "NC_GLOBAL#GDAL_";  // prefix of metadata that GDAL has written
     for (int i = 0; list && list[i]; ++i) {

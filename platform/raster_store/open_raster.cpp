@@ -172,7 +172,7 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
         errors.raise("can't be opened as a raster");
     }
     if (dataset->GetRasterCount() == 0) {
-        char** parts = dataset->GetMetadata("SUBDATASETS");
+        CSLConstList parts = dataset->GetMetadata("SUBDATASETS");
         fail(E_FAIL, path + (parts && parts[0] ? " holds several rasters; name one of them, such as " +
                                                      std::string(strchr(parts[0], '=') + 1) + "."
                                                : " holds no raster."));

@@ -106,7 +106,7 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
 bool hasDegreesAsAxes(GDALDataset& dataset) {
     if (!EQUAL(dataset.GetDriverName(), "netCDF")) return false;
     bool east = false, north = false;
-    for (char** item = dataset.GetMetadata(); item && *item; ++item) {
+    for (CSLConstList item = dataset.GetMetadata(); item && *item; ++item) {
         const std::string text = lowerCase(*item);
         if (text.find("#grid_mapping_name=rotated") != text.npos) return false;  // a rotated pole
         const size_t unit = text.find("#units=degree");  // "degrees_east", "degree_E", "degreesE"

@@ -59,7 +59,7 @@ std::map<std::string, std::string> RasterSource::metadata(const std::string& dom
     std::map<std::string, std::string> items;
     use([&](GDALDataset& dataset) {
         GDALMajorObject& object = band == 0 ? static_cast<GDALMajorObject&>(dataset) : bandOf(dataset, band);
-        char** list = object.GetMetadata(domain.c_str());
+        CSLConstList list = object.GetMetadata(domain.c_str());
         for (int i = 0; list && list[i]; ++i) {
             const std::string_view item = list[i];
             const size_t equals = item.find('=');

@@ -216,7 +216,7 @@ DatasetHandle viewWithMetadata(GDALDataset& dataset, const CellWindow& part, rst
 
 void forget(GDALMajorObject& object, auto&& isOutdated) {
     CPLStringList kept;
-    for (char** item = object.GetMetadata(); item && *item; ++item)
+    for (CSLConstList item = object.GetMetadata(); item && *item; ++item)
         if (!isOutdated(std::string_view(*item))) kept.AddString(*item);
     object.SetMetadata(kept.List());
 }

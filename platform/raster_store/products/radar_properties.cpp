@@ -77,7 +77,7 @@ Properties fromRadarsat2(const RasterSource& source) {
 Properties fromNitf(const RasterSource& source) {
     Properties all;
     source.use([&](GDALDataset& dataset) {
-        char** const segments = dataset.GetMetadata("xml:DES");
+        CSLConstList const segments = dataset.GetMetadata("xml:DES");
         if (!segments || !*segments) return;
         const pugi::xml_document document = parsed(*segments);
         for (const pugi::xml_node segment : document.document_element().children("des")) {

@@ -63,7 +63,7 @@ std::vector<Part> partsOf(const std::string& file) {
     const GdalErrors errors(file);
     const KeepingNoPictures none;
     const DatasetHandle whole(file.empty() ? nullptr : GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
-    char** const texts = whole ? whole->GetMetadata("SUBDATASETS") : nullptr;
+    CSLConstList const texts = whole ? whole->GetMetadata("SUBDATASETS") : nullptr;
     for (int i = 1; const char* name = CSLFetchNameValue(texts, CPLSPrintf("SUBDATASET_%d_NAME", i)); ++i)
         parts.push_back({nameWithin(name), name});
     return parts;

@@ -40,7 +40,7 @@ std::string variableIn(std::string name) {  // takes names like NETCDF:"a.nc"://
 
 std::vector<Part> partsOf(const std::string& path, GDALDataset& file) {
     std::vector<Part> parts;
-    char** texts = file.GetMetadata("SUBDATASETS");
+    CSLConstList texts = file.GetMetadata("SUBDATASETS");
     for (int i = 1; const char* name = CSLFetchNameValue(texts, CPLSPrintf("SUBDATASET_%d_NAME", i)); ++i) {
         Part part{name, variableIn(name)};
         // The description is a text like "[12x180x360] temp (32-bit floating-point)".
@@ -97,7 +97,7 @@ GDALDataset* open(GDALOpenInfo* info) {
     GDALTranslateOptions* const options = GDALTranslateOptionsNew(arguments.List(), nullptr);
     const DatasetHandle bands(GDALDataset::FromHandle(GDALTranslate("", whole.get(), options, nullptr)));
     GDALTranslateOptionsFree(options);
-    char** const description = bands ? bands->GetMetadata("xml:VRT") : nullptr;
+    CSLConstList const description = bands ? bands->GetMetadata("xml:VRT") : nullptr;
     return description ? GDALDataset::Open(description[0], GDAL_OF_RASTER) : nullptr;
 }
 
