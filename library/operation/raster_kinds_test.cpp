@@ -277,8 +277,10 @@ TEST(OperationInputs, AreReadInTheCellsOfTheResult) {
     EXPECT_NEAR(farthest(here, {}), 600, 1e-3);
     EXPECT_NEAR(farthest(elsewhere, {}), 600, 1e-3);
     EXPECT_NEAR(farthest(here, object(slope, PT_F32, coarse, utm)), 600 * std::sqrt(1.25), 0.5);
-    EXPECT_NEAR(farthest(here, object(feet, PT_F32, coarse, SpatialReference::fromCode(25833, 8228))),
-                600 * std::sqrt(1.25), 0.5);
+    const Variant inFeet = object(feet, PT_F32, coarse, SpatialReference::fromCode(25833, 8228));
+    EXPECT_NEAR(farthest(here, inFeet), 600 * std::sqrt(1.25), 0.5);
+    EXPECT_NEAR(runOperation(classes::FlowDirectionOperation, {{"Surface", inFeet}}, {"Drop"})["Drop"].at(7, 4), 50,
+                0.01);
 
     // On an even slope, walking speed is constant, however coarse the heights are.
     Raster fine{61, 5, {}};

@@ -9,6 +9,7 @@
 #include "operation/framework/operation_object.h"
 #include "platform/core/draft.h"
 #include "platform/core/messages.h"
+#include "platform/geometry/heights.h"
 #include "platform/geometry/horizon.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/owned_planes.h"
@@ -22,10 +23,6 @@ namespace vexa {
 namespace {
 
 double metresPerUnit(const SpatialReference& reference) { return reference.isProjected() ? reference.unitFactor() : 1; }
-// Heights have the map's unit, unless the reference has a vertical coordinate system.
-double metresPerHeight(const SpatialReference& reference) {
-    return reference.verticalCode() ? reference.verticalUnitFactor() : metresPerUnit(reference);
-}
 
 class Accumulation final : public Operation {
 public:

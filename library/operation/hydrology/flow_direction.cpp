@@ -5,6 +5,7 @@
 #include "operation/hydrology/flow_estimate.h"
 #include "operation/hydrology/monotone_queue.h"
 #include "platform/core/messages.h"
+#include "platform/geometry/heights.h"
 
 namespace vexa {
 namespace {
@@ -23,6 +24,10 @@ class FlowDirection final : public StateOperation {
     void bindInputs() override {
         surface_ = &input("Surface");  // unscaled, so that equal heights and drops compare as equal
         defineFrom(*surface_);
+        // Slopes need heights in the unit of the map.
+        const SpatialReference& map = shape().reference;
+        rise_ =
+            surface_->scale.factor * (map.isProjected() ? metresPerHeight(surface_->reference) / map.unitFactor() : 1);
         const rstPixelType type = surface_->info().type;
         if (!isReal(type)) fail(E_NOTIMPL, "The surface holds complex numbers.");
         wide_ = type == PT_U32 || type == PT_S32 || type == PT_F64;
@@ -72,8 +77,7 @@ class FlowDirection final : public StateOperation {
         const BitMask& valid = block.valid(height);
         for (int k = 0; k < 8; ++k) {
             const size_t n = i + static_cast<size_t>(block.step(k));
-            drops[k] = valid.isValid(n) ? (static_cast<double>(heights[i]) - static_cast<double>(heights[n])) *
-                                              surface_->scale.factor
+            drops[k] = valid.isValid(n) ? (static_cast<double>(heights[i]) - static_cast<double>(heights[n])) * rise_
                                         : std::numeric_limits<double>::quiet_NaN();
         }
         return drops;
@@ -209,6 +213,7 @@ class FlowDirection final : public StateOperation {
     const OperationInput* surface_ = nullptr;
     bool wide_ = false, force_ = false;
     double side_ = 1;                  // the shorter side of a cell
+    double rise_ = 1;                  // how high a stored number is, in units of the map
     std::array<double, 8> steps_;      // length by direction, in units of the shorter side
     std::array<uint32_t, 8> lengths_;  // the same as integers, for paths over flat areas
 };

@@ -19,10 +19,6 @@ Coord groundUnits(const SpatialReference& map, Coord place) {
     return map.isProjected() && !isStretched ? Coord{1, 1} : unit;
 }
 
-double metresPerHeight(const SpatialReference& map) {
-    return map.verticalCode() ? map.verticalUnitFactor() : map.isProjected() ? map.unitFactor() : 1;
-}
-
 double turnsTo(double near, double x, const SpatialReference& map) {
     const auto turn = turnOf(map);
     const double length = turn ? turn->second - turn->first : 0;

@@ -8,6 +8,7 @@
 // Surveyors' maps change lengths by less than a hundredth. That counts as nothing, and their units stay as they are.
 #pragma once
 
+#include "platform/geometry/heights.h"
 #include "platform/geometry/shape.h"
 #include "platform/geometry/spatial_reference.h"
 
@@ -17,9 +18,6 @@ namespace vexa {
 
 // The length of a unit along each axis at a place: in the map's own unit of length, or in metres for maps in degrees.
 Coord groundUnits(const SpatialReference& map, Coord place);
-
-// How many metres a unit of height is. Heights without a vertical reference have the unit of the map.
-double metresPerHeight(const SpatialReference& map);
 
 // How far east `x` must move, by full turns of the earth, to lie beside `near`. 0 in maps that don't go around the
 // earth.

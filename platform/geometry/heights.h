@@ -1,0 +1,20 @@
+// The unit of heights. A height has the unit of the vertical reference that stands with it, and without one that of its
+// map. Heights in a map of degrees are in metres then.
+#pragma once
+
+#include "platform/geometry/spatial_reference.h"
+
+namespace vexa {
+
+// How many metres a unit of height is.
+inline double metresPerHeight(const SpatialReference& map) {
+    return map.verticalCode() ? map.verticalUnitFactor() : map.isProjected() ? map.unitFactor() : 1;
+}
+
+// The same for heights that a `Projection` has brought from one map to another. It converts them between two vertical
+// references. Otherwise they keep their numbers, and so their unit.
+inline double metresPerHeight(const SpatialReference& from, const SpatialReference& to) {
+    return metresPerHeight(from.verticalCode() && to.verticalCode() ? to : from);
+}
+
+}  // namespace vexa
