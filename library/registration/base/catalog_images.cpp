@@ -128,7 +128,7 @@ double heightUnitOf(const CatalogImages& images) {
     for (size_t i = 0; i < std::min(images.size(), enough); ++i) try {
             const auto dataset = images[i].dataset();
             if (!dataset) continue;
-            if (const SensorView view(dataset.get()); view.model()) return view.heightUnit();
+            if (const SensorView view(dataset.get(), images.reference()); view.model()) return view.heightUnit();
         } catch (const Failure&) {  // another image tells it as well
         }
     return 1;

@@ -266,8 +266,7 @@ WKSPointZ measuredGround(IGCPSet* point, const SpatialReference& map, double hei
     double z = isHeight(place.place.z) ? place.place.z : 0;
     const SpatialReference own = place.map.isKnown() ? place.map : SpatialReference::fromCode(4326);
     Projection(own, map).apply(at, &z);
-    if ((own.verticalCode() == 0 || map.verticalCode() == 0) && !(own == map && isFromTable(point, map)))
-        z *= metresPerHeight(own) / heightUnit;
+    if (!(own == map && isFromTable(point, map))) z *= metresPerHeight(own, map) / heightUnit;
     if (!std::isfinite(at[0].x + at[0].y))
         fail(E_INVALIDARG,
              "Point " + numberText(id) + " lies nowhere on the map. Without a spatial reference places are degrees.");

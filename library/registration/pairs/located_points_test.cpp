@@ -222,7 +222,10 @@ TEST_F(LocatedPoints, HeightsCountInTheUnitOfTheSurvey) {
               {feet, feet, false, 100 * foot},
               {feet, feet, true, 100},
               {testMap(), testMap(), false, 100},
-              {SpatialReference::fromCode(32633, 8228), testMap(), false, 100 * foot}};  // NAVD88 in feet
+              {SpatialReference::fromCode(32633, 8228), testMap(), false, 100 * foot},  // NAVD88 in feet
+              {SpatialReference::fromCode(32633, 8228), SpatialReference::fromCode(32633, 8228), false, 100 * foot},
+              {SpatialReference::fromCode(32633, 5703), SpatialReference::fromCode(32633, 8228), false, 100},
+              {SpatialReference::fromCode(32633, 8228), SpatialReference::fromCode(32633, 8228), true, 100}};
     for (const auto& one : cases) {
         const auto point = create<IGCPSet>(classes::GCPSet);
         check(point->putref_GCP(newPoint({1e6, 1e7}, 100, newReference(one.survey).get()).get()));
