@@ -1,11 +1,13 @@
 #include "registration/surfaces/las_file.h"
 
 #include "platform/com/error.h"
+#include "platform/geometry/heights.h"
 #include "platform/raster_store/files.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <map>
 
 namespace vexa {
 namespace {
@@ -32,17 +34,31 @@ SpatialReference readable(auto&& make) {
     }
 }
 
-// Reads the keys of GeoTIFF, a list that holds the codes of systems.
-SpatialReference referenceOfKeys(std::string_view keys) {
-    constexpr uint16_t geographic = 2048, projected = 3072, vertical = 4096, own = 32767;
+// Reads the keys of GeoTIFF, a list that holds the codes of systems. `rise` becomes the unit of the file's heights, in
+// that of the reference's heights.
+SpatialReference referenceOfKeys(std::string_view keys, double& rise) {
+    constexpr uint16_t geographic = 2048, projected = 3072, vertical = 4096, heightUnit = 4099, own = 32767;
+    const std::map<uint16_t, double> units{{9001, 1}, {9002, 0.3048}, {9003, 1200.0 / 3937}};
     int code = 0, heights = 0;
+    uint16_t unit = 0;
     for (size_t i = 1; i <= at<uint16_t>(keys, 6) && i * 8 + 8 <= keys.size(); ++i) {
         const auto key = at<uint16_t>(keys, i * 8), value = at<uint16_t>(keys, i * 8 + 6);
         if (at<uint16_t>(keys, i * 8 + 2) != 0 || value == own) continue;
         if (key == projected || (key == geographic && code == 0)) code = value;
         if (key == vertical) heights = value;
+        if (key == heightUnit) unit = value;
     }
-    return code ? readable([&] { return SpatialReference::fromCode(code, heights); }) : SpatialReference();
+    if (code == 0) return {};
+    constexpr int formerNewlyn = 5101, formerNavd88 = 5103, navd88 = 5703, navd88InFeet = 8228,
+                  navd88InSurveyFeet = 6360;
+    if (heights >= formerNewlyn && heights <= formerNavd88) heights += navd88 - formerNavd88;
+    if (heights == navd88 && unit == 9002) heights = navd88InFeet;
+    if (heights == navd88 && unit == 9003) heights = navd88InSurveyFeet;
+    SpatialReference reference = readable([&] { return SpatialReference::fromCode(code, heights); });
+    if (!reference.isKnown()) reference = readable([&] { return SpatialReference::fromCode(code); });
+    if (const auto told = units.find(unit); reference.isKnown() && told != units.end())
+        rise = told->second / metresPerHeight(reference);
+    return reference;
 }
 
 }  // namespace
@@ -82,9 +98,9 @@ LasFile::LasFile(const std::string& path) : path_(path) {
         if (isPlace && id == textRecord) {
             const auto told =
                 readable([&] { return SpatialReference::fromText(content.substr(0, content.find('\0'))); });
-            if (told.isKnown()) reference_ = told;
+            if (told.isKnown()) reference_ = told, rise_ = 1;
         }
-        if (isPlace && id == keyRecord && !reference_.isKnown()) reference_ = referenceOfKeys(content);
+        if (isPlace && id == keyRecord && !reference_.isKnown()) reference_ = referenceOfKeys(content, rise_);
     }
 }
 
@@ -102,7 +118,7 @@ void LasFile::read(const std::function<void(const LasPoint& point)>& take) const
             const auto flags = static_cast<uint8_t>(point[15]);
             if (flags & (isLong ? 0x04 : 0x80)) continue;
             take({{whole[0] * scale_[0] + offset_[0], whole[1] * scale_[1] + offset_[1],
-                   whole[2] * scale_[2] + offset_[2]},
+                   (whole[2] * scale_[2] + offset_[2]) * rise_},
                   isLong ? static_cast<uint8_t>(point[16]) : flags & 0x1F});
         }
         done += count;

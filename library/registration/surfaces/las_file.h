@@ -36,6 +36,7 @@ private:
     size_t length_ = 0;  // of a point
     int32_t format_ = 0;
     std::array<double, 3> scale_{}, offset_{};
+    double rise_ = 1;  // the unit of the file's heights, in that of the reference
     Box2 extent_;
     SpatialReference reference_;
 };

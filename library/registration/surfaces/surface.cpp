@@ -175,19 +175,22 @@ public:
         const int64_t all = count();
         for (const LasFile& file : files_) {
             const Projection onMap = toMap(file);
+            const double rise = metresPerHeight(mapOf(file), map_) / metresPerHeight(map_);
             if (!area.touches(projected(file.extent(), onMap))) continue;
             file.read([&](LasPoint point) {
                 if (++seen % 65536 == 0) status.FirePosition(barWhenRead * seen / all);
                 if (!onMap.isIdentity()) onMap.apply(&point.place.x, &point.place.y, &point.place.z, 1);
+                point.place.z *= rise;
                 if (area.contains({point.place.x, point.place.y})) take(point);
             });
         }
     }
 
 private:
-    Projection toMap(const LasFile& file) const {
-        return {isMapGiven_ || !file.reference().isKnown() ? map_ : file.reference(), map_};
+    const SpatialReference& mapOf(const LasFile& file) const {
+        return isMapGiven_ || !file.reference().isKnown() ? map_ : file.reference();
     }
+    Projection toMap(const LasFile& file) const { return {mapOf(file), map_}; }
 
     std::vector<LasFile> files_;
     SpatialReference map_;

@@ -84,9 +84,11 @@ protected:
                 .isTerrain = false,
                 .interpolation = "NATURAL_NEIGHBOR"};
     }
-    // Writes a LAS file of version 1.2, with points of format 1 and a key that tells the map.
-    void writeLas(const std::string& name, const std::vector<WKSPointZ>& points, uint16_t code = 32633) const {
-        constexpr size_t header = 227, keys = 54 + 16, length = 28;
+    // Writes a LAS file of version 1.2, with points of format 1 and keys that tell the map and, if not 0, its heights and
+    // their unit.
+    void writeLas(const std::string& name, const std::vector<WKSPointZ>& points, uint16_t code = 32633,
+                  uint16_t heights = 0, uint16_t unit = 0) const {
+        constexpr size_t header = 227, keys = 54 + 32, length = 28;
         std::string bytes(header + keys + points.size() * length, '\0');
         const auto put = [&](size_t at, auto value) { std::memcpy(bytes.data() + at, &value, sizeof value); };
         std::memcpy(bytes.data(), "LASF", 4);
@@ -105,8 +107,8 @@ protected:
         std::memcpy(bytes.data() + 179, extent, sizeof extent);
         std::memcpy(bytes.data() + header + 2, "LASF_Projection", 15);
         put(header + 18, uint16_t{34735});
-        put(header + 20, uint16_t{16});
-        const uint16_t list[]{1, 1, 0, 1, 3072, 0, 1, code};
+        put(header + 20, uint16_t{32});
+        const uint16_t list[]{1, 1, 0, 3, 3072, 0, 1, code, 4096, 0, 1, heights, 4099, 0, 1, unit};
         std::memcpy(bytes.data() + header + 54, list, sizeof list);
         for (size_t i = 0; i < points.size(); ++i) {
             const size_t at = header + keys + i * length;
@@ -189,6 +191,28 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     replaceFile(path("points.las"), readFile(path("points.las")).substr(0, 5000));
     EXPECT_THROW(interpolateSurface(job, terms), Failure);
     EXPECT_THROW(interpolateSurface(job, wanted("none.tif", newPropertySet().get())), Failure);
+}
+
+// Files tell NAVD88 by the code of today or an earlier one, and its unit by itself. Unknown heights don't hide the map.
+TEST_F(SurfaceTest, LaserPointsHaveTheHeightsThatTheirKeysTell) {
+    constexpr double foot = 0.3048, surveyFoot = 1200.0 / 3937;
+    const struct {
+        uint16_t heights, unit;
+        int vertical;
+        double metres;  // of a height of 100 in the file
+    } cases[]{{0, 0, 0, 100},          {0, 9002, 0, 100 * foot},          {5703, 9001, 5703, 100},
+              {5103, 0, 5703, 100},    {5103, 9002, 8228, 100 * foot},    {5103, 9003, 6360, 100 * surveyFoot},
+              {5102, 9001, 5702, 100}, {60000, 9003, 0, 100 * surveyFoot}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(std::to_string(one.heights) + " " + std::to_string(one.unit));
+        writeLas("keys.las", {{500001, 5000001, 100}}, 32633, one.heights, one.unit);
+        const LasFile file(path("keys.las"));
+        EXPECT_EQ(file.reference().code(), 32633);
+        EXPECT_EQ(file.reference().verticalCode(), one.vertical);
+        file.read([&](const LasPoint& point) {
+            EXPECT_NEAR(point.place.z * metresPerHeight(file.reference()), one.metres, 1e-6);
+        });
+    }
 }
 
 // A wrong match along the rays may have any height, as long as no third photo sees it. A roof that only two photos see
