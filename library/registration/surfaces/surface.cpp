@@ -46,6 +46,7 @@ namespace {
 
 struct Cloud {
     SpatialReference map;
+    double unit = 1;  // metres for a unit of height
     Shape points{.kind = ShapeKind::multipoint};
     Box2 extent;
 
@@ -85,6 +86,25 @@ std::unordered_map<int32_t, int32_t> sightsIn(IUnknown* points) {
     return sights;
 }
 
+std::string folderOf(IWorkspace* workspace) {
+    if (!workspace) return "";
+    Bstr path;
+    check(workspace->get_PathName(path.out()));
+    return path.str();
+}
+
+// The unit of the points' heights, in metres. Those of photos don't depend on the map. A mosaic dataset has the photos
+// beside the table of their points.
+double unitOfHeights(IUnknown* points, const SpatialReference& map) {
+    Ref<IWorkspace> home;
+    if (const auto table = queryAs<IDataset>(points)) table->get_Workspace(home.out());
+    const std::string path = folderOf(home.get());
+    if (!hasExtension(path, ".qmd")) return metresPerHeight(map);
+    const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
+    check(mosaic->Open(Bstr(path)));
+    return heightUnitOf(CatalogImages(mosaic.get()));
+}
+
 Cloud adjustedPoints(const SurfaceToMake& asked) {
     const Records<GroundPlace> rows(asked.points);
     Query query;
@@ -95,7 +115,12 @@ Cloud adjustedPoints(const SurfaceToMake& asked) {
         if (asked.maximumResidual > 0 && rows.has("Residual"))
             query.where += " AND Residual < " + numberText(asked.maximumResidual);
     }
-    Cloud cloud{rows.table().schema().reference};
+    Cloud cloud{.map = rows.table().schema().reference};
+    // When cameras count in another unit than the map's heights, the surface is in metres.
+    const double given = unitOfHeights(asked.points, cloud.map);
+    const bool isToldByMap = std::fabs(given - metresPerHeight(cloud.map)) < 1e-9;
+    cloud.unit = isToldByMap ? given : 1;
+    const double scale = given / cloud.unit;
     const Accepted accepted(asked);
     GroundPlace row;
     std::vector<SeenPoint> points;
@@ -105,7 +130,8 @@ Cloud adjustedPoints(const SurfaceToMake& asked) {
         const auto seen = sights.find(row.point);
         points.push_back({row.place, seen == sights.end() ? 0 : seen->second});
     }
-    for (const SeenPoint& point : agreeingPoints(std::move(points))) cloud.add(point.place);
+    for (const SeenPoint& point : agreeingPoints(std::move(points)))
+        cloud.add({point.place.x, point.place.y, point.place.z * scale});
     if (asked.extent) cloud.extent = boxIn(asked.extent, newReference(cloud.map).get());
     return cloud;
 }
@@ -330,25 +356,6 @@ Pixels filtered(const Pixels& surface, int32_t kernel) {
     return pixelsOf(raster.get()).source;
 }
 
-std::string folderOf(IWorkspace* workspace) {
-    if (!workspace) return "";
-    Bstr path;
-    check(workspace->get_PathName(path.out()));
-    return path.str();
-}
-
-// The unit of the surface's heights, in metres. Those of photos don't depend on the map. A mosaic dataset has the photos
-// beside the table of their points.
-double unitOfHeights(IUnknown* points, const SpatialReference& map) {
-    Ref<IWorkspace> home;
-    if (const auto table = queryAs<IDataset>(points)) table->get_Workspace(home.out());
-    const std::string path = folderOf(home.get());
-    if (!hasExtension(path, ".qmd")) return metresPerHeight(map);
-    const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
-    check(mosaic->Open(Bstr(path)));
-    return heightUnitOf(CatalogImages(mosaic.get()));
-}
-
 struct Height {
     WKSPointZ place{NAN, NAN, NAN};
     double residual = NAN;
@@ -413,10 +420,11 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& asked) {
                         : equalNoCase(asked.interpolation, "NATURAL_NEIGHBOR") ? SurfaceNaturalNeighbor
                                                                                : SurfaceTriangles;
     const bool isLaser = !queryAs<IFeatureClass>(asked.points);
-    Pixels pixels = isLaser ? laserSurface(asked, method, status) : surfaceOf(asked, adjustedPoints(asked), method);
+    const Cloud adjusted = isLaser ? Cloud() : adjustedPoints(asked);
+    Pixels pixels = isLaser ? laserSurface(asked, method, status) : surfaceOf(asked, adjusted, method);
     const GridGeometry grid = pixels->shape()->grid;
     const SpatialReference map = pixels->shape()->reference;
-    const double unit = unitOfHeights(asked.points, map);
+    const double unit = isLaser ? metresPerHeight(map) : adjusted.unit;
     if (asked.fill) pixels = std::make_shared<FilledSurface>(pixels, unit, asked.fill);
     if (asked.filter != SurfaceToMake::noFilter) pixels = filtered(pixels, asked.filter);
 

@@ -19,6 +19,7 @@
 #include <gdal_alg.h>
 
 #include <cstring>
+#include <filesystem>
 #include <map>
 #include <random>
 
@@ -367,8 +368,20 @@ TEST_F(SurfaceTest, AFillThatLiesTooLowJoinsWithoutAStep) {
     EXPECT_EQ(listing(), (std::set<std::string>{"fill.tif", "filled.tif"}));
 }
 
+Ref<IFrameXform5> cameraInFeet(int image) {
+    constexpr double foot = 0.3048;
+    const TestBlock::Camera own = TestBlock::cameraOf(image);
+    const Ref<IFrameXform5> camera = testCamera(image);
+    check(camera->putref_SensorPosition(
+        newPoint({own.centre[0] / foot, own.centre[1] / foot}, own.centre[2] / foot).get()));
+    check(camera->put_AverageZ(TestBlock::level / foot));
+    check(camera->putref_SpatialReference(
+        newReference(SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs")).get()));
+    return camera;
+}
+
 // The fill's heights are in the unit that its own reference tells, or else in that of its map. Photos have heights in
-// metres on any map, and their surface tells so.
+// the unit of their cameras on any map. Their surface tells it, or else is in metres.
 TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
     constexpr double foot = 0.3048;
     const SpatialReference feet = SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs");
@@ -377,12 +390,17 @@ TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
         std::string name;
         SpatialReference told;
         double unit;
-        bool ofPhotos = false;
+        CameraOfImage cameraOf = nullptr;
+        int heights = 0;  // the vertical reference of the points
+        double surface = foot;
     } cases[]{{"untold", feet, 1},
               {"told", feet.withVertical(5703), foot},
               {"nowhere", {}, 1},
-              {"photos", feet.withVertical(5703), 1, true}};
-    for (const auto& [name, told, unit, ofPhotos] : cases) {
+              {"photos", feet.withVertical(5703), 1, testCamera, 0, 1},
+              {"photosInFeet", feet, 1, cameraInFeet},
+              {"photosInFeetOverMetres", feet.withVertical(5703), foot, cameraInFeet, 5703, 1}};
+    for (const auto& [name, told, unit, cameraOf, heights, surface] : cases) {
+        SCOPED_TRACE(name);
         const OwnedPlane model(300, 300, PT_F32);
         model.plane().valid.fill(0, model.plane().size(), true);
         for (int32_t y = 0; y < 300; ++y)
@@ -396,12 +414,14 @@ TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
         writer.write(0, 0, {&model.plane(), 1});
         writer.finish();
         Ref<IWorkspace> home = newWorkspace(Database::inMemory()).query<IWorkspace>();
-        if (ofPhotos) {
-            const CatalogImages images(writeTestCatalog(path(""), 1, testCamera, feet).get());
+        const SpatialReference map = feet.withVertical(heights);
+        if (cameraOf) {
+            std::filesystem::create_directories(path(name));
+            const CatalogImages images(writeTestCatalog(path(name), 1, cameraOf, map).get());
             check(images.catalog().query<IDataset>()->get_Workspace(home.out()));
         }
         const auto points =
-            createRegistrationTable(RegistrationTable::solutionPoints, home.get(), "Points", newReference(feet).get());
+            createRegistrationTable(RegistrationTable::solutionPoints, home.get(), "Points", newReference(map).get());
         SolutionPointTable rows(points.get());
         int32_t id = 0;
         for (const WKSPointZ& p : pointsOn(planeAt, 500)) rows.insert({.point = ++id, .place = p, .residual = 0.1});
@@ -410,10 +430,9 @@ TEST_F(SurfaceTest, AFillIsAsSteepOnAMapInFeetWhateverItsUnit) {
         terms.fill = fill.get();
         const Read filled = read(interpolateSurface(job, terms));
         const Coord corner = filled.grid.centreOf(1, 1);
-        EXPECT_NEAR(filled.at(1, 1), planeAt(corner.x, corner.y), 0.1) << name;
+        EXPECT_NEAR(filled.at(1, 1), planeAt(corner.x, corner.y) * (heights ? foot : 1), 0.1);
         const Ref<IUnknown> written = openDataset(path(name + "Filled.tif"));
-        EXPECT_NEAR(metresPerHeight(shownPixels(Variant(written)).shape().reference), ofPhotos ? 1 : foot, 1e-9)
-            << name;
+        EXPECT_NEAR(metresPerHeight(shownPixels(Variant(written)).shape().reference), surface, 1e-9);
     }
 }
 
