@@ -158,7 +158,7 @@ private:
             const double pixel = metresPerPixel(SensorView(dataset.get()));
             if (pixel > 0) reported.pixel = map.isProjected() ? pixel / map.unitFactor() : pixel;
         }
-        const auto rise = [&](const SensorView& view) { return view.heightUnit() / metresPerHeight(data_.map); };
+        const auto rise = [&](const SensorView& view) { return view.heightUnit() / data_.metresPerLength(); };
         const auto centreOf = [&](const SensorView& view, const SensorView::Pose& pose) {
             return Vector3{pose.centre[0], pose.centre[1], pose.centre[2] * rise(view)};
         };
@@ -207,7 +207,7 @@ private:
             else rows[found->second] = row;
         }
         for (auto& range : data_.deviations) range = {NAN, NAN};
-        const double length = data_.map.isProjected() ? cameraUnit_ / data_.map.unitFactor() : cameraUnit_;
+        const double length = cameraUnit_ / data_.metresPerLength();
         size_t oblique = 0;
         for (const Solved& solved : rows) {
             const auto place = places_.find(solved.image);
@@ -381,8 +381,9 @@ private:
                 point.surveyed = toMap(row.place);
                 if (!hasHeight) point.surveyed[2] = noHeight;
             }
-            point.accuracy = row.accuracy;
-            point.heightAccuracy = hasHeight ? row.heightAccuracy : ReportedPoint::unused;
+            const auto length = [&](double metres) { return metres > 0 ? metres / data_.metresPerLength() : metres; };
+            point.accuracy = length(row.accuracy);
+            point.heightAccuracy = hasHeight ? length(row.heightAccuracy) : ReportedPoint::unused;
             if (row.tag.starts_with('{')) try {
                     point.label = textIn(parseJson(row.tag), "label");
                 } catch (const Failure&) {  // the tag is any other text

@@ -1,5 +1,6 @@
 #include "platform/core/json.h"
 #include "platform/core/json_text.h"
+#include "platform/geometry/heights.h"
 #include "platform/geometry/objects.h"
 #include "registration/report/digits.h"
 #include "registration/report/documents.h"
@@ -27,7 +28,11 @@ constexpr double highest = std::numeric_limits<double>::max();
 
 class JsonReport {
 public:
-    explicit JsonReport(const AdjustmentReportData& data) : data_(data), map_(newReference(data.map)) {}
+    // Heights of a report have the unit of the map, so no vertical reference in another unit may stand with them.
+    explicit JsonReport(const AdjustmentReportData& data)
+        : data_(data),
+          map_(newReference(metresPerHeight(data.map) == data.metresPerLength() ? data.map
+                                                                                : data.map.withVertical(0))) {}
 
     std::string whole() {
         out_.start('{');

@@ -110,6 +110,8 @@ struct AdjustmentReportData {
     std::string verticalName() const;  // of the reference of heights; empty when unknown
     ErrorSpread observationsPerImage() const;
     double metresPerUnit() const { return map.isProjected() ? map.unitFactor() : 0; }
+    // All lengths have the map's unit, heights and accuracies as well; in maps of degrees, heights are in metres.
+    double metresPerLength() const { return map.isProjected() ? map.unitFactor() : 1; }
     bool hasControl() const { return control.observed() > 0; }
     const ReportedCamera* mainCamera() const;  // the camera that took most of the images; null without one
 

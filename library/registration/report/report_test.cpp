@@ -250,25 +250,31 @@ TEST_P(ReportInAnyMap, TellsWhatTheTablesSay) {
 // Heights of photos are in metres, like the photos' map. A report on a map in feet has all lengths in feet.
 TEST_F(ReportTest, TellsHeightsAsItsMapCounts) {
     const Json metres = (adjust(), parseJson(written("m.json")));
-    std::filesystem::create_directories(path("feet"));
     const SpatialReference feet = SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs");
-    city_ = writeTestCatalog(path("feet"), images, displacedCamera, feet);
-    for (const CatalogImage& image : CatalogImages(city_.get())) {
-        const auto dataset = image.dataset();
-        ASSERT_TRUE(applyAdjustment(dataset.get(), {.xform = testCamera(image.id - 1).query<IGeodataXform>()}));
-        check(dataset.query<IMemberDatasets>()->Save());
+    for (const int heights : {0, 5703}) {  // without a vertical reference, and above the sea in metres
+        SCOPED_TRACE(heights);
+        const std::string folder = path("feet" + std::to_string(heights));
+        std::filesystem::create_directories(folder);
+        city_ = writeTestCatalog(folder, images, displacedCamera, feet.withVertical(heights));
+        for (const CatalogImage& image : CatalogImages(city_.get())) {
+            const auto dataset = image.dataset();
+            ASSERT_TRUE(applyAdjustment(dataset.get(), {.xform = testCamera(image.id - 1).query<IGeodataXform>()}));
+            check(dataset.query<IMemberDatasets>()->Save());
+        }
+        const Json told = parseJson(written("ft.json"));
+        const auto height = [](const Json& report) {
+            const std::string place = report["ID_AdjustedImagePositions"][0]["xyz"];
+            return std::stod(place.substr(place.rfind(',') + 1));
+        };
+        EXPECT_NEAR(height(told), height(metres) / 0.3048, 1e-4);
+        EXPECT_NEAR(told["m_GCPRMSEY"], 0.1 / 0.3048, 1e-5);
+        EXPECT_NEAR(told["max_std_X"], 0.3 / 0.3048, 1e-5);
+        const auto& [from, to] =
+            std::pair(metres["ControlID_AdjCoords"][0]["Coords"], told["ControlID_AdjCoords"][0]["Coords"]);
+        EXPECT_NEAR(to["z"], from["z"].get<double>() / 0.3048, 1e-4);
+        const std::string accuracies = "0.066; 0.164";  // of 0.02 and 0.05 m
+        EXPECT_NE(written("ft.html").find(accuracies), std::string::npos);
     }
-    const Json told = parseJson(written("ft.json"));
-    const auto height = [](const Json& report) {
-        const std::string place = report["ID_AdjustedImagePositions"][0]["xyz"];
-        return std::stod(place.substr(place.rfind(',') + 1));
-    };
-    EXPECT_NEAR(height(told), height(metres) / 0.3048, 1e-4);
-    EXPECT_NEAR(told["m_GCPRMSEY"], 0.1 / 0.3048, 1e-5);
-    EXPECT_NEAR(told["max_std_X"], 0.3 / 0.3048, 1e-5);
-    const auto& [from, to] =
-        std::pair(metres["ControlID_AdjCoords"][0]["Coords"], told["ControlID_AdjCoords"][0]["Coords"]);
-    EXPECT_NEAR(to["z"], from["z"].get<double>() / 0.3048, 1e-4);
 }
 
 // A figure that can't be made is missing, and the page stays whole. A report that can't be written is a failure,
