@@ -202,6 +202,32 @@ TEST(Engine, AdjustsFrames) {
     }
 }
 
+// All places are in feet then. Accuracies of control points and their errors are in metres on any map.
+TEST(Engine, FindsTheSamePlacesInFeet) {
+    constexpr double foot = 0.3048;
+    const Json metres = descriptionOf({});
+    Json feet = metres;
+    feet["srs"]["unit"] = "Foot";
+    for (Json& image : feet["images"]) {
+        for (const char* name : {"averageZ", "APrioriAccuracyXYZ"})
+            image["XF"][name] = image["XF"][name].get<double>() / foot;
+        for (Json& value : image["XF"]["perspectiveCenter"]) value = value.get<double>() / foot;
+    }
+    for (Json& point : feet["GCPs"])
+        for (const char* name : {"x", "y", "z"}) point[name] = point[name].get<double>() / foot;
+    std::string points;
+    const Json expected = solutionOf(metres, points), found = solutionOf(feet, points);
+    for (size_t i = 0; i < size_t{TestBlock::images}; ++i)
+        for (size_t k = 0; k < 3; ++k)
+            EXPECT_NEAR(found["adjustments"][i]["XF"]["exterior elements"][k].get<double>() * foot,
+                        expected["adjustments"][i]["XF"]["exterior elements"][k].get<double>(), 1e-3)
+                << i;
+    for (const char* name : {"controlRMS", "checkRMS"})
+        for (const size_t k : {0, 1})
+            EXPECT_NEAR(found["quality"][name][k].get<double>(), expected["quality"][name][k].get<double>(), 1e-4)
+                << name;
+}
+
 // Many try the system with a handful of photos first.
 TEST(Engine, KeepsLensesThatFewPhotosDontSettle) {
     Json flight = descriptionOf({.options = {{"CameraCalibration", "1"}}, .vertical = true, .controls = false});

@@ -54,6 +54,8 @@ public:
               Sightings(asked, [&](const BlockDescription::Image& image) { return reasonLeftOut(asked, image); })) {
         if (asked.unit.find("egree") != std::string::npos)
             fail(E_INVALIDARG, "The catalog is in degrees; photos are adjusted in metres or feet.");
+        const double unit = LocalMap(asked.unit, {}).unit.x;
+        seen_.unit = {unit, unit, unit};
         for (const BlockDescription::Image* image : seen_.images) addImage(*image);
         if (std::ranges::any_of(seen_.images, &BlockDescription::Image::rollingShutter))
             warn("How cameras move while they read their rows isn't adjusted.");
@@ -184,7 +186,7 @@ private:
         const auto known = [](double told, double usual) { return std::isfinite(told) ? told : usual; };
         Vector3 centre, turn;
         for (size_t i = 0; i < 3; ++i) {
-            centre[i] = known(image.centreDeviations[i], usualPlace / LocalMap(asked_.unit, {}).unit.x);
+            centre[i] = known(image.centreDeviations[i], usualPlace / seen_.unit[i]);
             turn[i] = known(image.angleDeviations[i], usualAngle) * degree;
         }
         const auto& [omega, phi, kappa] = image.angles;
@@ -212,7 +214,7 @@ private:
     // of photos only count relative to each other. No receiver is off by a kilometre in plan: points that lie so far
     // off were surveyed in another zone or datum.
     void shiftToControls() {
-        const double unit = LocalMap(asked_.unit, {}).unit.x, alike = 4 * usualPlace / unit, anywhere = 1000 / unit;
+        const double unit = seen_.unit[0], alike = 4 * usualPlace / unit, anywhere = 1000 / unit;
         constexpr size_t up = 2;
         Vector3 metres{};
         for (size_t axis = 0; axis < 3; ++axis) {
@@ -258,7 +260,7 @@ private:
     // How far a single control point may lie from the images in plan. One point doesn't prove another datum: when the
     // errors of receivers don't explain the distance, the point is wrong.
     double farthestAlone(double deviation) const {
-        const double usual = usualPlace / LocalMap(asked_.unit, {}).unit.x;
+        const double usual = usualPlace / seen_.unit[0];
         std::vector<double> ofImages{usual};
         for (const KnownPlace& known : options_.centres) ofImages.push_back(known.deviations[0]);
         return 4 * std::max(usual, upperMedian(ofImages)) + likely * deviation;
@@ -276,7 +278,10 @@ private:
         fit_ = adjustAndJudge(block_, options_);
     }
     void fitToControls() {
-        const std::vector<KnownPlace> controls = seen_.controls(groundCell());
+        const double unit = seen_.unit[0];
+        std::vector<KnownPlace> controls = seen_.controls(groundCell() * unit);
+        for (KnownPlace& known : controls)  // accuracies are in metres, whatever the map
+            for (double& deviation : known.deviations) deviation /= unit;
         if (controls.empty()) return fit();
         const Block placed = block_;
         const BundleOptions known = options_;
