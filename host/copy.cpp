@@ -169,6 +169,21 @@ bool followGrid(const Ref<IRaster>& raster) {
     return true;
 }
 
+// Lets a new reference tell the heights as the raster's own does. Pixels move to another map, but their values stay as
+// they are: in another unit, or above another level, they would be wrong.
+void keepHeights(const Ref<ISpatialReference>& own, const Ref<ISpatialReference>& reference) {
+    constexpr int32_t untold = 0, unnamed = -1;
+    int32_t heights = untold, wanted = untold;
+    if (own) check(own->get_VerticalCode(&heights), "reading the reference");
+    check(reference->get_VerticalCode(&wanted), "reading the reference");
+    if (heights == untold || heights == unnamed || heights == wanted) return;
+    check(reference->put_VerticalCode(heights), "keeping the reference of heights");
+    if (wanted != untold)
+        std::fprintf(stderr,
+                     "Heights aren't converted: the copy has them as its source does, in the vertical reference %d.\n",
+                     heights);
+}
+
 // Projects the raster and returns whether its reference is another one now.
 bool project(const Ref<IRaster>& raster, const std::string& wanted) {
     const auto properties = raster.query<IRasterProps>();
@@ -181,6 +196,7 @@ bool project(const Ref<IRaster>& raster, const std::string& wanted) {
     if (referenceText(own.get()).empty() && west == -0.5 && north == 0.5)
         throw std::runtime_error("a raster without a place in a map can't be projected");
     const Ref<ISpatialReference> reference = referenceNamed(wanted);
+    keepHeights(own, reference);
     check(properties->put_SpatialReference(reference.get()), "projecting the raster");
     return !isSame(own, reference);
 }

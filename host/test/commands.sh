@@ -213,6 +213,9 @@ expect "what was copied" 0 'Size is 10, 15' gdalinfo half.img
 expect "a copied value" 0 '^ *919 *$' gdallocationinfo -valonly half.img 9 4
 expect "a projected copy" 0 '' "$vexa" copy ramp.tif degrees.tif "reference=$(gdalsrsinfo -o wkt1 EPSG:4326)" resampling=bilinear
 expect "its reference" 0 '"EPSG:4326"' "$vexa" info degrees.tif --json
+gdal_translate -q -a_srs EPSG:32633+5703 ramp.tif above_sea.tif
+expect "heights aren't named anew" 0 'vertical reference 5703' "$vexa" copy above_sea.tif elsewhere.tif reference=EPSG:32632+6360
+expect "they stay in metres above the sea" 0 '"NAVD88 height"' gdalsrsinfo -o wkt elsewhere.tif
 expect "its cells, which gdalwarp makes, too" 0 "$(gdalwarp -q -t_srs EPSG:4326 ramp.tif /vsistdout/ 2>/dev/null | gdalinfo /vsistdin/ | grep 'Size is')" gdalinfo degrees.tif
 expect "a part, asked for a whole turn of longitudes away" 0 "^ *$(gdallocationinfo -valonly -geoloc degrees.tif 15.0015 49.6512) *\$" bash -c \
   '"$0" copy degrees.tif turned.tif extent=375.0005,49.6505,375.0025,49.652 > /dev/null && gdallocationinfo -valonly -geoloc turned.tif 375.0015 49.6512' "$vexa"
