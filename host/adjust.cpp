@@ -111,10 +111,21 @@ void printJson(const Outcome& found, const RegistrationTables& tables, const std
     std::printf(", \"leftOut\": %s}\n", asJson(found.leftOut).c_str());
 }
 
-void print(const Outcome& found, const RegistrationTables& tables, ITable* points) {
+// The unit of the errors at control and check points. Images that lie in a map tell them as that map counts.
+const char* unitOfErrors(const std::string& catalog) {
+    const Ref<ISpatialReference> map = referenceOf(openRaster(catalog));
+    double metres = 1;
+    if (adjustmentOf(catalog) == "POLYORD0" && map.query<IProjectedCoordinateSystem>())
+        check(map->get_UnitFactor(&metres), "reading the reference");
+    return metres == 1 ? "m" : "units of the map";
+}
+
+void print(const Outcome& found, const RegistrationTables& tables, ITable* points, const std::string& catalog) {
     for (const auto& [name, text] : found.told)  // "Messages[1]" is "[Info]24 images ..."
         if (text.starts_with(isWrong)) continue;
         else if (name.starts_with("Messages[")) std::printf("%s\n", text.substr(text.find(']') + 1).c_str());
+        else if (name == "ControlRMS" || name == "CheckRMS")
+            std::printf("%s: %s %s, in plan and in height\n", name.c_str(), text.c_str(), unitOfErrors(catalog));
         else std::printf("%s: %s\n", name.c_str(), text.c_str());
     for (const auto& [id, reason] : found.leftOut)
         if (const std::string name = imageName(tables, std::stoll(id));
@@ -290,7 +301,7 @@ void adjustMosaic(const Arguments& arguments) {
         printJson(found, tables, wrong);
         if (!wrong.empty()) throw Answered(wrong);
     } else {
-        print(found, tables, points.get());
+        print(found, tables, points.get(), catalog);
         if (!wrong.empty()) throw std::runtime_error(wrong);
     }
 }
