@@ -20,6 +20,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include <filesystem>
 #include <numbers>
 
 namespace vexa {
@@ -222,6 +223,40 @@ TEST_F(AdjustmentTest, FirstPhotoWithAWrongPlaceDoesntChooseTheMap) {
     EXPECT_EQ(made.map.code(), 32633);
     EXPECT_GE(made.images, 3);
     EXPECT_TRUE(made.elsewhere.empty());
+}
+
+// Hosts may store cameras in feet. An engine gets all of a block in one unit, with the heights of control points.
+TEST_F(AdjustmentTest, CamerasInMetresAndInFeetAreDescribedAlike) {
+    writeTestPoints(tiePoints_.get(), 10);
+    const auto described = [&](const char* folder, CameraOfImage cameraOf) {
+        std::filesystem::create_directories(path(folder));
+        const auto city = writeTestCatalog(path(folder), 4, cameraOf);
+        const std::string file = path(std::string(folder) + "/block.bai");
+        writeDescription(file, {city.get(), nullptr, tiePoints_.get(), nullptr, nullptr, "Frame"},
+                         AdjustmentOptions(""), nullptr);
+        return parseJson(readFile(file));
+    };
+    const Json metres = described("metres", testCamera),
+               mixed = described("mixed", [](int image) {
+                   const Ref<IFrameXform5> camera = testCamera(image);
+                   if (image % 2 == 0) return camera;
+                   constexpr double foot = 0.3048;
+                   const auto [x, y, z] = TestBlock::cameraOf(image).centre;
+                   check(camera->putref_SensorPosition(newPoint({x / foot, y / foot}, z / foot).get()));
+                   check(camera->put_AverageZ(TestBlock::level / foot));
+                   check(camera->putref_SpatialReference(
+                       newReference(SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs"))
+                           .get()));
+                   return camera;
+               });
+    for (size_t i = 0; i < 4; ++i) {
+        const Json &expected = metres["images"][i]["XF"], &found = mixed["images"][i]["XF"];
+        EXPECT_NEAR(found["averageZ"], expected["averageZ"], 1e-6) << i;
+        for (size_t k = 0; k < 3; ++k)
+            EXPECT_NEAR(found["perspectiveCenter"][k], expected["perspectiveCenter"][k], 1e-3) << i;
+    }
+    EXPECT_EQ(mixed["GCPs"], metres["GCPs"]);
+    EXPECT_EQ(mixed["srs"]["unit"], "Meter");
 }
 
 // The description tells all that an engine needs to find each point in each image.

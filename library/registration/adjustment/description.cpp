@@ -126,6 +126,7 @@ public:
           isFlat_(is("POLY")),
           beside_(options_.is(names::bpf, "true")),
           images_(block.catalog, block.filter, isFrame_ ? CatalogImages::byName : CatalogImages::byID),
+          heightUnit_(isFrame_ ? heightUnitOf(images_) : 1),
           points_(block.points, {"PointID", "ImageID", "Score"}),
           orientations_(orientationsOf(block.orientation)),
           path_(path),
@@ -233,7 +234,8 @@ private:
     bool takesPart(const CatalogImage& image) const { return block_.only.empty() || block_.only.contains(image.id); }
 
     // Chooses the map of the photo in the middle of the block. If the first photo recorded a wrong place, the map for
-    // that place would distort all others.
+    // that place would distort all others. Among cameras in metres and in feet, it is one that counts heights like the
+    // table of points: after the adjustment all cameras have this map, and those heights must stay right.
     void chooseMap() {
         std::vector<double> x, y;
         std::vector<std::pair<Coord, const CatalogImage*>> placed;
@@ -245,11 +247,27 @@ private:
             }
         if (placed.size() < 3) return;
         const Coord middle{upperMedian(x), upperMedian(y)};
-        Member usual{.image = std::ranges::min_element(placed, {}, [&](const auto& one) {
-                                  return std::hypot(one.first.x - middle.x, one.first.y - middle.y);
-                              })->second};
-        // When this photo has no dataset, the first photo chooses the map.
-        if (const auto dataset = usual.image->dataset()) findSensor(usual, dataset);
+        std::ranges::stable_sort(
+            placed, {}, [&](const auto& one) { return std::hypot(one.first.x - middle.x, one.first.y - middle.y); });
+        for (const auto& [at, image] : placed) {
+            const auto dataset = image->dataset();
+            if (!dataset) return;  // then the first photo chooses the map
+            if (SensorView(dataset.get(), images_.reference()).heightUnit() != heightUnit_) continue;
+            Member usual{.image = image};
+            findSensor(usual, dataset);
+            return;
+        }
+    }
+
+    // A unit of heights, in metres, as a part of the unit of the block's map. Cameras need one unit in all directions,
+    // and may come with different ones.
+    double inBlock(double heightUnit) const {
+        return isFrame_ && made_.map.isProjected() ? heightUnit / made_.map.unitFactor() : 1;
+    }
+    std::optional<SensorView::Pose> poseOf(const SensorView& view) const {
+        auto pose = view.pose();
+        if (pose) pose->centre[2] *= inBlock(view.heightUnit());
+        return pose;
     }
 
     // Leaves out images that are far from the others. An image that shares points with these stays: only its recorded
@@ -325,7 +343,7 @@ private:
         if (!member.camera && !own.sameAs(made_.map, SpatialReference::exceptHeights))
             return "Mismatch spatial reference";
         member.view = SensorView(source.get(), made_.map);  // all cameras are brought into one map
-        member.pose = member.view.pose();
+        member.pose = poseOf(member.view);
         member.isFarOff = member.camera && isFarOff(extentOf(member.image->footprint).centre());
         return member.camera && !member.pose && !member.isFarOff ? "Missing sensor model" : nullptr;
     }
@@ -457,21 +475,24 @@ private:
         }
         out_.put(names::type, names::frame);
         numbers(names::perspectiveCenter, centre);
-        out_.put(names::averageZ, valueOf<double>(camera, &IFrameXform5::get_AverageZ));
+        const double own = inBlock(SensorView(&camera).heightUnit());
+        out_.put(names::averageZ, valueOf<double>(camera, &IFrameXform5::get_AverageZ) * own);
         number(names::omega, angles.omega);
         number(names::phi, angles.phi);
         number(names::kappa, angles.kappa);
-        constexpr std::pair<const char*, HRESULT (IFrameXform4::*)(double*)> accuracies[]{
+        constexpr std::pair<const char*, HRESULT (IFrameXform4::*)(double*)> lengths[]{
             {names::accuracyX, &IFrameXform4::get_APrioriAccuracyX},
             {names::accuracyY, &IFrameXform4::get_APrioriAccuracyY},
             {names::accuracyZ, &IFrameXform4::get_APrioriAccuracyZ},
             {names::accuracyXY, &IFrameXform4::get_APrioriAccuracyXY},
-            {names::accuracyXYZ, &IFrameXform4::get_APrioriAccuracyXYZ},
-            {names::accuracyOmega, &IFrameXform4::get_APrioriAccuracyOmega},
-            {names::accuracyPhi, &IFrameXform4::get_APrioriAccuracyPhi},
-            {names::accuracyOmegaPhi, &IFrameXform4::get_APrioriAccuracyOmegaPhi},
-            {names::accuracyKappa, &IFrameXform4::get_APrioriAccuracyKappa}};
-        for (const auto& [name, getter] : accuracies)
+            {names::accuracyXYZ, &IFrameXform4::get_APrioriAccuracyXYZ}},
+            turns[]{{names::accuracyOmega, &IFrameXform4::get_APrioriAccuracyOmega},
+                    {names::accuracyPhi, &IFrameXform4::get_APrioriAccuracyPhi},
+                    {names::accuracyOmegaPhi, &IFrameXform4::get_APrioriAccuracyOmegaPhi},
+                    {names::accuracyKappa, &IFrameXform4::get_APrioriAccuracyKappa}};
+        for (const auto& [name, getter] : lengths)
+            if (const auto value = valueOf<double>(camera, getter); value != -1) number(name, value * own);
+        for (const auto& [name, getter] : turns)
             if (const auto value = valueOf<double>(camera, getter); value != -1) number(name, value);
         out_.put(names::rotation, 1);
         out_.put(names::polarity, polarity);
@@ -497,7 +518,7 @@ private:
 
     // Writes the orientation from before any adjustment: that of the camera's own instruments, or of an alignment.
     void writeFirstPlace(const Member& member) {
-        const auto pose = member.first ? SensorView(member.xformBefore.get(), made_.map).pose() : std::nullopt;
+        const auto pose = member.first ? poseOf(SensorView(member.xformBefore.get(), made_.map)) : std::nullopt;
         if (!pose) return;
         const OrientationAngles angles =
             anglesFor(pose->rotation, valueOf<int32_t>(*member.first, &IFrameXform5::get_Polarity));
@@ -558,8 +579,10 @@ private:
         for (size_t i = 0; i < pixels.size(); ++i)
             places[seenAsPixels[i]].x = pixels[i].x, places[seenAsPixels[i]].y = pixels[i].y;
         if (!isFlat_) {
-            for (WKSPointZ& place : places)
+            for (WKSPointZ& place : places) {
                 if (!isHeight(place.z)) place.z = heightAt({&member, 1}, {place.x, place.y});
+                if (isHeight(place.z)) place.z /= inBlock(member.view.heightUnit());
+            }
             member.view.toPixels(places);
         }
         for (size_t i = 0; i < places.size(); ++i) {
@@ -588,14 +611,17 @@ private:
             ground.push_back(isHeight(place.z) && std::isfinite(place.x) ? place.z : NAN);
         return ground;
     }
+    // Brings a place from the table of points to the block's map.
     WKSPointZ toMap(WKSPointZ place) const {
         const SpatialReference& own = points_.table().schema().reference;
         if (!toMap_ && own.isKnown() && made_.map.isKnown()) toMap_.emplace(own, made_.map);
-        if (!toMap_ || toMap_->isIdentity()) return place;
-        double z = isHeight(place.z) ? place.z : 0;
+        double z = isHeight(place.z) ? place.z : 0, unit = heightUnit_;
         Coord at{place.x, place.y};
-        toMap_->apply({&at, 1}, &z);
-        return {at.x, at.y, isHeight(place.z) ? z : place.z};
+        if (toMap_ && !toMap_->isIdentity()) {
+            toMap_->apply({&at, 1}, &z);
+            if (own.verticalCode() && made_.map.verticalCode()) unit = made_.map.verticalUnitFactor();
+        }
+        return {at.x, at.y, isHeight(place.z) ? z * inBlock(unit) : place.z};
     }
 
     // The height of the ground from the images' own elevation model, else from the one that came with the installation.
@@ -603,11 +629,11 @@ private:
         double z = noHeight;
         for (const Member& member : members)
             if (const auto model = member.view.model().query<IGeodataXform2>())
-                if (model->GetZ(place.x, place.y, &z) == S_OK && isHeight(z)) return z;
+                if (model->GetZ(place.x, place.y, &z) == S_OK && isHeight(z))
+                    return z * inBlock(member.view.heightUnit());
         if (!elevations_) elevations_ = create<IElevationManager>(classes::ElevationManager);
         const auto point = newPoint(place, newReference(made_.map).get());
-        const double unit = members.empty() ? 1 : members[0].view.heightUnit();
-        return elevations_->GetZ(point.get(), &z) == S_OK && isHeight(z) ? z / unit : noHeight;
+        return elevations_->GetZ(point.get(), &z) == S_OK && isHeight(z) ? z * inBlock(1) : noHeight;
     }
 
     struct PointGroup {
@@ -822,6 +848,7 @@ private:
     ITrackCancel* const cancel_;
     const bool isFrame_, isRpc_, isFlat_, beside_;
     const CatalogImages images_;
+    const double heightUnit_;  // of the table of points, in metres
     const PointRows points_;
     const std::map<int32_t, OrientationRow> orientations_;
     std::string pointClause_;
