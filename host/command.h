@@ -19,7 +19,7 @@ struct Arguments {
 
     std::vector<std::string> words;  // without the options
     bool json = false;
-    std::map<std::string, std::string> options;  // their values, by the names in Option
+    std::map<std::string, std::string> options;  // values by "--heights" or "cellsize"; empty for "--undo"
 };
 
 // The command line is checked by these, and the help is made from them.
