@@ -145,9 +145,8 @@ void print(const Outcome& found, const RegistrationTables& tables, ITable* point
     Ref<ITable> corrections;
     check(tables.mosaic()->get_ColorCorrectionTable(corrections.out()), "looking for corrected colours");
     if (corrections && countOf(corrections.get(), "ASSOCOBJECTID > 0 AND Raster IS NOT NULL") > 0)
-        std::fprintf(stderr,
-                     "their colours were made alike where they lay before: `vexa balance` or `vexa match` does it "
-                     "anew\n");
+        std::fprintf(
+            stderr, "the colours were matched where the images lay before: run `vexa match` or `vexa balance` again\n");
     if (found.mayBeSteep)
         std::fprintf(
             stderr,

@@ -152,7 +152,7 @@ void alignImage(const Arguments& arguments) {
     const bool undo = arguments.has("--undo");
     checkCount(arguments, undo ? 1 : 2, undo ? 1 : 2, "an image and a reference are needed, or an image and --undo");
     if (openRaster(words[0]).query<IMosaicDataset>())
-        throw std::runtime_error(words[0] + " is a mosaic dataset: the images in it are aligned one by one");
+        throw std::runtime_error(words[0] + " is a mosaic dataset: align its images one by one");
     const auto align = [](const Ref<IRaster>& image, const Ref<IRaster>& reference, const char* mode) {
         const Bar bar;
         check(create<IImageRegistration2>(classes::ImageRegistration)
@@ -166,7 +166,8 @@ void alignImage(const Arguments& arguments) {
     Ref<IRaster> image = wholeRaster(words[0]);
     const Ref<IRaster> reference = wholeRaster(words[1]);
     // Pixel coordinates would be stored as a position and hide the position in the photo's metadata.
-    if (!referenceOf(reference) && !isPlaced(words[1])) throw std::runtime_error(words[1] + " lies nowhere itself");
+    if (!referenceOf(reference) && !isPlaced(words[1]))
+        throw std::runtime_error(words[1] + " has no georeference that the image could get");
     const bool isLost = !referenceOf(image) && referenceOf(reference);
     // Map tiles often have a world file but no reference. If a tile overlaps the other image's extent, it is taken to
     // have the same reference.

@@ -209,7 +209,8 @@ std::string reasonOf(int32_t status) {
 Ref<IJSONArray> listIn(const std::string& path) {
     std::ifstream file(path);
     std::stringstream text;
-    if (!file || !(text << file.rdbuf())) throw std::runtime_error(path + " can't be read, or is empty");
+    if (!file) throw std::runtime_error(path + " can't be read");
+    if (!(text << file.rdbuf())) throw std::runtime_error(path + " is empty");
     const auto list = create<IJSONArray>(classes::JSONArray);
     try {
         check(list->ParseString(Bstr(text.str())));

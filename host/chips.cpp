@@ -32,7 +32,7 @@ Ref<ILongArray> classesIn(ITable* table, int32_t field) {
         const VARTYPE type = value.v.vt;
         const int64_t number = type == VT_I8 ? value.v.i8 : type == VT_I4 ? value.v.i4 : value.v.i2;
         if ((type != VT_I8 && type != VT_I4 && type != VT_I2) || number != int32_t(number))
-            throw std::runtime_error("each feature needs a whole number as its class");
+            throw std::runtime_error("a feature has no whole number as its class");
         values.insert(static_cast<int32_t>(number));
     }
     const auto list = create<ILongArray>(classes::LongArray);

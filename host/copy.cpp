@@ -90,7 +90,8 @@ bool isAboveSeaLevel(const Ref<IRaster>& heights) {
     check(place->put_Z(0), "reading the heights");
     check(place->putref_SpatialReference(referenceNamed("EPSG:4326+5773").get()), "reading the heights");
     if (place->Project(referenceNamed("EPSG:4979").get()) == S_OK) return true;
-    std::fprintf(stderr, "PROJ has no grid of the sea's level here: heights above it are taken as they are.\n");
+    std::fprintf(stderr,
+                 "PROJ lacks the geoid's grid: heights above the sea are taken as heights above the ellipsoid.\n");
     return false;
 }
 
@@ -102,7 +103,8 @@ void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raste
         Ref<IRaster> ground;
         const auto model = modelIn(transform).query<ISensorXform>();
         if (model && (failed(model->get_DEM(ground.out())) || !ground))
-            std::fprintf(stderr, "The image is placed by %s, on ground of one height; dem=RASTER tells all heights.\n",
+            std::fprintf(stderr,
+                         "The image is placed by %s, as if the ground were level; dem=RASTER tells its heights.\n",
                          sensor.c_str());
         return;
     }
@@ -194,7 +196,7 @@ bool project(const Ref<IRaster>& raster, const std::string& wanted) {
     const auto [west, south, east, north] = boxOf(place);
     // A raster without a georeference has its origin at the centre of the first pixel.
     if (referenceText(own.get()).empty() && west == -0.5 && north == 0.5)
-        throw std::runtime_error("a raster without a place in a map can't be projected");
+        throw std::runtime_error("the raster has no georeference, so it can't be projected");
     const Ref<ISpatialReference> reference = referenceNamed(wanted);
     keepHeights(own, reference);
     check(properties->put_SpatialReference(reference.get()), "projecting the raster");
@@ -367,18 +369,18 @@ void warnOfLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, 
     check(saved->get_CompressionType(packed.out()), "reading the compression");
     check(saved->get_Format(format.out()), "reading the format");
     if (arguments.has("compress") && choiceIn(arguments, "compress", packings) != "NONE" && packed.str().empty())
-        warn("The format of %s doesn't leave the compression to others.\n");
+        warn("compress= has no effect: the format of %s has a compression of its own, or none.\n");
     if (arguments.text("format").empty() && format.str() == "TIFF" && !isNamedAsTiff(path))
         warn("%s is a TIFF file, as no format with this extension can be written; format=NAME chooses another.\n");
     if (isExactPlaceOnlyBeside(path, format.str()))
-        warn("No other program sees exactly where %s lies: files have no words for such a place.\n");
+        warn("Other programs don't see exactly where %s lies: its file can't tell that.\n");
     Ref<IRaster> made;
     check(saved->CreateDefaultRaster(made.out()), "reading the copy");
     const std::vector<std::string> names = bandNames(raster), kept = bandNames(made);
     if (kept.size() == 1 && hasPalette(raster) && !hasPalette(made))
-        warn("%s has the codes alone: there is no place for their colours in this format or pixel type.\n");
+        warn("%s has no colours, only their codes: this format or pixel type has no palette.\n");
     if (kept.size() > 1 && kept.size() == names.size() && kept != names)
-        warn("%s doesn't tell what each of its bands is: this format has no place for that.\n");
+        warn("The names of the bands are lost: the format of %s has no place for them.\n");
 }
 
 bool isUrl(const std::string& path) { return path.find("://") != std::string::npos; }

@@ -24,7 +24,8 @@ void measureDepths(const Arguments& arguments) {
         points = tables.find(RegistrationTables::tiePoints);
         adjusted = tables.findInForce(RegistrationTables::solutionPoints);
         if (!points || !adjusted) throw std::runtime_error("there is no adjustment yet: `vexa adjust` computes it");
-        if (adjustmentOf(catalog) != "Frame") throw std::runtime_error("only photos tell how far the ground was");
+        if (adjustmentOf(catalog) != "Frame")
+            throw std::runtime_error(catalog + " has no photos, whose cameras tell how far the ground was");
     }
     {
         Interrupt interrupt;

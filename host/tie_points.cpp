@@ -125,7 +125,7 @@ void findTiePoints(const Arguments& arguments) {
               "finding tie points");
     }
     const auto found = static_cast<long long>(points.countNew("Type = 1 AND Status = 1"));
-    if (found == 0) throw std::runtime_error("the images have nothing in common");
+    if (found == 0) throw std::runtime_error("no place was found that several images show");
     points.remove("Type = 1 AND PointID NOT IN (" + surveyedIn(points.table()) + ")");
     const auto reasons = leftOutOf(registration.get());
     const std::vector<std::string> alone = imagesWithout(points.table(), tables, arguments.words[0], reasons);

@@ -148,7 +148,7 @@ expect "an image beside it" 0 'now lies in' "$vexa" align beside.vrt map.tif
 expect "a block of aligned images" 0 '2 of 2 images adjusted; neighbours meet within 0' "$vexa" adjust Aligned.qmd
 expect "which stays on the map" 0 'x (500099|500100)[.0-9]* to (500439|500440)[.0-9]*, y (5500069|5500070)[.0-9]* to (5500399|5500400)' \
   "$vexa" info Aligned.qmd
-expect "a reference that lies nowhere" 1 'nowhere.tif lies nowhere itself' "$vexa" align piece.tif nowhere.tif
+expect "a reference that lies nowhere" 1 'nowhere.tif has no georeference' "$vexa" align piece.tif nowhere.tif
 expect "an image that shows something else" 1 'Nothing that one image shows' "$vexa" align ramp.tif map.tif
 
 python3 - <<'END'
