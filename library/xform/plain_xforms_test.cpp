@@ -54,7 +54,7 @@ TEST(ProjectiveXform, MeetsAnExactMapping) {
     double error = 1;
     EXPECT_EQ(xform->GetRMSError(TransformForward, &error), S_OK);
     EXPECT_LT(error, 1e-4);
-    checkPersisted(xform, false);  // JSON stores only the parameters
+    checkPersisted(xform);
 
     Variant parameters;
     ASSERT_EQ(xform->GetCoefficients(TransformReverse, parameters.out()), S_OK);
@@ -84,9 +84,8 @@ TEST(ProjectiveXform, IsStoredWithWhatLiesInFrontOfItsHorizon) {
             const auto loaded = stored.query<IGeodataXform>();
             EXPECT_NEAR(moved(*loaded, TransformForward, middle).x, map.x, 1e-3);
             EXPECT_NEAR(moved(*loaded, TransformReverse, map).y, middle.y, 1e-3);
+            EXPECT_TRUE(std::isnan(moved(*loaded, TransformForward, beyond).x));
         }
-        EXPECT_TRUE(
-            std::isnan(moved(*fromRecord(recordOf(xform.get())).query<IGeodataXform>(), TransformForward, beyond).x));
     }
 }
 

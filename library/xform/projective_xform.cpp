@@ -40,7 +40,8 @@ struct ProjectiveState : XformState {
         a("", any, {.forms = inStream});
         if (a.json && a.reading) points = {};
         if (a.reading) forward.side = 0;
-        if (a.json || (!a.reading && !count)) return;
+        // JSON has them beside the parameters, which don't tell on which side of the horizon the ground lies.
+        if (!a.reading && (!count || (a.json && a.option("_NOCPT")))) return;
         const bool listed = a("SourceGCPs", counted(points.from, count)) && a("TargetGCPs", counted(points.to, count));
         if (!a.reading) return;
         if (points.from.size() != points.to.size()) fail(E_FAIL, "The stored control points are damaged.");
