@@ -263,6 +263,8 @@ Box2 Ground::nextFor(const Box2& area, CellSize cell) const {
 
 std::pair<double, double> Ground::heightsIn(const Box2& area) const {
     const Coord first = grid_.cellsAt({area.xMin, area.yMax}), last = grid_.cellsAt({area.xMax, area.yMin});
+    for (const double edge : {first.x, first.y, last.x, last.y})
+        if (std::isnan(edge)) return {noHeight, noHeight};
     const auto column = [&](double x) { return static_cast<int32_t>(std::clamp(x, 0.0, grid_.columns - 1.0)); };
     const auto row = [&](double y) { return static_cast<int32_t>(std::clamp(y, 0.0, grid_.rows - 1.0)); };
     double lowest = INFINITY, highest = -INFINITY;

@@ -126,9 +126,10 @@ struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISen
     HRESULT ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, double cellHeight) override {
         if (!area) return E_INVALIDARG;
         return guarded([&] {
+            const Box2 box = boxOf(area);
+            if (usesDem() && box.isEmpty()) return;  // no ground lies below it, so a later area is still to be measured
             state().minimumZ = state().maximumZ = state().constantZ;
             if (!usesDem()) return;
-            const Box2 box = boxOf(area);
             const auto [lowest, highest] = groundOf(box, {cellWidth, cellHeight})->heightsIn(box);
             if (lowest != noHeight) {
                 state().minimumZ = lowest;

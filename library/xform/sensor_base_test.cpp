@@ -165,6 +165,12 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
         EXPECT_NEAR(map.x, x, 0.1);
         EXPECT_NEAR(map.z, groundAt(x), 0.2);
     }
+    for (const Box2& area : {Box2{100, 0, 300, 100}, Box2()}) {
+        double lowest = 0;
+        ASSERT_EQ(xform->ComputeMinimumMaximumZ(newEnvelope(area).get(), 0, 0), S_OK);
+        ASSERT_EQ(xform->get_MinimumZ(&lowest), S_OK);
+        EXPECT_NEAR(lowest, groundAt(100), 0.3) << "an empty area changes nothing";
+    }
     double width = 1, height = 1;
     ASSERT_EQ(xform->TransformCellsize(TransformForward, &width, &height, newEnvelope({100, 0, 300, 100}).get()), S_OK);
     EXPECT_NEAR(width, 1, 1e-6) << "the slope amid the image isn't that of all";
