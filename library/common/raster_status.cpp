@@ -105,13 +105,13 @@ public:
         eventId_ = eventId;
         const HRESULT connected = point->Advise(static_cast<IConnectionHelper*>(this), &cookie_);
         if (failed(connected)) target_ = nullptr;
-        else source_ = source;
+        else source_ = queryAs<IUnknown>(source).get();
         return connected;
     }
     HRESULT Disconnect(IUnknown* source) override {
         if (!source) return E_POINTER;
         if (!target_ || cookie_ == 0 || !source_) return E_UNEXPECTED;
-        if (!sameObject(source, source_)) return E_POINTER;
+        if (queryAs<IUnknown>(source).get() != source_) return E_POINTER;
         const auto container = queryAs<IConnectionPointContainer>(source);
         Ref<IConnectionPoint> point;
         if (const HRESULT found = container ? container->FindConnectionPoint(eventId_, point.out()) : E_UNEXPECTED;
@@ -144,8 +144,8 @@ protected:
     bool hasTarget() const { return target_ != nullptr; }
 
 private:
-    Event* target_ = nullptr;  // neither pointer is counted, because the owner holds both the helper and the source
-    IUnknown* source_ = nullptr;
+    Event* target_ = nullptr;       // not counted, because the owner holds the helper
+    const void* source_ = nullptr;  // only compared, as the source may be gone
     uint32_t cookie_ = 0;
     Guid eventId_;
 };

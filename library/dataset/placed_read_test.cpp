@@ -197,6 +197,8 @@ TEST_F(PlacedReadTest, TurnedFilesLieInTheMap) {
     EXPECT_EQ(reader->putref_GeodataXform(nullptr), S_FALSE);
     EXPECT_EQ(reader->put_CellSize(newPnt(0, 1).get()), E_INVALIDARG);
     EXPECT_EQ(reader->Update(full(dataset).get()), E_UNEXPECTED);
+    check(second->Init(full(dataset).get()));
+    EXPECT_EQ(second->Update(raster.get()), E_UNEXPECTED) << "its own raster is gone";
 }
 
 TEST_F(PlacedReadTest, ManyThreadsFindTheWayToTheMapAtOnce) {

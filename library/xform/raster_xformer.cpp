@@ -76,12 +76,12 @@ public:
             int32_t count = 0;
             check(bands->get_Count(&count));
             if (count == 0) return;
-            raster_ = raster;
+            raster_ = queryAs<IUnknown>(raster).get();
             refresh(*queryAs<IRaster>(raster));
         });
     }
     HRESULT Update(IRaster* raster) override {
-        if (!raster || !sameObject(raster, raster_)) return E_UNEXPECTED;
+        if (!raster || queryAs<IUnknown>(raster).get() != raster_) return E_UNEXPECTED;
         return guarded([&] { refresh(*raster); });
     }
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override {
@@ -221,7 +221,7 @@ private:
         forget();
     }
 
-    IUnknown* raster_ = nullptr;  // not counted: only compared
+    const void* raster_ = nullptr;  // only compared, as the raster may be gone
     std::vector<Ref<IRasterBand>> given_;
     Ref<IPixelReader> reader_;
     std::vector<SourceBands> bands_;
