@@ -134,6 +134,23 @@ TEST(FrameXform, AgreesWithOpenCv) {
     }
 }
 
+// Far outside of the image the polynomial of a lens folds back, and places there would show in the image, too. The
+// image's size isn't known. Film may be counted from its middle or from the image's corner.
+TEST(FrameXform, ShowsNoPlaceThatItsImageDoesNotReach) {
+    for (const Coord corner : {Coord{-18, 12}, {0, 0}}) {
+        const Ref<IFrameXform5> camera = vertical();
+        check(camera->DefineInteriorOrientation(
+            TransformForward, Variant(std::vector<double>{corner.x, 0.006, 0, corner.y, 0, 0.006}).get()));
+        check(camera->putref_PrincipalPoint(newPoint({corner.x + 18, corner.y - 12}).get()));
+        check(camera->put_FocalLength(35));
+        check(camera->put_Konrady(VARIANT_TRUE));
+        check(camera->put_DistortionDirection(1));
+        check(camera->put_KonradyParameters(Variant(std::vector<double>{0, -1e-4, 0, 0, 0, 0}).get()));
+        EXPECT_LT(moved(camera, TransformReverse, {400, 0}).x, 6000);
+        EXPECT_GT(moved(camera, TransformReverse, {2800, 0}).x, 6000);
+    }
+}
+
 // A camera tilted by 75 degrees sees the horizon. The footprint ends where rays fall by 6 degrees, 1000 m / tan 6 away.
 TEST(FrameXform, CoversNoMoreThanItsRaysShow) {
     const Ref<IFrameXform5> camera = vertical();

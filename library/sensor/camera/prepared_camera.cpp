@@ -73,9 +73,10 @@ KonradyLens lensOf(IFrameXform5& xform) {
         for (const double x : {0.0, width - 1.0})
             for (const double y : {0.0, 1.0 - height})
                 frame.add(Coord{a[0] + a[1] * x + a[2] * y - middle.x, a[3] + a[4] * x + a[5] * y - middle.y});
-    else if (a[0] != 0 && a[3] != 0) {
+    else {
+        // The film is counted from its middle or from the image's corner.
         const double x = std::fabs(a[0]) + std::fabs(middle.x), y = std::fabs(a[3]) + std::fabs(middle.y);
-        frame = {-x, -y, x, y};
+        if (x > 0 && y > 0) frame = {-x, -y, x, y};
     }
     return KonradyLens(terms, direction == 1, frame, pixel);
 }
