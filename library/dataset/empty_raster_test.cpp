@@ -2,6 +2,7 @@
 
 #include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
+#include "platform/core/test_persisted.h"
 
 namespace vexa {
 namespace {
@@ -78,6 +79,7 @@ TEST_F(EmptyRasterLoader, TakesTheCellsOfARasterOrADefinition) {
     const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
     check(storage->put_Origin(newPoint({5, 6}).get()));
     check(storage.query<IRasterCellSizeDef>()->putref_CellSize(newPnt(2, 3).get()));
+    checkPersisted(storage);
     check(helper.query<IEmptyRasterLoaderHelper>()->SetFromDefinition(storage.get(), VARIANT_TRUE));
     Ref<IEnvelope> extent;
     check(helper->get_Extent(extent.out()));

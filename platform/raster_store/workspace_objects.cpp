@@ -6,6 +6,8 @@
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/persisted.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
 #include "platform/tables/objects.h"
 
 #include <filesystem>
@@ -91,7 +93,7 @@ struct StorageState {
     rstResamplingTypes pyramidMethod = ResampleNearest;
     bool tiled = true;
     Ref<IPoint> origin;
-    Ref<IPnt> cellSize;
+    Ref<IPoint> cellSize;  // hosts get and set a Pnt, which has no stored form
     std::string options;
     void fields(auto& a) {
         a("CompressionType", compression);
@@ -134,7 +136,20 @@ public:
     }
     PROPERTY(IPoint*, Origin, state.origin);
     PROPERTY(BSTR, CreationOptions, state.options);
-    PROPERTY_OBJECT(IPnt, CellSize, state.cellSize);
+    HRESULT get_CellSize(IPnt** size) override {
+        if (!size) return E_POINTER;
+        return guarded([&] {
+            double width = 0, height = 0;
+            if (state.cellSize) check(state.cellSize->QueryCoords(&width, &height));
+            return give(size, state.cellSize ? newPnt(width, height) : nullptr);
+        });
+    }
+    HRESULT putref_CellSize(IPnt* size) override {
+        return guarded([&] {
+            const auto [width, height] = coordsOf(size);
+            state.cellSize = size ? newPoint({width, height}) : nullptr;
+        });
+    }
 };
 REGISTER_CLASS(RasterStorageDef);
 
