@@ -19,6 +19,7 @@
 #include "platform/function_rasters/lost_ground.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
+#include "platform/geometry/shape_algebra.h"
 #include "platform/mosaic/item_dataset.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_definition.h"
@@ -82,13 +83,20 @@ SpatialReference move(Place& place, double& width, double& height, const ItemRec
             TransformForward, newEnvelope(area).query<IGeometry>().get(), 64, seen.out()));
         place.footprint = shapeOf(seen.get());
     } else {
-        place.footprint = densified(place.footprint, std::max(area.width(), area.height()) / 16);
-        std::vector<WKSPoint> points;
-        for (const Coord p : place.footprint.points) points.push_back({p.x, p.y});
-        check(xform->Transform(TransformForward, static_cast<int32_t>(points.size()), points.data()));
-        for (size_t i = 0; i < points.size(); ++i) {
-            place.footprint.points[i] = {points[i].x, points[i].y};
-            if (!std::isfinite(points[i].x + points[i].y)) fail(E_FAIL, "A part of the image has no place in the map.");
+        bool isWhole = false;
+        for (double parts = 16; parts <= 64 && !isWhole; parts *= 4) {  // the horizon needs shorter segments
+            place.footprint = densified(polygonOf(area), std::max(area.width(), area.height()) / parts);
+            std::vector<WKSPoint> points;
+            for (const Coord p : place.footprint.points) points.push_back({p.x, p.y});
+            check(xform->Transform(TransformForward, static_cast<int32_t>(points.size()), points.data()));
+            for (size_t i = 0; i < points.size(); ++i) place.footprint.points[i] = {points[i].x, points[i].y};
+            isWhole = std::ranges::all_of(points, [](const WKSPoint& p) { return std::isfinite(p.x + p.y); });
+        }
+        if (!isWhole) {  // the transform tells how far away the ground ends
+            const Ref<IEnvelope> ground = newEnvelope(area);
+            check(xform->TransformExtent(TransformForward, ground.get()));
+            place.footprint = intersectionOf(place.footprint, polygonOf(boxOf(ground.get())));
+            if (place.footprint.isEmpty()) fail(E_FAIL, "The image has no place in the map.");
         }
     }
     Ref<ISpatialReference> reference;

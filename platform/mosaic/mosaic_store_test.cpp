@@ -2,6 +2,7 @@
 
 #include <vexa/camera.h>
 #include <vexa/mosaic.h>
+#include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
@@ -214,6 +215,35 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     const auto later = city.add({path("later.tif")});
     ASSERT_EQ(later.ids.size(), 1u);
     EXPECT_NEAR(extentOf(city.catalog().get(later.ids[0])->shape).width(), 60, 1e-3);
+}
+
+// A photo placed by control points, with the horizon in row 100. Twice as far away as the farthest points, where its
+// ground ends, it shows a strip of 6000 m; below its lower edge 600 m.
+TEST_F(MosaicStoreTest, PhotosWithAHorizonShowTheGroundBelowIt) {
+    RasterWriter writer(path("photo.tif"), formatNamed("TIFF"), {.columns = 600, .rows = 400});
+    const OwnedPlane pixels(600, 400, PT_U8);
+    writer.write(0, 0, {&pixels.plane(), 1});
+    writer.finish();
+    const auto from = create<IPointCollection>(classes::Multipoint), to = create<IPointCollection>(classes::Multipoint);
+    for (const WKSPoint pixel : {WKSPoint{50, -160}, {550, -160}, {550, -390}, {50, -390}}) {
+        const double nearness = (pixel.y + 100) / -300;
+        const WKSPoint place{500000 + (pixel.x - 300) / nearness, 5000000 + 100 / nearness};
+        check(from->AddPoints(1, &pixel));
+        check(to->AddPoints(1, &place));
+    }
+    const auto xform = create<IProjectiveXform>(classes::ProjectiveXform);
+    check(xform->DefineFromControlPoints(from.get(), to.get()));
+    check(xform->putref_SpatialReference(newReference(utm33).get()));
+    const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+    check(dataset->OpenFromFile(Bstr(path("photo.tif"))));
+    check(dataset.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(xform.get()));
+
+    MosaicStore city = newCity();
+    const auto added = city.add({path("photo.tif")});
+    ASSERT_EQ(added.ids.size(), 1u);
+    const Shape ground = city.catalog().get(added.ids[0])->shape;
+    EXPECT_NEAR(extentOf(ground).height(), 900, 5);
+    EXPECT_NEAR(areaOf(ground) / ((600 + 6000) / 2.0 * 900), 1, 0.01);
 }
 
 // All descriptions of an image are in its row, and are read without the file.
