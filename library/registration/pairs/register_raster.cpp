@@ -90,6 +90,15 @@ Links linksInTable(const Table& table, int32_t image, bool isMeasuredInImage, co
     return links;
 }
 
+// Gives targets without a height that of the ground under the image. Link files have no heights.
+void putOnGround(Links& links, const Ref<IRasterDataset>& dataset) {
+    Ref<IGeodataXform> transform;
+    check(dataset.query<IGeoDataset2>()->get_GeodataXform(transform.out()));
+    const auto sensor = innerXform<ISensorXform2>(transform.get());
+    for (size_t i = 0; sensor && i < links.size(); ++i)
+        if (!isHeight(links.heights[i])) check(sensor->GetNearestZ(links.to[i].x, links.to[i].y, &links.heights[i]));
+}
+
 Ref<IPointCollection> collectionOf(const Links& links, const SpatialReference& map) {
     Shape shape;
     shape.kind = ShapeKind::multipoint;
@@ -246,6 +255,7 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
     if (resects) {
         if (links.size() < 3)
             fail(E_INVALIDARG, "There are fewer than three links, which the place of a sensor needs.");
+        putOnGround(links, dataset);
         resectImage(dataset.get(), newPoints(links.from).get(), collectionOf(links, map).get());
         if (const auto item = dataset.query<IMemberDatasets>(); item && !equalNoCase(options.mode, "CREATE_LINKS"))
             check(item->Save());

@@ -6,6 +6,7 @@
 #include "registration/base/registration_tables.h"
 #include "registration/base/sensor_view.h"
 #include "registration/base/test_photos.h"
+#include "registration/pairs/links.h"
 #include "registration/pairs/operations.h"
 #include "xform/control_points.h"
 
@@ -470,15 +471,24 @@ TEST_F(Registering, SensorsTakeTheirPlaceFromPoints) {
     check(city->get_Catalog(catalog.out()));
     check(catalog.query<IDataset>()->get_Workspace(workspace.out()));
     writeTestPoints(newTestTable(RegistrationTable::tiePoints, "Points", workspace).get(), 3);
-    const auto item = CatalogImages(catalog.get())[0].dataset();
-    const Job job({}, newPropertySet(), nullptr);
-    setProperty(job.parameters.get(), "IMAGEID", 1);
-    registerRaster(job, full(item), nullptr, {"", -5, path("City.qmd/Points"), ""});
-    std::vector<WKSPointZ> middle{{319.5, 239.5, TestBlock::level}};
-    CatalogImages(catalog.get())[0].view().toMap(middle);
-    std::vector<WKSPointZ> truth{{319.5, 239.5, TestBlock::level}};
-    SensorView(testCamera(0).get(), testMap()).toMap(truth);
-    EXPECT_LT(std::hypot(middle[0].x - truth[0].x, middle[0].y - truth[0].y), 0.01);
+    Links links;  // their file has no heights
+    const SensorView second(testCamera(1).get(), testMap());
+    for (const Coord pixel : {Coord{20, 30}, {600, 50}, {580, 440}, {60, 400}, {330, 200}}) {
+        const WKSPointZ ground = second.groundAt(pixel, TestBlock::level);
+        links.add(second.imageCoords(pixel), {ground.x, ground.y});
+    }
+    writeLinkFile(path("links.txt"), links, links.to);
+    for (const size_t image : {0, 1}) {
+        const Job job({}, newPropertySet(), nullptr);
+        if (image == 0) setProperty(job.parameters.get(), "IMAGEID", 1);
+        registerRaster(job, full(CatalogImages(catalog.get())[image].dataset()), nullptr,
+                       {"", -5, path(image == 0 ? "City.qmd/Points" : "links.txt"), ""});
+        const Coord middle{319.5, 239.5};
+        const WKSPointZ place = CatalogImages(catalog.get())[image].view().groundAt(middle, TestBlock::level),
+                        truth = SensorView(testCamera(static_cast<int>(image)).get(), testMap())
+                                    .groundAt(middle, TestBlock::level);
+        EXPECT_LT(std::hypot(place.x - truth.x, place.y - truth.y), 0.01) << image;
+    }
 }
 
 TEST_F(Registering, CornersAreFoundBesideThePlaceThatIsGiven) {
