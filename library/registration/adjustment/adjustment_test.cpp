@@ -163,10 +163,12 @@ TEST_F(AdjustmentTest, PutsImagesWhereTheGroundIsAndBack) {
     // Images that can't be moved are reported, and an adjustment keeps another one out while it runs.
     SolutionTable(solution_.get()).insert({.image = 2, .rms = 0.25});
     SolutionTable(solution_.get()).insert({.image = 3, .rms = noPlaceRMS});
+    SolutionTable(solution_.get()).insert({.image = 4, .rms = 0.25, .data = {1, 2, 3}});
     const auto leftOut = applyAdjustment(
-        job(), {.catalog = city.get(), .filter = newQueryFilter("OBJECTID < 4").get(), .solution = solution_.get()});
+        job(), {.catalog = city.get(), .filter = newQueryFilter("OBJECTID < 5").get(), .solution = solution_.get()});
     EXPECT_EQ(property(leftOut.get(), "2").text(), "The solution has no model for it.");
     EXPECT_FALSE(property(leftOut.get(), "3").empty());
+    EXPECT_FALSE(property(leftOut.get(), "4").empty());
     EXPECT_TRUE(property(leftOut.get(), "1").empty());
     {
         const auto ofCity = turnFor(CatalogImages(city.get()).table()),

@@ -169,7 +169,12 @@ private:
     void place(const CatalogImage& image, const SolutionRow* solution, Change& change) {
         const auto dataset = image.dataset();
         if (!dataset) return leaveOut(image, "It has no raster.");
-        const Ref<IGeodataXform> model = solution ? modelOf(*solution) : nullptr;
+        Ref<IGeodataXform> model;
+        try {
+            if (solution) model = modelOf(*solution);
+        } catch (const Failure& failure) {  // the other images have entries of their own
+            return leaveOut(image, "The solution's entry for it is damaged: " + failure.text());
+        }
         if (solution && !model) return leaveOut(image, "The solution has no model for it.");
 
         std::optional<Outline> outline;
