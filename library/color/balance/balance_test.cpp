@@ -1,6 +1,8 @@
 // Balances overlapping images of one scene in differing light, and checks that they become one even picture.
 #include <vexa/events.h>
 
+#include "color/balance/mosaic_target.h"
+#include "color/target_surface.h"
 #include "color/test_city.h"
 #include "command/new_command.h"
 #include "command/run_commands.h"
@@ -82,6 +84,32 @@ TEST_F(BalanceTest, LightBecomesEvenAroundEachPlace) {
             for (const auto& image : all)
                 EXPECT_EQ(std::ranges::count_if(image, [&](int value) { return value < 2 || value == 255; }), 0);
         }
+    }
+}
+
+// Over 80 m, the coefficients of a third order have too few digits in map coordinates: images came out dark.
+TEST(MosaicTarget, MeetsItsCellsInASmallFlight) {
+    const SpatialReference utm33 = SpatialReference::fromCode(32633);
+    const MosaicColors mosaic{
+        .reference = utm33, .tellsOpacity = {false}, .averages = {{.minimum = 1, .maximum = 255, .mean = 64}}};
+    const ColorSettings settings{.surface = ThirdOrderSurface};
+    const TargetGroup group{.extent = {412000, 5199920, 412080, 5200000}, .images = std::vector<size_t>(20)};
+    MosaicTarget target(mosaic, {}, group, settings);
+    const GridGeometry& grid = target.grid();
+    const auto brightness = [](int32_t column, int32_t row) { return 40.0 + column * column + 2 * row; };
+    ImageMeasures measures{.touched = {0, 0, grid.columns, grid.rows}};
+    for (int32_t row = 0; row < grid.rows; ++row)
+        for (int32_t column = 0; column < grid.columns; ++column)
+            measures.parts.push_back({.weight = 100, .mean = brightness(column, row)});
+    target.add(measures);
+    const TargetSurface surface = targetOf(target.row(), {})->surface;
+    TargetRows rows(surface, utm33, MapCells(grid), utm33);
+    std::vector<float> means(static_cast<size_t>(grid.columns));
+    for (int32_t row = 0; row < grid.rows; ++row) {
+        rows.start(row);
+        rows.means(0, means);
+        for (int32_t column = 0; column < grid.columns; ++column)
+            EXPECT_NEAR(means[static_cast<size_t>(column)], brightness(column, row), 0.5) << column << ' ' << row;
     }
 }
 

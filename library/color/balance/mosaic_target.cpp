@@ -1,6 +1,7 @@
 #include "color/balance/mosaic_target.h"
 
 #include "color/balance/grid_holes.h"
+#include "color/target_surface.h"
 #include "platform/core/least_squares.h"
 
 #include <algorithm>
@@ -23,6 +24,29 @@ GridGeometry gridOver(const MosaicColors& mosaic, std::span<const ImageColors> i
         return static_cast<int32_t>(std::clamp(std::round(length / cell), isGrid ? 1.0 : 4.0, mostCellsOfNew));
     };
     return GridGeometry::divided(extent, count(extent.width()), count(extent.height()));
+}
+
+// The sum of the squares by which a target, as it is read from its row, misses the cells that it was fitted to.
+double errorOf(const CorrectionRow& row, const LocalSurface& cells) {
+    const TargetSurface surface = targetOf(row, {})->surface;
+    TargetRows rows(surface, cells.reference, MapCells(cells.grid), cells.reference);
+    const auto columns = static_cast<size_t>(cells.grid.columns), count = static_cast<size_t>(cells.grid.cellCount());
+    std::vector<float> means(columns), deviations(columns);
+    double error = 0;
+    for (int32_t line = 0; line < cells.grid.rows; ++line) {
+        rows.start(line);
+        for (int32_t band = 0; band < cells.bands; ++band) {
+            rows.means(band, means);
+            rows.deviations(band, deviations);
+            const size_t first = static_cast<size_t>(band) * count + static_cast<size_t>(line) * columns;
+            for (size_t i = 0; i < columns; ++i) {
+                const double mean = means[i] - cells.means[first + i],
+                             deviation = deviations[i] - cells.deviations[first + i];
+                error += mean * mean + deviation * deviation;
+            }
+        }
+    }
+    return error;
 }
 
 }  // namespace
@@ -143,16 +167,31 @@ CorrectionRow MosaicTarget::row() const {
         row.planes = std::move(cells);
         return row;
     }
-    CorrectionRow row = settingsRow(CorrectionRecord::polynomials, mosaic_, settings_);
-    row.record->order = settings_.surface;
-    row.record->entries = TargetSurface::termsOf(settings_.surface);
-    for (const std::vector<double>& values : {cells.means, cells.deviations}) {
-        const Eigen::Map<const Eigen::MatrixXd> columns(values.data(), static_cast<Eigen::Index>(count), cells.bands);
-        const Eigen::MatrixXd terms = fitPolynomial(std::max(settings_.surface - 1, 0), x, y, columns);
-        // Column-major: all terms of a band, then the next band.
-        const auto* bytes = reinterpret_cast<const uint8_t*>(terms.data());
-        row.record->data.insert(row.record->data.end(), bytes,
-                                bytes + terms.size() * static_cast<Eigen::Index>(sizeof(double)));
+    const auto fittedRow = [&](int32_t type) {
+        CorrectionRow row = settingsRow(CorrectionRecord::polynomials, mosaic_, settings_);
+        row.record->order = type;
+        row.record->entries = TargetSurface::termsOf(type);
+        for (const std::vector<double>& values : {cells.means, cells.deviations}) {
+            const Eigen::Map<const Eigen::MatrixXd> columns(values.data(), static_cast<Eigen::Index>(count),
+                                                            cells.bands);
+            const Eigen::MatrixXd terms = fitPolynomial(std::max(type - 1, 0), x, y, columns);
+            // Column-major: all terms of a band, then the next band.
+            const auto* bytes = reinterpret_cast<const uint8_t*>(terms.data());
+            row.record->data.insert(row.record->data.end(), bytes,
+                                    bytes + terms.size() * static_cast<Eigen::Index>(sizeof(double)));
+        }
+        return row;
+    };
+    // The coefficients count from the map's origin. In a small mosaic far away from there, those of a high degree have
+    // too few digits, and a lower degree is nearer to the cells.
+    CorrectionRow row = fittedRow(settings_.surface);
+    double error = errorOf(row, cells);
+    for (int32_t type = settings_.surface - 1; type >= FirstOrderSurface; --type) {
+        CorrectionRow lower = fittedRow(type);
+        const double lowerError = errorOf(lower, cells);
+        if (!(lowerError < error)) break;
+        row = std::move(lower);
+        error = lowerError;
     }
     return row;
 }
