@@ -241,6 +241,11 @@ TEST_F(ForeignPackage, TakeNewTablesWithShapesWhateverListsTheyHave) {
         EXPECT_EQ(made.schema().reference.code(), 32633) << change;
         EXPECT_EQ(made.count({.area = polygonOf({0, 0, 3, 3})}), 1) << change;
     }
+    run("INSERT INTO gpkg_spatial_ref_sys (srs_name, srs_id, organization, organization_coordsys_id, definition) "
+        "VALUES ('Undefined SRS', 99999, 'GDAL', 99999, 'LOCAL_CS[\"Undefined SRS\",LOCAL_DATUM[\"unknown\",32767],"
+        "UNIT[\"unknown\",0],AXIS[\"Easting\",EAST],AXIS[\"Northing\",NORTH]]'); "
+        "UPDATE gpkg_geometry_columns SET srs_id = 99999");
+    EXPECT_FALSE(Database::open(path, Database::read).table("Made").schema().reference.isKnown());
     // A reference on the Moon whose number is that of a Japanese system in EPSG.
     run("INSERT INTO gpkg_ogr_contents VALUES ('Made', 77); UPDATE gpkg_geometry_columns SET column_name = 'SHAPE', "
         "srs_id = 30161; INSERT INTO gpkg_spatial_ref_sys "

@@ -119,10 +119,12 @@ int32_t referenceId(Connection& base, const SpatialReference& reference) {
 
 SpatialReference referenceOf(Connection& base, int64_t id) {
     if (id <= 0) return {};
-    Statement row(
-        base, "SELECT organization, organization_coordsys_id, definition FROM gpkg_spatial_ref_sys WHERE srs_id = ?",
-        {id});
-    if (!row.next()) return {};
+    Statement row(base,
+                  "SELECT organization, organization_coordsys_id, definition, srs_name FROM gpkg_spatial_ref_sys "
+                  "WHERE srs_id = ?",
+                  {id});
+    // GDAL 3.10 gives layers without a reference one that stands for none.
+    if (!row.next() || equalNoCase(row.text(3), "Undefined SRS")) return {};
     if (isNumbered(row.text(0))) try {
             return SpatialReference::fromCode(static_cast<int>(row.integer(1)));
         } catch (const Failure&) {}  // the code is newer than the installed PROJ; the text defines the same system
