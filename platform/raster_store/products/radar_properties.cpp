@@ -13,6 +13,8 @@
 #include <nlohmann/json.hpp>
 #include <pugixml.hpp>
 
+#include <sstream>
+
 namespace vexa {
 namespace {
 
@@ -85,6 +87,12 @@ Properties fromNitf(const RasterSource& source) {
             std::string content = data.attribute("value").value();
             const int length = CPLBase64DecodeInPlace(reinterpret_cast<GByte*>(content.data()));
             content.resize(static_cast<size_t>(std::max(length, 0)));
+            // From GDAL 3.9 on, segments that hold XML are elements themselves.
+            if (const pugi::xml_node record = data.child("xml_content").first_element_by_path("SICD")) {
+                std::ostringstream text;
+                record.print(text, "", pugi::format_raw);
+                content = text.str();
+            }
             if (content.find("<SICD") != std::string::npos)
                 all["Sensor Independent Complex Data (SICD) XML"] = Variant(content);
         }
