@@ -4,6 +4,7 @@
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/open_raster.h"
+#include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
 
 #include <algorithm>
@@ -37,7 +38,7 @@ Description descriptionOf(GDALDataset& dataset, int band) {
     if (const char* name = object.GetMetadataItem("long_name");
         name && isNetCdf && found.name.empty() && dataset.GetRasterCount() == 1)
         found.name = name;
-    found.unit = numbers.GetUnitType();
+    found.unit = unitOf(numbers);
     const double scale = numbers.GetScale(), offset = numbers.GetOffset();
     if (std::isfinite(scale) && scale != 0 && std::isfinite(offset)) {
         found.scale = scale;

@@ -9,6 +9,7 @@
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/georeference/georeference_files.h"
 
+#include <gdal_pam.h>
 #include <gdal_rat.h>
 
 #include <algorithm>
@@ -41,6 +42,16 @@ std::optional<BandHistogram> histogramOf(GDALRasterBand& band) {
 std::string itemOf(GDALMajorObject& object, const std::string& name) {
     return textOf(object.GetMetadataItem(name.c_str()));
 }
+
+std::string unitOf(GDALRasterBand& band) {
+    const std::string unit = textOf(band.GetUnitType());
+    const GDALDataset* const file = band.GetDataset();
+    if (!unit.empty() || !file || !EQUAL(const_cast<GDALDataset*>(file)->GetDriverName(), "GPKG")) return unit;
+    // GDAL stores a unit that was set in a GeoPackage, but tells only that of the standard's own grids.
+    auto* const stored = dynamic_cast<GDALPamRasterBand*>(&band);
+    return stored ? textOf(stored->GDALPamRasterBand::GetUnitType()) : "";
+}
+
 std::optional<std::array<double, 6>> geoTransformOf(GDALDataset& dataset) {
     std::array<double, 6> transform;
     return dataset.GetGeoTransform(transform.data()) == CE_None ? std::optional(transform) : std::nullopt;
@@ -97,7 +108,7 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     const GDALRasterAttributeTable* const table = band.GetDefaultRAT();  // some formats return a table without rows
     info.hasTable = table && table->GetRowCount() > 0 && table->GetColumnCount() > 0;
     info.hasHistogram = histogramOf(band).has_value();
-    info.unit = textOf(band.GetUnitType());
+    info.unit = unitOf(band);
     return info;
 }
 

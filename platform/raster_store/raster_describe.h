@@ -16,6 +16,7 @@ std::optional<BandHistogram> histogramOf(GDALRasterBand& band);  // as stored; n
 bool isLevelOf(GDALRasterBand& whole, GDALRasterBand* level);
 bool hasLevelsBeside(GDALRasterBand& band);  // tells whether pyramids are in NAME.ovr
 
+std::string unitOf(GDALRasterBand& band);                              // of its values
 std::string itemOf(GDALMajorObject& object, const std::string& name);  // of the metadata; empty if there is none
 std::optional<std::array<double, 6>> geoTransformOf(GDALDataset& dataset);
 
