@@ -29,7 +29,8 @@ double valueAt(int band, int x, int y) { return band * 7 + x % 13 + (y % 9) * 10
 
 // Creates a file with GDAL alone.
 void makeFile(const std::string& path, const char* format, GDALDataType type, int bands,
-              std::vector<const char*> options = {}, const std::function<void(GDALDataset&)>& finish = {}) {
+              std::vector<const char*> options = {}, const std::function<void(GDALDataset&)>& finish = {},
+              const std::function<void(GDALDataset&)>& begin = {}) {
     setUpGdal();
     const GdalErrors errors(path);  // GDAL reports values that don't fit into 4 bits
     options.push_back(nullptr);
@@ -37,6 +38,7 @@ void makeFile(const std::string& path, const char* format, GDALDataType type, in
     const DatasetHandle dataset(
         driver->Create(path.c_str(), width, height, bands, type, const_cast<char**>(options.data())));
     ASSERT_TRUE(dataset);
+    if (begin) begin(*dataset);
     for (int band = 1; band <= bands; ++band) {
         std::vector<double> values;
         for (int i = 0; i < width * height; ++i) values.push_back(valueAt(band, i % width, i / width));
@@ -631,7 +633,7 @@ TEST_F(RasterSourceTest, ShowsWhatWasLostAsHoles) {
             std::filesystem::remove(file);
             auto options = c.options;
             options.insert(options.end(), {"TILED=YES", "BLOCKXSIZE=64", "BLOCKYSIZE=64"});
-            makeFile(file, "GTiff", GDT_Byte, c.bands, options, c.more);
+            makeFile(file, "GTiff", GDT_Byte, c.bands, options, {}, c.more);  // the directory stays before the pixels
             const auto numberOf = [&](const char* block) {
                 const DatasetHandle dataset = openByContent(file, GDAL_OF_RASTER);
                 return std::stoull(dataset->GetRasterBand(c.bands)->GetMetadataItem(block, "TIFF"));
