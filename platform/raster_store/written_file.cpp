@@ -44,8 +44,12 @@ bool isDisplaced(const RasterInfo& info, const WantedFile& wanted) {
         for (const double row : {0, wanted.rows})
             corners.push_back({t[0] + column * t[1] + row * t[2], t[3] + column * t[4] + row * t[5]});
     std::vector<Coord> others = corners;
-    Projection(there, there.geographic()).apply(others);
-    Projection(here, here.geographic()).apply(others, nullptr, TransformReverse);
+    // GRIB files are an exception: all programs take their positions for those of WGS 84. Before 3.10.3, GDAL misread the
+    // scale of most projections in them, so that they aren't kept at all.
+    const bool isOnGlobe = info.driver == "GRIB" && GDAL_VERSION_NUM >= GDAL_COMPUTE_VERSION(3, 10, 3);
+    const SpatialReference globe = SpatialReference::fromCode(4326);
+    Projection(there, isOnGlobe ? globe : there.geographic()).apply(others);
+    Projection(here, isOnGlobe ? globe : here.geographic()).apply(others, nullptr, TransformReverse);
     const double half = 0.5 * std::min(std::hypot(t[1], t[4]), std::hypot(t[2], t[5]));
     for (size_t i = 0; i < corners.size(); ++i)
         if (const double off = std::hypot(corners[i].x - others[i].x, corners[i].y - others[i].y); off > half)
