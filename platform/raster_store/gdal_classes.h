@@ -119,7 +119,7 @@ protected:
 // Passes all work on to GDAL's own access to files.
 class PassingFiles : public VSIFilesystemHandler {
 public:
-    explicit PassingFiles(VSIFilesystemHandler* files) : files_(files) {}
+    explicit PassingFiles(std::shared_ptr<VSIFilesystemHandler> files) : files_(std::move(files)) {}
 
     virtual std::unique_ptr<VSIVirtualHandle> open(const char* path, const char* access, bool tellsErrors,
                                                    CSLConstList options) {
@@ -163,7 +163,30 @@ public:
     }
 
 private:
-    const std::unique_ptr<VSIFilesystemHandler> files_;
+    const std::shared_ptr<VSIFilesystemHandler> files_;
 };
+
+#if GDAL_VERSION_NUM >= GDAL_COMPUTE_VERSION(3, 13, 0)
+// GDAL deletes its own access to files when another one takes its place, unless somebody shares it. It is private, and
+// only explicit instantiations of templates may name private members.
+template<auto manager, auto files> struct SharedFiles {
+    friend std::shared_ptr<VSIFilesystemHandler> gdalsOwnFiles() { return manager()->*files; }
+};
+std::shared_ptr<VSIFilesystemHandler> gdalsOwnFiles();
+template struct SharedFiles<&VSIFileManager::Get, &VSIFileManager::m_poDefaultHandler>;
+#else
+inline std::shared_ptr<VSIFilesystemHandler> gdalsOwnFiles() {
+    return std::shared_ptr<VSIFilesystemHandler>(VSIFileManager::GetHandler(""));
+}
+#endif
+
+// From now on, `Files` has the access to local files. It derives from PassingFiles.
+template<class Files> void replaceLocalFiles() {
+#if GDAL_VERSION_NUM >= GDAL_COMPUTE_VERSION(3, 13, 0)
+    VSIFileManager::InstallHandler("", std::make_shared<Files>(gdalsOwnFiles()));
+#else
+    VSIFileManager::InstallHandler("", new Files(gdalsOwnFiles()));
+#endif
+}
 
 }  // namespace vexa

@@ -152,7 +152,7 @@ public:
 
 }  // namespace
 
-void watchWrites() { VSIFileManager::InstallHandler("", new WatchedFiles(VSIFileManager::GetHandler(""))); }
+void watchWrites() { replaceLocalFiles<WatchedFiles>(); }
 
 void markAllWritesLost(int reason) {
     const std::lock_guard lock(lostMutex);
