@@ -81,9 +81,11 @@ void addToCompanion(RasterSource& draft, const WantedFile& wanted) {
                 draft.setNoData(static_cast<int32_t>(i + 1), value);
             } catch (const Failure& failure) {
                 if (failure.code() != E_NOTIMPL) throw;
+                const std::optional<double>& told = info->bands[i].noData;
+                // In NITF files with one bit a pixel, 2 stands for no data, which no pixel can be.
+                if (!value && !usableNoData(told, info->bands[i].type)) continue;
                 // GDAL reports the only transparent colour of a palette as NoData value. That was so in the source as
                 // well.
-                const std::optional<double>& told = info->bands[i].noData;
                 if (value || !told || !(*told >= 0 && *told < wanted.colors.size()) ||
                     wanted.colors[static_cast<size_t>(*told)].alpha != 0)
                     fail(E_NOTIMPL, "the value that stands for no data.");
