@@ -14,12 +14,12 @@ std::string keyOf(const Option& option) {
     if (isKey(option)) name.pop_back();
     return name;
 }
-std::string written(const Option& option) {
+std::string textOf(const Option& option) {
     return option.name + std::string(*option.name && *option.value && !isKey(option) ? " " : "") + option.value;
 }
 
 // Puts a text beside the name that it explains.
-std::string row(const std::string& name, const std::string& meaning) {
+std::string helpRow(const std::string& name, const std::string& meaning) {
     constexpr size_t margin = 32, width = 80;
     std::string lines = "  " + name;
     lines.resize(std::max(margin, lines.size() + 1), ' ');
@@ -60,12 +60,12 @@ void takeOptions(const Command& command, Arguments& arguments) {
             arguments.options[keyOf(*option)] = word.substr(word.find('=') + 1);
         } else {
             if (*option->value && i + 1 == arguments.words.size())
-                throw Usage(word + " needs a value: " + written(*option));
+                throw Usage(word + " needs a value: " + textOf(*option));
             arguments.options[word] = *option->value ? arguments.words[++i] : "";
         }
     }
     for (const Option& option : command.options)
-        if (option.isRequired && !arguments.has(keyOf(option))) throw Usage(written(option) + " is missing");
+        if (option.isRequired && !arguments.has(keyOf(option))) throw Usage(textOf(option) + " is missing");
     arguments.words = std::move(words);
 }
 
@@ -82,18 +82,18 @@ std::string usageOf(const Command& command) {
     const auto isOptionalKey = [](const Option& option) { return isKey(option) && !option.isRequired; };
     const bool hasManyKeys = std::ranges::count_if(command.options, isOptionalKey) > 1;
     for (const Option& option : command.options)
-        if (option.isRequired) line += " " + written(option);
+        if (option.isRequired) line += " " + textOf(option);
     for (const Option& option : command.options)
-        if (*option.name && !option.isRequired && !(hasManyKeys && isKey(option))) line += " [" + written(option) + "]";
+        if (*option.name && !option.isRequired && !(hasManyKeys && isKey(option))) line += " [" + textOf(option) + "]";
     return line + (hasManyKeys ? " [KEY=VALUE ...]\n" : "\n");
 }
 
 std::string helpOn(const Command& command) {
     std::string text, others;
     for (const Option& option : command.options)
-        if (*option.meaning) text += row(written(option), option.meaning);
+        if (*option.meaning) text += helpRow(textOf(option), option.meaning);
         else others += (others.empty() ? "" : ", ") + keyOf(option);
-    if (!others.empty()) text += row("others:", others);
+    if (!others.empty()) text += helpRow("others:", others);
     return text + command.details;
 }
 

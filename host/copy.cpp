@@ -268,10 +268,10 @@ void setGrid(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, con
     if (arguments.has("extent")) cutTo(box, arguments, reference, hasOwnCells ? std::optional(cell) : std::nullopt);
     const double columns = std::max(1.0, std::round((box[2] - box[0]) / cell.width)),
                  rows = std::max(1.0, std::round((box[3] - box[1]) / cell.height));
-    constexpr double most = 2e9;
-    if (columns > most || rows > most)
+    constexpr double maxCount = 2e9;
+    if (columns > maxCount || rows > maxCount)
         throw Usage(numberText(columns) + " x " + numberText(rows) + " cells are too many: a row or column has up to " +
-                    numberText(most));
+                    numberText(maxCount));
     // The extent is a whole number of cells from the upper left corner.
     check(extent->PutCoords(box[0], box[3] - rows * cell.height, box[0] + columns * cell.width, box[3]),
           "setting the extent");

@@ -250,9 +250,9 @@ std::string referenceText(ISpatialReference* reference) {
     int32_t code = 0;
     Bstr text;
     check(reference->get_FactoryCode(&code), "reading the reference");
-    Ref<IClone> flat;  // the code stands for the map alone
-    check(queryAs<IClone>(reference)->Clone(flat.out()), "reading the reference");
-    check(flat.query<ISpatialReference>()->put_VerticalCode(0), "reading the reference");
+    Ref<IClone> flatReference;  // the code stands for the map alone
+    check(queryAs<IClone>(reference)->Clone(flatReference.out()), "reading the reference");
+    check(flatReference.query<ISpatialReference>()->put_VerticalCode(0), "reading the reference");
     // The code is printed with the authority that defines it.
     for (const char* authority : {"EPSG:", "ESRI:", "IGNF:", "OGC:"}) {
         Ref<ISpatialReference> known;
@@ -261,7 +261,7 @@ std::string referenceText(ISpatialReference* reference) {
                                     ->CreateFromText(Bstr(name), known.out())))
             continue;
         VARIANT_BOOL same = VARIANT_FALSE;
-        check(known.query<IClone>()->IsEqual(flat.get(), &same), "comparing references");
+        check(known.query<IClone>()->IsEqual(flatReference.get(), &same), "comparing references");
         if (same) return name;
     }
     check(reference->ExportToText(text.out()), "reading the reference");
