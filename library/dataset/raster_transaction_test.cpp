@@ -11,6 +11,7 @@
 #include "platform/raster_store/write_claim.h"
 
 #include <gdal_priv.h>
+#include <ogrsf_frmts.h>
 
 #include <csignal>
 #include <cstring>
@@ -296,6 +297,45 @@ TEST_F(RasterTransactionTest, CommitsIntoOneRasterOfAFileWithSeveral) {
     EXPECT_EQ(band.query<IRawPixels>()->Write(newPnt(8, 8).get(), hole.get()), E_FAIL);
     const std::unique_ptr<GDALDataset> first(GDALDataset::Open(path("pages.tif").c_str()));
     EXPECT_EQ(first->GetRasterBand(1)->GetMaskFlags(), GMF_ALL_VALID);
+}
+
+// Another program has the GeoPackage open all the time, and goes on saving features in it.
+TEST_F(RasterTransactionTest, CommitsIntoADatabaseThatOthersWriteTo) {
+    const Ref<IRaster> ramp = full(make("ramp.tif", 1, PT_S16));
+    const std::string file = path("land.gpkg"), one = "GPKG:" + file + ":land", two = "GPKG:" + file + ":my.two";
+    Ref<IDataset> saved;
+    check(ramp.query<ISaveAs>()->SaveAs(Bstr("land.gpkg"), place.get(), Bstr("GPKG"), saved.out()));
+    saved = nullptr;
+    {
+        const char* const options[] = {"APPEND_SUBDATASET=YES", "RASTER_TABLE=my.two", nullptr};
+        const std::unique_ptr<GDALDataset> first(GDALDataset::Open(file.c_str()));
+        GDALClose(GetGDALDriverManager()->GetDriverByName("GPKG")->CreateCopy(
+            file.c_str(), first.get(), FALSE, const_cast<char**>(options), nullptr, nullptr));
+    }
+    const std::unique_ptr<GDALDataset> other(GDALDataset::Open(file.c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE));
+    OGRLayer& roads = *other->CreateLayer("roads");
+    const auto addRoad = [&] {
+        OGRFeature road(roads.GetLayerDefn());
+        EXPECT_EQ(roads.CreateFeature(&road), OGRERR_NONE);
+        EXPECT_EQ(roads.SyncToDisk(), OGRERR_NONE);
+    };
+    addRoad();
+    const Ref<IRasterBand> waiting = bandOf(open(two.c_str()));
+    check(waiting.query<IRasterTransaction2>()->put_MaxOperations(1));
+    edit(waiting, 8, 8, 16, 16, 5);
+    const Ref<IRasterDataset> dataset = open(one.c_str());
+    const auto transaction = bandOf(dataset).query<IRasterTransaction2>();
+    check(transaction->put_MaxOperations(1));
+    edit(bandOf(dataset), 8, 8, 16, 16, 7);
+    check(transaction->Commit());
+    addRoad();
+    check(dataset.query<IRasterPyramid>()->Create());
+    addRoad();
+    EXPECT_EQ(inFile(one, 12, 12), 7);
+    check(waiting.query<IRasterTransaction2>()->Commit());
+    EXPECT_EQ(inFile(two, 12, 12), 5) << "edits that waited in the other raster";
+    const std::unique_ptr<GDALDataset> now(GDALDataset::Open(file.c_str(), GDAL_OF_VECTOR));
+    EXPECT_EQ(now->GetLayerByName("roads")->GetFeatureCount(), 3);
 }
 
 TEST_F(RasterTransactionTest, LeavesTheOtherBandsAlone) {

@@ -172,6 +172,23 @@ std::shared_ptr<RasterSource> changedByWayOf(const char* formatName, const Raste
 void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
                   const std::function<void(RasterSource& copy)>& write, bool keepsType) {
     const auto turn = file->turn();
+    const auto levelsOf = [](const RasterSource& raster) {
+        size_t levels = 0;
+        const auto info = raster.info();
+        for (const BandInfo& band : info->bands) levels = std::max(levels, band.pyramids.size());
+        return levels;
+    };
+    // Other programs may have a database open, and go on writing to it.
+    try {
+        const size_t levels = levelsOf(*file);
+        const auto writeAll = [&] {
+            write(*file);
+            if (levels > 0) file->buildPyramids(pyramids, static_cast<int32_t>(levels));
+        };
+        if (file->writeTogether(writeAll)) return file->refresh();
+    } catch (const Failure& failure) {
+        if (failure.code() != E_NOTIMPL) throw;  // such as NoData without a value
+    }
     // The raster may be one of several in its file, which are copied together.
     const std::string path = file->path(), whole = ExtractFileName(path);
     // The file is locked while it is copied and while it is replaced; in between, others may write. If one did, the
@@ -184,9 +201,7 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
         if (++turns == 1) alone.unlock();
         std::shared_ptr<RasterSource> target =
             RasterSource::open(std::string(path).replace(path.find(whole), whole.size(), copy));
-        size_t levels = 0;
-        const auto info = target->info();
-        for (const BandInfo& band : info->bands) levels = std::max(levels, band.pyramids.size());
+        const size_t levels = levelsOf(*target);
         try {
             write(*target);
             target->flush();

@@ -4,8 +4,10 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/companion_draft.h"
+#include "platform/raster_store/database_change.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/formats.h"
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/waiting_edits.h"
 #include "platform/raster_store/write_claim.h"
@@ -64,8 +66,11 @@ bool changeByDriver(const std::string& file, const std::string& name, const std:
             return openOtherwise();
         }
     }();
+    std::optional<DatabaseChange> all;
+    if (canChange) all.emplace(*dataset);
     if (change.dropsDerivedData && canChange) dropDerivedData(*dataset);
     if (change.make(*dataset) != CE_None) return false;
+    if (all) all->commit();
     closeChecked(std::move(dataset), errors);
     restoreAuxElements(file, foreign);
     return true;
@@ -108,7 +113,7 @@ void changeFile(const std::string& path, const FileChange& change) {
     const std::vector<std::string> foreign = foreignAuxElements(path);
     const bool alone = !isWholeName(path) && fileExists(path) && !showsOtherFiles(path);
     if (!alone || !changeCompanion(path, foreign, change)) {
-        if (alone && !fs::is_directory(path)) changeCopy(path, change);
+        if (alone && !fs::is_directory(path) && !DatabaseChange::canHold(driverOf(path))) changeCopy(path, change);
         else changeInPlace(path, foreign, change);
     }
     renewAux(path);

@@ -136,6 +136,10 @@ bool hasDegreesAsAxes(GDALDataset& dataset) {
 bool isLevelOf(GDALRasterBand& whole, GDALRasterBand* level) {
     constexpr double mostRounded = 2;  // cells, since each level is computed from the one before
     if (!level) return false;
+    // While a GeoPackage is open for writing, GDAL also lists levels without pixels. Others were dropped by then.
+    if (GDALDataset* const dataset = whole.GetDataset();
+        dataset && dataset->GetAccess() == GA_Update && EQUAL(dataset->GetDriverName(), "GPKG"))
+        return false;
     const double width = level->GetXSize(), height = level->GetYSize();
     return std::abs(height - width * whole.GetYSize() / whole.GetXSize()) <= mostRounded ||
            std::abs(width - height * whole.GetXSize() / whole.GetYSize()) <= mostRounded;

@@ -7,6 +7,7 @@
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/gdal_gaps/bitmap_file.h"
 #include "platform/raster_store/gdal_gaps/cut_file.h"
+#include "platform/raster_store/database_change.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/file_change.h"
@@ -102,7 +103,7 @@ struct RasterSource::State {
     // Locks are taken in this order, and before the locks of the file itself.
     mutable std::recursive_timed_mutex unpacking;
     mutable Turns turn;
-    mutable std::mutex beginning;
+    mutable std::recursive_mutex beginning;
     mutable std::mutex infoMutex;
     std::shared_ptr<const RasterInfo> info;
     std::shared_ptr<const SourceShape> shape;
@@ -116,6 +117,8 @@ struct RasterSource::State {
     std::optional<WriteClaim> claim;  // declared first, so that it is released after `writer` is closed
     std::optional<WaitingEdits> edits;
     DatasetHandle writer;
+    bool isTogether = false;                 // during writeTogether
+    std::optional<DatabaseChange> together;  // what `writer` changes then
     std::optional<KeptBlocks> before;
     bool isWhole = false;                  // the file contains all of its blocks
     uint64_t writtenFile = 0;              // inode number
@@ -287,11 +290,14 @@ struct RasterSource::State {
             openWriter();
             if (!isWhole && makeHolesOfLostBlocks(writer, handles.path())) dropped = true;
             isWhole = true;
+            if (isTogether) together.emplace(*writer);
             if (dropDerivedData(*writer)) {
-                const GdalErrors errors(handles.path());
-                closeChecked(std::move(writer), errors);
-                openWriter();
                 dropped = true;
+                if (!together) {
+                    const GdalErrors errors(handles.path());
+                    closeChecked(std::move(writer), errors);
+                    openWriter();
+                }
             }
             if (dropped) describe(*writer);
             before.emplace(*writer);
@@ -302,6 +308,7 @@ struct RasterSource::State {
     }
     void endWriting() {
         writer.reset();
+        together.reset();
         // If another file has this name now, the edits don't belong to it, and stay with the old one.
         if (stampOfRaster(handles.path()).number != writtenFile) {
             isReplaced = true;
@@ -568,13 +575,9 @@ void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<c
             return plane.width > info->columns - column || plane.height > info->rows - row;
         }))
         fail(E_INVALIDARG, "The pixels to write lie outside of " + path() + ".");
-    std::unique_lock lock(state_->writerMutex);
-    if (!state_->writer) {
-        lock.unlock();
-        const auto alone = this->alone();
-        lock.lock();
-        if (!state_->writer) state_->beginWriting();
-    }
+    const auto alone = this->alone();
+    const std::lock_guard lock(state_->writerMutex);
+    if (!state_->writer) state_->beginWriting();
     state_->revision = newRevision();
     const GdalErrors errors(path());
     state_->writing([&] {
@@ -585,25 +588,60 @@ void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<c
 
 void RasterSource::flush() {
     if (!state_->isWriting) return;
+    const auto alone = this->alone();
     const std::lock_guard lock(state_->writerMutex);
-    state_->flush();
+    if (!state_->isTogether) state_->flush();
 }
 uint64_t RasterSource::losses() const {
     const std::lock_guard lock(state_->writerMutex);
     return state_->losses;
 }
 void RasterSource::flush(uint64_t lossesBefore) {
+    flush();
     const std::lock_guard lock(state_->writerMutex);
-    state_->flush();
     if (state_->losses != lossesBefore) throw state_->lastLoss;
 }
 
+bool RasterSource::writeTogether(const std::function<void()>& work) {
+    if (!DatabaseChange::canHold(info()->driver)) return false;
+    const auto alone = this->alone();
+    flush();
+    state_->isTogether = true;
+    const auto end = [&](auto&& last) {
+        const std::lock_guard lock(state_->writerMutex);
+        state_->isTogether = false;
+        last();
+    };
+    try {
+        work();
+        end([&] {
+            if (state_->together) state_->together->commit();
+            state_->flush();
+        });
+    } catch (...) {
+        const GdalErrors unheard(path());  // GDAL still tries to write the rest
+        end([&] {
+            if (state_->writer) state_->endWriting();
+        });
+        try {
+            refresh();  // its statistics and pyramids are back
+        } catch (const Failure&) {}
+        throw;
+    }
+    return true;
+}
+
 std::unique_lock<Turns> RasterSource::turn() const { return std::unique_lock(state_->turn); }
-std::unique_lock<std::mutex> RasterSource::alone() const { return std::unique_lock(state_->beginning); }
+std::unique_lock<std::recursive_mutex> RasterSource::alone() const { return std::unique_lock(state_->beginning); }
 
 void RasterSource::change(const FileChange& change) {
     const auto turn = this->turn();
     const std::lock_guard lock(state_->writerMutex);
+    if (state_->together) {  // the change takes effect with the pixels
+        if (change.make(*state_->writer) != CE_None || !change.isThere(*state_->writer))
+            fail(E_NOTIMPL, "The format of " + path() + " can't keep this.");
+        return;
+    }
     state_->flush();  // no other thread can begin to write now
     // The change, such as statistics, must not be applied to another raster that has replaced this one.
     if (state_->isReplaced || state_->handles.isOutdated()) state_->describeAgain();
@@ -613,6 +651,7 @@ void RasterSource::change(const FileChange& change) {
 
 void RasterSource::whileAtRest(const std::function<void()>& work) {
     const std::lock_guard lock(state_->writerMutex);
+    if (state_->isTogether) return work();  // until the end, the file is as it was
     state_->flush();
     std::optional<WriteClaim> claim;
     if (::access(path().c_str(), W_OK) == 0) claim.emplace(path());

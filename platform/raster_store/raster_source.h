@@ -72,6 +72,9 @@ public:
     // that flush raises as well, since this thread's may be among them.
     uint64_t losses() const;
     void flush(uint64_t lossesBefore);
+    // Lets `work` write pixels and pyramids that take effect together at the end, or not at all if it raises. Other
+    // threads can read meanwhile, but not write. Only databases can do that: for other files it returns false at once.
+    bool writeTogether(const std::function<void()>& work);
 
     // An empty value removes the old one, also in the functions below.
     void setMetadata(const std::string& name, const std::optional<std::string>& value, int32_t band = 0);
@@ -108,9 +111,9 @@ public:
     // The lock for changes of more than pixels, and for replacing the file. Take it before all other locks: another
     // thread that does the same may hold those.
     std::unique_lock<Turns> turn() const;
-    // A lock that keeps all other threads of the process from beginning to write pixels, for threads that others
-    // overtake again and again. Take it after turn().
-    std::unique_lock<std::mutex> alone() const;
+    // A lock that keeps all other threads of the process from writing pixels, for threads that others overtake again and
+    // again. Take it after turn().
+    std::unique_lock<std::recursive_mutex> alone() const;
 
     // Calls `work` while nobody writes to the file, in any process, and all written pixels are in it. Its state on the
     // disk is then valid.
