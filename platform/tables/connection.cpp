@@ -84,6 +84,9 @@ Connection::Connection(const std::string& path, int flags, const char* access)
         } catch (const Failure&) {}                                     // the first query reports the reason
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);  // files may come from untrusted sources
     sqlite3_exec(handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);  // 64 MB instead of 2
+    // In a database that is still being made, what nested transactions need for a rollback is small and stays in memory.
+    // Otherwise none could be made while the temporary folder is full.
+    if (withoutDrafts(path) != path) sqlite3_exec(handle_, "PRAGMA temp_store = MEMORY", nullptr, nullptr, nullptr);
     const auto add = [&](const char* name, auto function) {
         sqlite3_create_function(handle_, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, this, function,
                                 nullptr, nullptr);
