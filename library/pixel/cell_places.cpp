@@ -41,12 +41,16 @@ public:
             for (int64_t x = 0; x < patchesX_; ++x) {
                 const CellWindow part =
                     CellWindow{(firstX_ + x) * patch, (firstY_ + y) * patch, patch, patch}.common(window_);
-                if (!mix(x, y, part)) findEach(part);
+                if (!mix(nodes_, x, y, part, tolerance)) findEach(x, y, part);
             }
         return std::move(places_);
     }
 
 private:
+    // The index of one of the nine exact places of a patch.
+    size_t indexOf(int64_t patchX, int64_t patchY, int64_t x, int64_t y) const {
+        return static_cast<size_t>((2 * patchY + y) * nodesX_ + 2 * patchX + x);
+    }
     Coord& at(int64_t column, int64_t row) {
         return places_[static_cast<size_t>((row - window_.row) * window_.columns + column - window_.column)];
     }
@@ -56,14 +60,18 @@ private:
         for (int64_t y = 0; y <= 2 * patchesY_; ++y)
             for (int64_t x = 0; x < nodesX_; ++x)
                 nodes_.push_back(grid_.centreOf(firstX_ * patch + x * step, firstY_ * patch + y * step));
-        way_.toCells(nodes_);
+        way_.toTransform(nodes_);
+        if (way_.isProjected() && !way_.isSmooth() && way_.turn() == 0) projected_ = nodes_;
+        way_.throughTransform(nodes_);
     }
 
-    bool mix(int64_t patchX, int64_t patchY, const CellWindow& part) {
+    // Interpolates the places of a part of a patch, unless one of the exact ones deviates by `most` from a straight
+    // line.
+    bool mix(const std::vector<Coord>& nodes, int64_t patchX, int64_t patchY, const CellWindow& part, double most) {
         Coord near[3][3];
         for (int64_t y = 0; y < 3; ++y)
             for (int64_t x = 0; x < 3; ++x) {
-                Coord& node = near[y][x] = nodes_[static_cast<size_t>((2 * patchY + y) * nodesX_ + 2 * patchX + x)];
+                Coord& node = near[y][x] = nodes[indexOf(patchX, patchY, x, y)];
                 if (way_.turn() > 0) node.x += std::round((near[0][0].x - node.x) / way_.turn()) * way_.turn();
             }
         for (int y = 0; y < 3; ++y)
@@ -71,7 +79,7 @@ private:
                 const Coord straight =
                     mixed(mixed(near[0][0], near[0][2], x / 2.0), mixed(near[2][0], near[2][2], x / 2.0), y / 2.0);
                 const bool close =
-                    std::abs(straight.x - near[y][x].x) < tolerance && std::abs(straight.y - near[y][x].y) < tolerance;
+                    std::abs(straight.x - near[y][x].x) < most && std::abs(straight.y - near[y][x].y) < most;
                 if (!close) return false;  // also for not-a-number
             }
         for (int64_t row = part.row; row < part.row + part.rows; ++row) {
@@ -94,15 +102,27 @@ private:
         return true;
     }
 
-    void findEach(const CellWindow& part) {
+    // Interpolates where the pixels lie in front of a transform that depends on elevations. Only the transform itself
+    // has to be asked for each pixel: the projection before it takes longer, and bends so little that hardly any pixel
+    // comes to lie in another cell by this.
+    bool mixProjected(int64_t patchX, int64_t patchY, const CellWindow& part) {
+        if (projected_.empty()) return false;
+        const Coord first = projected_[indexOf(patchX, patchY, 0, 0)], last = projected_[indexOf(patchX, patchY, 2, 2)];
+        const double pixel = std::hypot(last.x - first.x, last.y - first.y) / patch;
+        return mix(projected_, patchX, patchY, part, pixel / 1000);
+    }
+
+    void findEach(int64_t patchX, int64_t patchY, const CellWindow& part) {
         std::vector<Coord> found;
         if constexpr (step > narrow) {
             found = Finder<narrow>(way_, grid_, part).all();
         } else {
+            const bool isProjected = mixProjected(patchX, patchY, part);
             for (int64_t row = part.row; row < part.row + part.rows; ++row)
                 for (int64_t column = part.column; column < part.column + part.columns; ++column)
-                    found.push_back(grid_.centreOf(column, row));
-            way_.toCells(found);
+                    found.push_back(isProjected ? at(column, row) : grid_.centreOf(column, row));
+            if (!isProjected) way_.toTransform(found);
+            way_.throughTransform(found);
         }
         for (int64_t row = 0; row < part.rows; ++row)
             std::copy_n(&found[static_cast<size_t>(row * part.columns)], part.columns,
@@ -115,6 +135,7 @@ private:
     const int64_t firstX_, firstY_, patchesX_, patchesY_;
     int64_t nodesX_ = 0;
     std::vector<Coord> nodes_, places_;
+    std::vector<Coord> projected_;  // the nodes in front of the transform; empty where they aren't needed
 };
 
 }  // namespace

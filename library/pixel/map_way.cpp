@@ -157,11 +157,14 @@ void MapWay::Stretch::toCells(std::span<Coord> places) const {
         });
 }
 
-void MapWay::toCells(std::span<Coord> places) const {
+void MapWay::toTransform(std::span<Coord> places) const {
     if (toSource_)
         moveWithReturnTest(test_, places, [&](std::span<Coord> all, bool back) {
             toSource_->apply(back ? TransformReverse : TransformForward, all);
         });
+}
+
+void MapWay::throughTransform(std::span<Coord> places) const {
     for (size_t i = stretches_.size(); i-- > 0;) stretches_[i].toCells(places);
     const double first = grid_.columns / 2.0 - turn_ / 2;
     for (Coord& place : places) {

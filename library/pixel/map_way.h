@@ -34,7 +34,11 @@ public:
 
     // Replaces map coordinates by columns and rows of the source, counted from its upper left corner; by not-a-number
     // where nothing leads there. Columns lie in the turn that has the source in its middle.
-    void toCells(std::span<Coord> places) const;
+    void toCells(std::span<Coord> places) const { toTransform(places), throughTransform(places); }
+    // The same in two steps: a projection into the reference of the transform, if that isn't the map's, and the rest.
+    bool isProjected() const { return toSource_.has_value(); }
+    void toTransform(std::span<Coord> places) const;
+    void throughTransform(std::span<Coord> places) const;
     // The number of cells in a whole turn of longitude. 0: the source isn't periodic, or not along its rows.
     double turn() const { return rise_ == 0 ? turn_ : 0; }
     // Moves a column into the turn that has the source in its middle. `column` may be off by one turn at most.
