@@ -186,7 +186,7 @@ std::pair<double, double> MapWay::toMap(double width, double height, const Box2&
     if (xform_) {
         const Ref<IEnvelope> envelope = newEnvelope(box);
         check(xform_->TransformCellsize(TransformForward, &width, &height, envelope.get()));
-        box = extentThrough(*xform_, box);
+        if (toSource_) box = extentThrough(*xform_, box);
     }
     if (toSource_ && !ProjectCellSize(width, height, side_, map_, box))
         fail(E_FAIL, "The cell size can't be brought into the raster's reference.");
