@@ -294,17 +294,27 @@ void readBand(GDALRasterBand& whole, const BandInfo& info, const CellArea& area,
                 {x.pixel, y.pixel});
 }
 
-// Reads all bands in one call, some rows at a time.
-void transferTogether(GDALDataset& dataset, int blockHeight, std::span<int> bands, const CellWindow& window,
+// True if a window takes most of the rows of an uncompressed TIFF, each of which has all bands. For a single band, GDAL
+// reads the whole rows as well.
+bool comesByRows(GDALDataset& dataset, const RasterInfo& info, const CellArea& area) {
+    return isTiff(dataset) && info.compression.empty() && info.bands[0].blockWidth >= info.columns &&
+           2 * area.columns > info.columns;
+}
+
+// Reads all bands in one call, some rows at a time: whole blocks of a compressed file, as many as keep GDAL's threads
+// busy. Otherwise fewer rows are faster, because they stay in the processor's cache.
+void transferTogether(GDALDataset& dataset, const RasterInfo& info, std::span<int> bands, const CellWindow& window,
                       std::span<const Plane> targets, const GdalErrors& errors) {
-    constexpr size_t most = size_t{16} << 20;
+    const bool isPacked = !info.compression.empty();
+    const size_t most = size_t{1} << (isPacked ? 24 : 20);
     const rstPixelType type = targets[0].type;
     const auto width = static_cast<int>(window.columns), count = static_cast<int>(targets.size());
     const size_t rowBytes = static_cast<size_t>(width) * static_cast<size_t>(bytesPerPixel(type));
-    const int64_t block = std::max(blockHeight, 1),
+    const int64_t block = isPacked ? std::max(info.bands[0].blockHeight, 1) : 1,
                   rows = std::max<int64_t>(static_cast<int64_t>(most / (rowBytes * targets.size())) / block, 1) * block;
     std::unique_ptr<uint8_t[]> pixels;
     for (int64_t row = window.row, end; row < window.row + window.rows; row = end) {
+        checkWanted();
         end = std::min(row / block * block + rows, window.row + window.rows);
         const size_t bytes = rowBytes * static_cast<size_t>(end - row);
         if (!pixels)
@@ -320,7 +330,8 @@ void transferTogether(GDALDataset& dataset, int blockHeight, std::span<int> band
     }
 }
 
-// Reads bands that are compressed together in one call. Read one by one, each would make GDAL decompress all of them.
+// Reads bands that are stored together in one call. Read one by one, each would make GDAL read or decompress all of
+// them.
 void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellWindow& window,
                   std::span<const Plane> targets, const GdalErrors& errors) {
     std::vector<int> bands(targets.size());
@@ -330,7 +341,7 @@ void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, c
         for (size_t i = 0; i < targets.size(); ++i) all.push_back({dataset.GetRasterBand(bands[i]), targets[i].pixels});
         transferWritten(all, window, gdalTypeOf(targets[0].type), errors);
     } else {
-        transferTogether(dataset, info.bands[0].blockHeight, bands, window, targets, errors);
+        transferTogether(dataset, info, bands, window, targets, errors);
     }
     for (size_t i = 0; i < targets.size(); ++i) {
         GDALRasterBand& band = *dataset.GetRasterBand(bands[i]);
@@ -367,7 +378,8 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, con
                        static_cast<int>(cellForCell ? area.row : std::floor(area.row + area.rows)), errors);
     // A file that is being written is read by whole blocks, whether it is compressed or not.
     const bool comesByBlocks = !info.compression.empty() || isWrittenTiff(dataset);
-    if (targets.size() > 1 && cellForCell && comesByBlocks && holdsBandsTogether(dataset))
+    if (targets.size() > 1 && cellForCell && (comesByBlocks || comesByRows(dataset, info, area)) &&
+        holdsBandsTogether(dataset))
         return readTogether(
             dataset, info, first,
             {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), targets[0].width, targets[0].height},
