@@ -449,7 +449,8 @@ namespace {
 // True if a read covers most of each block that it touches, cell for cell, and is large. Such readers continue with
 // other areas, so GDAL's cache would keep the blocks in vain, and allocating memory for them would take longer than the
 // rest.
-bool isReadOnce(const RasterInfo& info, const CellArea& area, const Plane& plane) {
+bool isReadOnce(const RasterInfo& info, const CellArea& area, std::span<const Plane> planes) {
+    const Plane& plane = planes[0];
     const auto takesMost = [](double start, double count, int32_t block, int32_t all) {
         if (block < 1) return false;
         const double first = std::floor(start / block) * block, end = std::ceil((start + count) / block) * block;
@@ -457,8 +458,11 @@ bool isReadOnce(const RasterInfo& info, const CellArea& area, const Plane& plane
     };
     // To go back by one row, some row-based formats have to start again from the first one, so they need GDAL's cache.
     const bool anyOrder = info.driver == "GTiff" || info.bands[0].blockWidth < info.columns;
-    return anyOrder && plane.size() >= 512 * 512 && area.columns == plane.width && area.rows == plane.height &&
-           takesMost(area.column, area.columns, info.bands[0].blockWidth, info.columns) &&
+    // GDAL can read unpacked rows past its cache. That is faster for many small bands, too.
+    const bool isInRows =
+        info.driver == "GTiff" && info.compression.empty() && info.bands[0].blockWidth >= info.columns;
+    return anyOrder && plane.size() * (isInRows ? planes.size() : 1) >= 512 * 512 && area.columns == plane.width &&
+           area.rows == plane.height && takesMost(area.column, area.columns, info.bands[0].blockWidth, info.columns) &&
            takesMost(area.row, area.rows, info.bands[0].blockHeight, info.rows);
 }
 
@@ -512,7 +516,7 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
     state_->follow();
     const std::shared_ptr<const RasterInfo> info = this->info();
     state_->checkIsThere(first, planes.size(), area);
-    const bool isOnce = !planes.empty() && isReadOnce(*info, area, planes[0]);
+    const bool isOnce = !planes.empty() && isReadOnce(*info, area, planes);
     // With several readers, GDAL's own threads don't help.
     const bool isStraight = isOnce && info->driver == "GTiff" && !isWholeName(path()) &&
                             (info->compression.empty() || state_->handles.readers() == 0);
