@@ -187,7 +187,9 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
         };
         if (file->writeTogether(writeAll)) return file->refresh();
     } catch (const Failure& failure) {
-        if (failure.code() != E_NOTIMPL) throw;  // such as NoData without a value
+        const HRESULT code = failure.code();
+        if (code == STG_E_MEDIUMFULL || code == STG_E_ACCESSDENIED || code == E_CANCELLED) throw;
+        // What can't be changed in place goes into a copy, such as NoData in a raster without a value for it.
     }
     // The raster may be one of several in its file, which are copied together.
     const std::string path = file->path(), whole = ExtractFileName(path);
