@@ -221,7 +221,10 @@ void GdalErrors::keep(CPLErr kind, CPLErrorNum number, const char* text) {
     auto& state = *static_cast<State*>(CPLGetErrorHandlerUserData());
     // GDAL only warns about a truncated JPEG file, and returns grey for the rest. Here this warning counts as an error.
     const bool cut = kind == CE_Warning && strstr(text, "Premature end of JPEG file");
-    if ((kind < CE_Failure && !cut) || state.failed) return;
+    // From GDAL 3.10 on, the RST driver computes statistics when it closes a new file. Without any valid pixel there are
+    // none, but the file is complete.
+    const bool isEmpty = strstr(text, "no valid pixels found in sampling");
+    if ((kind < CE_Failure && !cut) || isEmpty || state.failed) return;
     state.failed = true;
     state.systemError = errno;
     if (number == CPLE_OutOfMemory) state.systemError = ENOMEM;
