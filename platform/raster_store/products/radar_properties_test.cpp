@@ -5,6 +5,7 @@
 #include "platform/core/json.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/key_properties.h"
+#include "platform/raster_store/test_folder.h"
 
 #include <gdal_priv.h>
 #include <gtest/gtest.h>
@@ -27,7 +28,9 @@ const std::string annotation =
 <sr0>800942.8</sr0><srgrCoefficients>0.03 1.96</srgrCoefficients><gr0>0</gr0><grsrCoefficients>8e5 0.5</grsrCoefficients>
 </coordinateConversion></coordinateConversionList></coordinateConversion></product>)";
 
-TEST(RadarProperties, AreReadFromAnAnnotation) {
+class RadarProperties : public TestFolder {};
+
+TEST_F(RadarProperties, AreReadFromAnAnnotation) {
     const auto all = sentinel1Properties(annotation);
     EXPECT_EQ(all.at("SAR_Product_MissionId").text(), "S1A");
     EXPECT_EQ(all.at("SAR_Product_Cols").as<int32_t>(), 25788);
@@ -52,9 +55,9 @@ TEST(RadarProperties, AreReadFromAnAnnotation) {
 }
 
 // The folder of a product, with the least content that GDAL needs to open it.
-TEST(RadarProperties, AreThoseOfAProductsFolder) {
+TEST_F(RadarProperties, AreThoseOfAProductsFolder) {
     setUpGdal();
-    const std::string folder = testing::TempDir() + "some.SAFE";
+    const std::string folder = path("some.SAFE");
     for (const char* part : {"", "/annotation", "/measurement"}) makeFolders(folder + part);
     std::string part = annotation;
     part.replace(part.find("<numberOfSamples>25788"), 22,
@@ -96,7 +99,7 @@ TEST(RadarProperties, AreThoseOfAProductsFolder) {
 }
 
 // A file with an XML text between binary segments, as other programs write it.
-TEST(RadarProperties, GiveTheRecordOfAComplexImage) {
+TEST_F(RadarProperties, GiveTheRecordOfAComplexImage) {
     GDALDataset* const memory = GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 9, 7, 1, GDT_Byte, nullptr);
     const std::string record = "<SICD xmlns=\"urn:SICD:1.2.1\"><ImageData/></SICD>",
                       segment = "DES=XML_DATA_CONTENT=02U" + std::string(166, ' ') + "0000" + record;
