@@ -74,8 +74,10 @@ KonradyLens lensOf(IFrameXform5& xform) {
             for (const double y : {0.0, 1.0 - height})
                 frame.add(Coord{a[0] + a[1] * x + a[2] * y - middle.x, a[3] + a[4] * x + a[5] * y - middle.y});
     else {
-        // The film is counted from its middle or from the image's corner.
-        const double x = std::fabs(a[0]) + std::fabs(middle.x), y = std::fabs(a[3]) + std::fabs(middle.y);
+        // The film is counted from its middle or from the image's corner. In the second case only the distance of the
+        // principal point from there is known, and the opposite corner may be farther away.
+        constexpr double more = 1.25;
+        const double x = std::fabs(a[0]) + more * std::fabs(middle.x), y = std::fabs(a[3]) + more * std::fabs(middle.y);
         if (x > 0 && y > 0) frame = {-x, -y, x, y};
     }
     return KonradyLens(terms, direction == 1, frame, pixel);
