@@ -36,7 +36,7 @@ void DatabaseChange::commit() {
     sqlite3_commit_hook(database_, nullptr, nullptr);
     if (dataset_.CommitTransaction() == OGRERR_NONE) return;
     sqlite3_commit_hook(database_, &refuse, nullptr);
-    errors.raise("can't be written");
+    errors.raise("can't be written", STG_E_ACCESSDENIED);  // others read it all the time
 }
 
 }  // namespace vexa
