@@ -1,6 +1,6 @@
 // Changes a raster's metadata, such as its georeference. The change goes into the .aux.xml file if the format gives
-// that precedence, otherwise into a copy that then replaces the raster. A full disk or a killed process leaves the
-// raster as it was.
+// that precedence, otherwise into a copy that then replaces the raster, or into the database itself. A full disk or a
+// killed process leaves the raster as it was.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
