@@ -13,8 +13,9 @@ namespace host {
 
 struct Arguments {
     bool has(const std::string& option) const { return options.contains(option); }
+    // `otherwise` also stands for an empty value: scripts pass --method "$METHOD" with a variable that may be unset.
     std::string text(const std::string& option, const std::string& otherwise = "") const {
-        return has(option) ? options.at(option) : otherwise;
+        return has(option) && !options.at(option).empty() ? options.at(option) : otherwise;
     }
 
     std::vector<std::string> words;  // without the options

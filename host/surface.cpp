@@ -43,7 +43,7 @@ void makeSurface(const Arguments& arguments) {
     const auto method = methods.find(arguments.text("method", "triangles"));
     if (method == methods.end())
         throw Usage("there is no method \"" + arguments.text("method") + "\"; known are triangles, natural, distances");
-    const std::string otherHeights = arguments.text("fill"), ground = arguments.text("ground", "no");
+    const std::string otherHeights = arguments.text("fill"), ground = lower(arguments.text("ground", "no"));
     if (ground != "yes" && ground != "no") throw Usage("ground=" + ground + " is neither yes nor no");
     const double cell = cellSizeIn(arguments);
 

@@ -260,7 +260,7 @@ expect "a method of balancing that there isn't" 2 'no method "none"; known are d
 for light in 40 120; do gdal_translate -q -ot Byte -scale 0 3000 $light $((light + 80)) ramp.tif light$light.tif; done
 expect "images in differing light" 0 '^2 added' "$vexa" mosaic Pair.qmd light40.tif light120.tif
 expect "a field that isn't there" 1 'Field name is not found' "$vexa" balance Pair.qmd --group Flight
-expect "images of one brightness" 0 '"balanced": 2' "$vexa" balance Pair.qmd --json
+expect "images of one brightness, by the usual method" 0 '"balanced": 2' "$vexa" balance Pair.qmd --method "" --json
 expect "new images alone: there are none" 0 '"balanced": 2' "$vexa" balance Pair.qmd --new --json
 gdal_translate -q -of PNG -co WORLDFILE=YES light40.tif painted.png && rm painted.png.aux.xml
 expect "a painted mask, whose place has no reference" 0 '^2 images have one brightness' "$vexa" balance Pair.qmd --mask painted.png
