@@ -12,6 +12,7 @@
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
 
+#include <array>
 #include <chrono>
 #include <filesystem>
 
@@ -192,6 +193,24 @@ TEST_F(FaithfulCopyTest, OfImagineFilesTakesAnyReference) {
         const SpatialReference told = copy->info()->reference;
         EXPECT_EQ(told.name(), wanted.name()) << code;
         EXPECT_NO_THROW(copy->setReference(wanted)) << code;
+    }
+}
+
+TEST_F(FaithfulCopyTest, TakesHeightsToOtherFormats) {
+    const SpatialReference map = SpatialReference::fromCode(25833);
+    const auto source = RasterSource::open(make("a.tif", GDT_Float32, 1, {}, [](GDALDataset& dataset) {
+        std::array<double, 6> place{500000, 10, 0, 5300000, 0, -10};
+        dataset.SetGeoTransform(place.data());
+    }));
+    for (const auto& [format, heights, kept] : {std::tuple("IMG", 7837, 7837),
+                                                {"IMG", 6360, 6360},
+                                                {"netCDF", 7837, 7837},
+                                                {"netCDF", SpatialReference::ellipsoidalHeights, 0}}) {
+        source->setReference(map.withVertical(heights));
+        const auto copy = saveRaster(*source, path(std::string("b.") + format), formatNamed(format));
+        EXPECT_EQ(copy->info()->reference.code(), 25833) << format << " " << heights;
+        EXPECT_EQ(copy->info()->reference.verticalCode(), kept) << format << " " << heights;
+        removeRasterFiles(copy->path());
     }
 }
 

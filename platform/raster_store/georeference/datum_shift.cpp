@@ -37,6 +37,15 @@ std::optional<Shift> usualShift(const SpatialReference& reference, const PlaceNu
     return std::nullopt;
 }
 
+// The code of the heights in a reference with parameters of its datum; 0 if they are unknown.
+int32_t heightsOf(const OGRSpatialReference& told) {
+    const SpatialReference bound = referenceOf(&told);
+    const PjPtr whole(bound.isKnown() ? proj_get_source_crs(projContext(), bound.handle()) : nullptr);
+    const char* const text = whole ? proj_as_wkt(projContext(), whole.get(), PJ_WKT2_2019, nullptr) : nullptr;
+    OGRSpatialReference plain;
+    return text && plain.importFromWkt(text) == OGRERR_NONE ? referenceOf(&plain).verticalCode() : 0;
+}
+
 }  // namespace
 
 SpatialReference withDatumShift(const SpatialReference& reference, const PlaceNumbers& place) {
@@ -49,6 +58,12 @@ SpatialReference withDatumShift(const SpatialReference& reference, const PlaceNu
 }
 
 SpatialReference withoutUsualShift(const OGRSpatialReference& told, const PlaceNumbers& place) {
+    if (told.IsCompound()) {  // GDAL strips the parameters only where no heights stand beside them
+        OGRSpatialReference map(told);
+        const int32_t heights = heightsOf(told);
+        if (heights > 0 && map.StripVertical() == OGRERR_NONE)
+            return withoutUsualShift(map, place).withVertical(heights);
+    }
     Shift shift{};
     OGRSpatialReference plain(told);
     if (told.GetTOWGS84(shift.data(), 7) != OGRERR_NONE || !plain.StripTOWGS84IfKnownDatum()) return referenceOf(&told);

@@ -149,8 +149,10 @@ FilePlace FilePlace::inHeader(const RasterFormat& format) const {
         place.transform.reset();
         place.reference = {};
     }
-    // GDAL forgets the whole reference of these files if it has a third axis.
-    if (format.driver == "HFA" && reference.verticalCode() == SpatialReference::ellipsoidalHeights)
+    // If a reference has a third axis, GDAL forgets all of it in IMAGINE files, and can't write netCDF files with a
+    // projected one.
+    if ((format.driver == "HFA" || (format.driver == "netCDF" && reference.isProjected())) &&
+        reference.verticalCode() == SpatialReference::ellipsoidalHeights)
         place.reference = reference.withVertical(0);
     if (!hasLocalDatum || reference.geographic().code() == 4267) return place;  // NAD 27: all other formats know it
     if (format.driver == "PCIDSK") place.reference = {};
