@@ -633,7 +633,8 @@ private:
                     return z * inBlock(member.view.heightUnit());
         if (!elevations_) elevations_ = create<IElevationManager>(classes::ElevationManager);
         const auto point = newPoint(place, newReference(made_.map).get());
-        return elevations_->GetZ(point.get(), &z) == S_OK && isHeight(z) ? z * inBlock(1) : noHeight;
+        const double unit = members.empty() ? 1 : members[0].view.heightUnit();
+        return elevations_->GetZ(point.get(), &z) == S_OK && isHeight(z) ? z / unit * inBlock(unit) : noHeight;
     }
 
     struct PointGroup {
