@@ -117,7 +117,7 @@ struct RasterSource::State {
     std::optional<WriteClaim> claim;  // declared first, so that it is released after `writer` is closed
     std::optional<WaitingEdits> edits;
     DatasetHandle writer;
-    bool isTogether = false;                 // during writeTogether
+    std::atomic<bool> isTogether = false;    // during writeTogether
     std::optional<DatabaseChange> together;  // what `writer` changes then
     std::optional<KeptBlocks> before;
     bool isWhole = false;                  // the file contains all of its blocks
@@ -591,7 +591,8 @@ void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<c
 }
 
 void RasterSource::flush() {
-    if (!state_->isWriting) return;
+    // What other threads wrote before writeTogether is in the file. Its callbacks may wait for a thread that flushes.
+    if (!state_->isWriting || state_->isTogether) return;
     const auto alone = this->alone();
     const std::lock_guard lock(state_->writerMutex);
     if (!state_->isTogether) state_->flush();
